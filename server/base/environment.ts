@@ -1,0 +1,41 @@
+import { type AppPaths, createAppPaths } from './appPaths.ts'
+import { readAppVersion } from './appVersion.ts'
+import { type Closing, createClosing } from './closing.ts'
+import { createDatabases, type Databases } from './databases.ts'
+import { createLog, type Log, type LogSink } from './log.ts'
+import { createMetrics, type Metrics } from './metrics.ts'
+import { createProcesses, type Processes, type Variables } from './processes.ts'
+import { createStateFiles, type StateFiles } from './stateFiles.ts'
+
+/** What every subsystem stands on. Each system has one of its own, so that two can run in one process. */
+export interface Environment {
+  /** The process's environment variables, read when they are needed. */
+  variables: Variables
+  paths: AppPaths
+  log: Log
+  metrics: Metrics
+  databases: Databases
+  stateFiles: StateFiles
+  processes: Processes
+  closing: Closing
+  appVersion: string | null
+}
+
+export function createEnvironment(
+  variables: Variables = process.env,
+  options: { logSink?: LogSink } = {},
+): Environment {
+  const log = createLog(options.logSink)
+  const closing = createClosing(log)
+  return {
+    variables,
+    paths: createAppPaths(variables),
+    log,
+    metrics: createMetrics(),
+    databases: createDatabases(closing),
+    stateFiles: createStateFiles(log),
+    processes: createProcesses(variables, closing),
+    closing,
+    appVersion: readAppVersion(variables),
+  }
+}
