@@ -50,6 +50,8 @@ export function createAppPaths(variables: Variables) {
     getUserClaudeAgentsDir: (userId?: string) => join(claude(userId), 'agents'),
     getUserClaudeSkillsDir: (userId?: string) => join(claude(userId), 'skills'),
     getUserClaudeConfigPath: (userId?: string) => join(claudeHome(userId), '.claude.json'),
+    /** Where an older installation kept the workspace configuration; only read. */
+    getClaudeDir: () => join(root(), '.claude'),
 
     /** The assistant's own workspace, which also holds its control plane. */
     getMivoDir: mivo,
@@ -60,7 +62,8 @@ export function createAppPaths(variables: Variables) {
     getMivoCloudDir: () => join(mivo(), 'cloud-repo'),
     getMivoSkillsRepoDir: () => join(mivo(), 'skills-repo'),
     getMivoAuditLogPath: () => join(mivo(), 'audit', 'audit.jsonl'),
-    getLocalPlaybooksStateDir: () => join(variables.MIVO_PLAYBOOKS_DIR || join(mivo(), 'playbooks'), 'state'),
+    getLocalPlaybooksStateDir: () =>
+      resolve(variables.MIVO_PLAYBOOKS_DIR || join(mivo(), 'playbooks'), 'state'),
     getMivoSkillsDir: () => join(mivo(), 'skills'),
     getMivoRuntimeSkillsDir: () => join(mivo(), '.claude', 'skills'),
     getMivoTemplatesDir: () => join(mivo(), 'templates'),
@@ -104,9 +107,9 @@ export function sanitizeSystemPathSegment(value?: string | null): string {
       .replace(/[^A-Za-z0-9_.-]/g, '_')
       .replace(/_+/g, '_')
       .replace(/^_|_$/g, '') || 'default'
+  if (safe.length > SEGMENT_LIMIT) return withDigest(safe, raw)
   // Only dots would name the folder itself or its parent.
-  if (/^\.+$/.test(safe)) return safe.replaceAll('.', '-')
-  return safe.length <= SEGMENT_LIMIT ? safe : withDigest(safe, raw)
+  return /^\.+$/.test(safe) ? safe.replaceAll('.', '-') : safe
 }
 
 /**

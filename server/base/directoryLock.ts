@@ -28,7 +28,8 @@ export function acquireProcessDirectoryLock(
   } catch (error) {
     ignoring(() => unlinkSync(markerPath))
     ignoring(() => rmdirSync(lockFolder))
-    throw error
+    // Somebody who took our folder for an abandoned one has removed it: the lock is theirs.
+    throw codeOf(error) === 'ENOENT' ? busy() : error
   }
 
   let held = true

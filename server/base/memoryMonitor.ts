@@ -5,6 +5,8 @@ import type { Log } from './log.ts'
 
 const DEFAULT_INTERVAL_MS = 5 * 60_000
 const SHORTEST_INTERVAL_MS = 10_000
+/** A timer of more milliseconds than this fires at once, again and again. */
+const LONGEST_INTERVAL_MS = 2 ** 31 - 1
 const WARNING_SHARE = 0.8
 
 interface MonitorOptions {
@@ -44,7 +46,7 @@ export function resolveMemoryInterval(value: string | number | null | undefined)
   if (value === undefined || value === null || value === '') return DEFAULT_INTERVAL_MS
   const interval = Number(value)
   if (!Number.isFinite(interval) || interval <= 0) return null
-  return Math.max(SHORTEST_INTERVAL_MS, interval)
+  return Math.min(Math.max(SHORTEST_INTERVAL_MS, interval), LONGEST_INTERVAL_MS)
 }
 
 function describeMemory(previousHeap: number | null, extras?: () => Record<string, unknown>) {

@@ -1,4 +1,5 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Closing } from './closing.ts'
 
 export type Variables = Record<string, string | undefined>
@@ -36,6 +37,11 @@ export interface Processes {
   /** The variables that a child gets before its own are added. */
   baseVariables(): Record<string, string>
 }
+
+/** How long the output of a killed program may still be held open by something that it had let go. */
+const OUTPUT_GRACE_MS = 500
+/** How long what an ended program had started may take. Where nobody reaps the dead, they never seem to end. */
+const LEFTOVERS_GRACE_MS = 500
 
 const PASSED_ON = [
   ...[
@@ -88,18 +94,26 @@ export function createProcesses(variables: Variables, closing: Closing): Process
       const stdout = collect(child.stdout, limit)
       const stderr = collect(child.stderr, limit)
       let timedOut = false
+      let outputTimer: NodeJS.Timeout | undefined
+      const kill = () => {
+        killGroup(child, 'SIGKILL')
+        outputTimer ??= setTimeout(() => {
+          child.stdout?.destroy()
+          child.stderr?.destroy()
+        }, OUTPUT_GRACE_MS)
+      }
       const timer =
         options.timeoutMs === undefined
           ? undefined
           : setTimeout(() => {
               timedOut = true
-              killGroup(child, 'SIGKILL')
+              kill()
             }, options.timeoutMs)
-      const abort = () => killGroup(child, 'SIGKILL')
-      options.signal?.addEventListener('abort', abort, { once: true })
+      options.signal?.addEventListener('abort', kill, { once: true })
       const finish = () => {
         clearTimeout(timer)
-        options.signal?.removeEventListener('abort', abort)
+        clearTimeout(outputTimer)
+        options.signal?.removeEventListener('abort', kill)
       }
       child.once('error', (error) => {
         finish()
@@ -120,7 +134,7 @@ export function createProcesses(variables: Variables, closing: Closing): Process
   return { start, run, baseVariables }
 }
 
-/** Asks a child to end, and ends it when it hasn't after the grace period. */
+/** Asks a child and what it started to end, and ends what hasn't after the grace period. */
 export async function endProcess(child: ChildProcess, graceMs = 2000): Promise<void> {
   if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return
   const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()))
@@ -128,6 +142,18 @@ export async function endProcess(child: ChildProcess, graceMs = 2000): Promise<v
   const timer = setTimeout(() => killGroup(child, 'SIGKILL'), graceMs)
   await ended
   clearTimeout(timer)
+  // A shell ends at once and leaves the program that it had started behind.
+  const deadline = Date.now() + Math.min(graceMs, LEFTOVERS_GRACE_MS)
+  while (groupLives(child.pid) && Date.now() < deadline) await pause(20)
+  killGroup(child, 'SIGKILL')
+}
+
+function groupLives(groupId: number): boolean {
+  try {
+    return process.platform !== 'win32' && process.kill(-groupId, 0)
+  } catch {
+    return false
+  }
 }
 
 function killGroup(child: ChildProcess, signal: NodeJS.Signals): void {

@@ -12,29 +12,53 @@ export const SECRET_QUERY_KEYS = [
 
 const secretQuery = new RegExp(`(^|[?&])(${SECRET_QUERY_KEYS.join('|')})=[^&#\\s]*`, 'gi')
 const previewHandle = /(\/api\/artifact-html-preview\/(?:b\/)?)[A-Za-z0-9_-]{16,}/g
+const credentialInAddress = /:\/\/[^\s/@]+@/g
 const credentialInText = /\b(Bearer|Basic)\s+[A-Za-z0-9._~+/=-]{8,}/g
+const memberInText = /"([\w-]+)"(\s*:\s*)"[^"\\]*(?:\\.[^"\\]*)*"/g
 const secretName =
   /pass(word|wd|phrase)?$|secret|token$|^authorization$|api[-_]?key|cookie|credential|private[-_]?key/i
 
 /** A URL or path as it may stand in a log: without the values that would let its reader in. */
 export function redactUrlSecrets(url = ''): string {
-  return url.replace(secretQuery, '$1$2=REDACTED').replace(previewHandle, '$1REDACTED')
+  return url
+    .replace(secretQuery, '$1$2=REDACTED')
+    .replace(previewHandle, '$1REDACTED')
+    .replace(credentialInAddress, '://REDACTED@')
 }
 
 /** Any value as it may stand in a log: secrets are recognised by the name they are stored under. */
-export function redact(value: unknown, depth = 0): unknown {
-  if (typeof value === 'string') return redactUrlSecrets(value).replace(credentialInText, '$1 REDACTED')
+export function redact(value: unknown, depth = 0, copies = new Map<object, unknown>()): unknown {
+  if (typeof value === 'string') return redactText(value)
   if (value === null || typeof value !== 'object' || value instanceof Date) return value
   if (depth > 6) return '[…]'
   if (value instanceof Error) {
-    return redact(value.stack ?? `${value.name}: ${value.message}`)
+    const text = redactText(value.stack ?? `${value.name}: ${value.message}`)
+    return value.cause instanceof Error ? `${text}\ncaused by ${redact(value.cause, depth + 1)}` : text
   }
   if (value instanceof Uint8Array) return `<${value.byteLength} bytes>`
-  if (Array.isArray(value)) return value.map((item) => redact(item, depth + 1))
+  // Objects that point at one another are copied once; their number of paths grows without end.
+  const known = copies.get(value)
+  if (known) return known
+  if (Array.isArray(value)) {
+    const items: unknown[] = []
+    copies.set(value, items)
+    for (const item of value) items.push(redact(item, depth + 1, copies))
+    return items
+  }
   const copy: Record<string, unknown> = {}
+  copies.set(value, copy)
   for (const [name, member] of Object.entries(value)) {
-    const hidden = secretName.test(name) && typeof member === 'string' && member !== ''
-    copy[name] = hidden ? '[REDACTED]' : redact(member, depth + 1)
+    const hidden = secretName.test(name) && (typeof member === 'string' || typeof member === 'object')
+    copy[name] = hidden && member ? '[REDACTED]' : redact(member, depth + 1, copies)
   }
   return copy
+}
+
+/** Texts too: an answer that is quoted in an error message may hold the very token that it granted. */
+function redactText(text: string): string {
+  return redactUrlSecrets(text)
+    .replace(credentialInText, '$1 REDACTED')
+    .replace(memberInText, (member, name: string, colon: string) =>
+      secretName.test(name) ? `"${name}"${colon}"[REDACTED]"` : member,
+    )
 }

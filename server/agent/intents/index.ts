@@ -1,0 +1,138 @@
+import type { Environment } from '../../base/environment.ts'
+import {
+  type AvailabilityGates,
+  createAvailabilityGates,
+  FILES_PRESENT_GATE,
+  LEDGER_PRESENT_GATE,
+  MAIL_SEND_AVAILABILITY_GATE,
+  MEMORY_GOVERNANCE_GATE,
+  RECORDS_PRESENT_GATE,
+  ROUTINE_HOSTING_GATE,
+} from './availabilityGates.ts'
+import type { DefinitionNeeds, IntentContributor } from './definitionNeeds.ts'
+import { createCompanionSayJudge, type JudgeCompanionSay } from './definitions/companionSay.ts'
+import { intentContributors, intentDefinitions } from './definitions/index.ts'
+import { createIntentDetectors, type IntentDetectors } from './detectIntents.ts'
+import type { IntentDefinition } from './intentDefinition.ts'
+import { createIntentEngine, type IntentEngine, type ResolvedIntents } from './intentEngine.ts'
+import { createIntentRegistry, type IntentRegistry } from './intentRegistry.ts'
+import {
+  type EmailQuestion,
+  type EmailUserIntent,
+  isEmailArbiterDisabled,
+  resolveEmailUserIntent,
+} from './judge/emailIntentArbiter.ts'
+import { createIntentJudge, type IntentJudge, type JudgeOptions } from './judge/intentJudge.ts'
+import {
+  applyBlockingJudgement,
+  type IntentJudgement,
+  type JudgementRequest,
+  startIntentJudgement,
+} from './judge/intentJudgement.ts'
+import type { RunOneShot } from './judge/judgeBackends.ts'
+import { type AskedQuestion, collectJudgeQuestions } from './judge/judgeQuestions.ts'
+import type { ChannelTrust } from './ladder/resolveContext.ts'
+import { createIntentProjector, type IntentProjector } from './projection/intentProjection.ts'
+import {
+  buildRuntimeHint,
+  describeRuntimeHints,
+  fileEvidence,
+  formatRuntimeHintsForLog,
+} from './runtimeHints.ts'
+
+export interface IntentsNeeds extends DefinitionNeeds {
+  /** Which runs carry the words of an outsider. */
+  permissions: ChannelTrust
+  models: { runOneShotMessages: RunOneShot }
+
+  // Whether there is anything for the tools of an intent to work on.
+  versions: { hasRegisteredFiles(): boolean }
+  ledger: { countConfirmedFacts(window: object): { totalConfirmed: number } }
+  datasets: DefinitionNeeds['datasets'] & { getRecordStoreSummary(): { count: number } }
+  memory: { resolveMemoryGovernanceState(): { ok: boolean } }
+  mail: { isMailSendAvailableSync(): boolean }
+  routines: { isRoutineHostingAvailable(): boolean }
+}
+
+/**
+ * Recognises what a run is about, from its words, files, channel, workspace and actor, and tells which tools it
+ * needs. What there is to recognise stands in `definitions/`.
+ */
+export interface Intents
+  extends AvailabilityGates,
+    IntentEngine,
+    IntentProjector,
+    IntentDetectors,
+    RuntimeHints,
+    Judging {
+  listIntentDefinitions(): readonly IntentDefinition[]
+  getIntentDefinition(key: string): IntentDefinition | null
+  /** Adds definitions that are only known at run time; returns what takes them out again. */
+  contributeIntents: IntentRegistry['contribute']
+}
+
+interface RuntimeHints {
+  buildRuntimeHint: typeof buildRuntimeHint
+  fileEvidence: typeof fileEvidence
+  describeRuntimeHints: typeof describeRuntimeHints
+  formatRuntimeHintsForLog: typeof formatRuntimeHintsForLog
+}
+
+interface Judging {
+  createIntentJudge(options?: JudgeOptions): IntentJudge
+  collectJudgeQuestions(resolved: ResolvedIntents, options?: { actorType?: string | null }): AskedQuestion[]
+  startIntentJudgement(request: JudgementRequest): IntentJudgement
+  applyBlockingJudgement: typeof applyBlockingJudgement
+  isEmailArbiterDisabled(): boolean
+  resolveEmailUserIntent(question: EmailQuestion): Promise<EmailUserIntent>
+  judgeCompanionSay: JudgeCompanionSay
+}
+
+export function createIntents(
+  env: Environment,
+  needs: IntentsNeeds,
+  catalogue: {
+    definitions?: readonly IntentDefinition[]
+    contributors?: readonly IntentContributor[]
+  } = {},
+): Intents {
+  const { definitions = intentDefinitions, contributors = intentContributors } = catalogue
+  const { log, variables } = env
+  const registry = createIntentRegistry({ definitions, log })
+  for (const { source, provide, version } of contributors) {
+    registry.contribute(source, () => provide(needs), { version: version && (() => version(needs)) })
+  }
+  const gates = createAvailabilityGates(log, {
+    [FILES_PRESENT_GATE]: () => needs.versions.hasRegisteredFiles(),
+    [LEDGER_PRESENT_GATE]: () => needs.ledger.countConfirmedFacts({}).totalConfirmed > 0,
+    [RECORDS_PRESENT_GATE]: () => needs.datasets.getRecordStoreSummary().count > 0,
+    [MEMORY_GOVERNANCE_GATE]: () => needs.memory.resolveMemoryGovernanceState().ok,
+    [MAIL_SEND_AVAILABILITY_GATE]: () => needs.mail.isMailSendAvailableSync(),
+    [ROUTINE_HOSTING_GATE]: () => needs.routines.isRoutineHostingAvailable(),
+  })
+  const readGate = gates.readIntentAvailabilityGate
+  const engine = createIntentEngine(registry, needs, log)
+  const runOneShot: RunOneShot = (request) => needs.models.runOneShotMessages(request)
+  const judgeHost = { log, variables, runOneShot }
+  return {
+    listIntentDefinitions: registry.list,
+    getIntentDefinition: registry.get,
+    contributeIntents: registry.contribute,
+    ...gates,
+    ...engine,
+    ...createIntentProjector(registry, needs, readGate),
+    ...createIntentDetectors(engine, registry),
+    buildRuntimeHint,
+    fileEvidence,
+    describeRuntimeHints,
+    formatRuntimeHintsForLog,
+    createIntentJudge: (options) => createIntentJudge(judgeHost, options),
+    collectJudgeQuestions: (resolved, { actorType } = {}) =>
+      collectJudgeQuestions(resolved, { registry, readGate, variables }, actorType),
+    startIntentJudgement: (request) => startIntentJudgement(judgeHost, request),
+    applyBlockingJudgement,
+    isEmailArbiterDisabled: () => isEmailArbiterDisabled(variables),
+    resolveEmailUserIntent: (question) => resolveEmailUserIntent(judgeHost, question),
+    judgeCompanionSay: createCompanionSayJudge(judgeHost),
+  }
+}

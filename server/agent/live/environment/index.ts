@@ -1,0 +1,21 @@
+import type { Environment } from '../../../base/environment.ts'
+import { type AgentVariables, createAgentVariables } from './agentVariables.ts'
+import { createExecutionDomainKeychain, type ExecutionDomainKeychain } from './executionDomainKeychain.ts'
+import { createRunScratchDir, type RunScratchDir } from './runScratchDir.ts'
+import { createRuntimeEnvironment, type RuntimeEnvironment } from './runtimeEnvironment.ts'
+
+/** What an agent finds around it: variables, a temporary folder, a keychain; and where the server itself runs. */
+export interface AgentSurroundings
+  extends AgentVariables,
+    ExecutionDomainKeychain,
+    RunScratchDir,
+    RuntimeEnvironment {}
+
+export function createAgentEnvironment(env: Environment): AgentSurroundings {
+  return {
+    ...createAgentVariables(env),
+    ...createExecutionDomainKeychain(env),
+    ...createRunScratchDir(env),
+    ...createRuntimeEnvironment(env),
+  }
+}

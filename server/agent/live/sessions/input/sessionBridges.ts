@@ -1,0 +1,42 @@
+import type { CanUseTool, ElicitationResult, PermissionResult } from '../../../runs/agentSdk.ts'
+import type { SessionBridges } from '../../../runs/request/session/sessionBridges.ts'
+
+export function createSessionBridges(): SessionBridges {
+  const bridges: SessionBridges = {
+    canUseTool: { impl: null },
+    interaction: { ask: null },
+    subagentPolicy: { evaluate: null },
+    elicitation: { impl: null },
+    bind({ canUseTool, ask, evaluate, elicitation }) {
+      if (canUseTool !== undefined) bridges.canUseTool.impl = canUseTool
+      if (ask !== undefined) bridges.interaction.ask = ask
+      if (evaluate !== undefined) bridges.subagentPolicy.evaluate = evaluate
+      if (elicitation !== undefined) bridges.elicitation.impl = elicitation
+      return bridges
+    },
+    reset() {
+      bridges.canUseTool.impl = null
+      bridges.interaction.ask = null
+      bridges.subagentPolicy.evaluate = null
+      bridges.elicitation.impl = null
+      return bridges
+    },
+  }
+  return bridges
+}
+
+/**
+ * The answer to a tool call that no turn stands behind. The page and the audit tell it from a refusal of the
+ * user by its reason, so neither the wording nor the shape may change.
+ */
+export function buildPermissionBridgeUnboundDenial(
+  toolName: string,
+  { toolUseID }: Pick<Parameters<CanUseTool>[2], 'toolUseID'>,
+): PermissionResult {
+  const detail = `工具 ${toolName} 的权限裁决通道尚未就绪，本次调用被拒绝。这是运行时内部时序问题，不代表用户拒绝了该操作；请稍后重试本工具。`
+  const message = JSON.stringify({ executed: false, reason: 'permission_bridge_unbound', detail })
+  return { behavior: 'deny', message, toolUseID }
+}
+
+/** The same as having no such callback at all. */
+export const buildElicitationBridgeUnboundDecline = (): ElicitationResult => ({ action: 'decline' })

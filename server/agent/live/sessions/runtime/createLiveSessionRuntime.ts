@@ -1,0 +1,204 @@
+import { randomUUID } from 'node:crypto'
+import { messageOf } from '../../../../base/errors.ts'
+import type { Log } from '../../../../base/log.ts'
+import {
+  escalateChildTermination,
+  FORCE_KILL_DELAY_MS,
+} from '../../../runs/request/engine/escalateChildTermination.ts'
+import { agentExited, closedForTurns, closedUnderTurn, streamEnded } from '../errors.ts'
+import { LiveTurnRouter } from '../frames/liveTurnRouter.ts'
+import { applyReconcile } from '../identity/applyReconcile.ts'
+import { diffLiveSessionIdentity } from '../identity/liveSessionIdentity.ts'
+import { planReconcile } from '../identity/planReconcile.ts'
+import { TurnRefs } from '../identity/turnRefs.ts'
+import { BackgroundFrames } from './backgroundFrames.ts'
+import { DrainWaits } from './drainWaits.ts'
+import { HostTurns } from './hostTurns.ts'
+import type { LiveSessionOptions, LiveSessionRuntime } from './liveSessionRuntime.ts'
+import { TurnSlot } from './turnSlot.ts'
+import { WorkStops } from './workStops.ts'
+
+/** How long the last words of an agent that has ended may take to arrive. */
+const LAST_WORDS_MS = 2000
+/** While a tool runs, the agent gives a sign every half minute; below this nobody calls it stuck. */
+const SHORTEST_SILENCE_MS = 60_000
+
+export function createLiveSessionRuntime<Context>(
+  options: LiveSessionOptions<Context>,
+  { log, now }: { log: Log; now: () => number },
+): LiveSessionRuntime<Context> {
+  const { sdkQuery, inputQueue, bridges, identity, childProcess, conversationId = null } = options
+  const forceKillDelayMs = options.forceKillDelayMs || FORCE_KILL_DELAY_MS
+  const processEpoch = options.processEpoch ?? randomUUID()
+  const createdAt = now()
+  let providerConversationRef = options.providerConversationRef ?? null
+  let control = options.controlState
+  let lastActivityAt: number | null = null
+  let exit: Error | null = null
+  let lastWordsTimer: NodeJS.Timeout | undefined
+
+  const touch = () => {
+    lastActivityAt = now()
+  }
+  const isClosed = () => slot.state === 'closed'
+  const router = new LiveTurnRouter({ now })
+  const slot = new TurnSlot({ now, isOwnTurnRunning: () => router.autonomousActive })
+  const drainWaits = new DrainWaits(router, now)
+  const turnRefs = new TurnRefs()
+  const background = new BackgroundFrames<Context>({
+    ...{ log, now, bridges, drainWaits, sink: options.sink ?? {} },
+    context: (turnContext) => ({ runtime, processEpoch, turnContext }),
+  })
+  const stops = new WorkStops({
+    ...{ sdkQuery, router, drainWaits, forceKillDelayMs, now, touch, isClosed, close },
+    currentTurn: () => turns.current,
+  })
+  const turns = new HostTurns<Context>({
+    ...{ sdkQuery, inputQueue, bridges, router, slot, drainWaits, stops, background },
+    ...{ log, now, touch, close, endOfStream },
+  })
+
+  function close(reason = 'closed'): boolean {
+    if (isClosed()) return false
+    clearTimeout(lastWordsTimer)
+    slot.close()
+    background.close(reason, router.activeBackground())
+    router.reset()
+    drainWaits.finishAll({ drained: false, reason: 'closed' })
+    bridges.reset()
+    inputQueue.end()
+    escalateChildTermination(childProcess, { forceKillDelayMs })
+    turns.abandon(closedUnderTurn(reason))
+    const { turnCount, idleMessageCount } = runtime
+    log.info('[LiveSession] closed', { providerConversationRef, reason, turnCount, idleMessageCount })
+    try {
+      options.onClosed?.({ runtime, reason })
+    } catch (error) {
+      log.warn('[LiveSession] close callback failed', messageOf(error))
+    }
+    return true
+  }
+
+  function endOfStream(error: unknown): void {
+    if (isClosed()) return
+    turns.abandon(exit ?? error ?? streamEnded())
+    close(exit || error ? 'pump_error' : 'stream_ended')
+  }
+
+  function childExited(exitCode: number | null, signal: NodeJS.Signals | null): void {
+    if (isClosed()) return
+    const { state, hasActiveTurn, turnCount } = runtime
+    log.error('[LiveSession] 子进程在会话活跃期间退出', {
+      ...{ providerConversationRef, conversationId, state, exitCode, signal, hasActiveTurn, turnCount },
+      pid: (childProcess as { pid?: number }).pid,
+    })
+    exit = agentExited({ exitCode, signal })
+    // A result may still be on its way.
+    if (runtime.hasHostActivity) lastWordsTimer = setTimeout(endOfStream, LAST_WORDS_MS)
+    else endOfStream(exit)
+  }
+
+  const runtime: LiveSessionRuntime<Context> = {
+    bridges,
+    get state() {
+      return slot.state
+    },
+    get providerConversationRef() {
+      return providerConversationRef
+    },
+    get control() {
+      return control
+    },
+    get currentTurn() {
+      return turns.current
+    },
+    get turnCount() {
+      return turns.count
+    },
+    get turnRefCount() {
+      return turnRefs.turnRefCount
+    },
+    get ageMs() {
+      return now() - createdAt
+    },
+    get lastActivityAt() {
+      return lastActivityAt
+    },
+    get lastAbortInterrupt() {
+      return stops.lastAbortInterrupt
+    },
+    get idleMessageCount() {
+      return background.idleMessages.count
+    },
+    get idleMessages() {
+      return background.idleMessages.latest
+    },
+    get hasActiveTurn() {
+      return turns.current !== null
+    },
+    get hasHostActivity() {
+      return turns.current !== null || background.isAttached
+    },
+    get autonomousActive() {
+      return router.autonomousActive
+    },
+    get hasBackgroundWork() {
+      return router.autonomousActive || router.activeBackground().length > 0
+    },
+    isClosed,
+    isBackgroundDrained: () => router.isDrained(),
+    backgroundTasks: () => router.activeBackground(),
+    bindProviderConversationRef(ref) {
+      providerConversationRef = ref
+    },
+
+    tryReserve: () => slot.tryReserve(),
+    async waitForTurnSlot(wanted) {
+      const wait = await slot.waitForTurnSlot(wanted)
+      if (wait.reason !== 'timeout' || !runtime.isStuck(wait.waitedMs)) return wait
+      // Nobody else watches such a turn, and the conversation would stay blocked for good.
+      close('own_turn_stuck')
+      return { ...wait, reason: 'closed' }
+    },
+    releaseTurnSlot: () => slot.releaseTurnSlot(),
+    releaseReservation: () => slot.releaseReservation(),
+    markIdle: () => slot.markIdle(),
+    isStuck(silenceMs) {
+      const silentForMs = now() - (lastActivityAt ?? createdAt)
+      const isUnheard = silentForMs >= Math.max(silenceMs, SHORTEST_SILENCE_MS)
+      return isUnheard && router.autonomousActive && !runtime.hasHostActivity
+    },
+
+    dispatchTurn(turn) {
+      if (isClosed()) throw closedForTurns()
+      return turns.dispatch(turn)
+    },
+    pushInput: (message) => turns.steer(message),
+    attachBackgroundTurn: (listener) => (isClosed() || turns.current ? null : background.attach(listener)),
+    detachBackgroundTurn: (binding) => background.detach(binding),
+    async waitForBackgroundDrain(wanted = {}) {
+      return isClosed() ? { drained: false, reason: 'closed', waitedMs: 0 } : drainWaits.wait(wanted)
+    },
+    interruptCurrentTurn: (limits) => stops.interruptCurrentTurn(limits),
+    stopTask: (taskId) => stops.stopTask(taskId),
+    stopAllWork: (limits) => stops.stopAllWork(limits),
+
+    diffIdentity: (wanted) => diffLiveSessionIdentity(identity, wanted),
+    planReconcile: (desired) => planReconcile(control, desired),
+    applyReconcile: (plan) =>
+      applyReconcile(sdkQuery, plan, {
+        current: () => control,
+        change(next) {
+          control = { ...control, ...next }
+        },
+        answerLimitMs: forceKillDelayMs,
+      }),
+    registerTurnRef: (ref) => turnRefs.registerTurnRef(ref),
+    updateTurnRefs: (values) => turnRefs.updateTurnRefs(values),
+
+    close,
+  }
+  if (options.turnRef) turnRefs.registerTurnRef(options.turnRef)
+  childProcess?.once('exit', childExited)
+  return runtime
+}

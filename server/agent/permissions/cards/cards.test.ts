@@ -1,0 +1,69 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { ConfirmationPlan } from '../confirmation/confirmationPlan.ts'
+import { createTestPermissions } from '../testPermissions.ts'
+import { getPermissionCardCopy } from './permissionCards.ts'
+import { buildSdkEscalation, summarizeSdkEscalationForAudit } from './sdkEscalation.ts'
+
+let given: ReturnType<typeof createTestPermissions>
+beforeAll(() => {
+  given = createTestPermissions()
+})
+afterAll(() => given.end())
+
+const PLAYBOOK = 'mcp__workspace-admin__apply_org_playbook'
+const plan = {
+  summary: { plan: { summary: { playbook: { name: '零售门店' } } } },
+} as unknown as ConfirmationPlan
+
+it('says what a playbook builds, by its name where one is known', () => {
+  const what = (call: object) =>
+    getPermissionCardCopy('mcp-high-impact', { toolName: PLAYBOOK, ...call })?.what
+  expect(what({ plan })).toContain('按蓝图「零售门店」组建团队')
+  expect(what({ input: { playbookId: ' retail ' } })).toContain('「retail」')
+  expect(what({})).toContain('按组织蓝图组建团队')
+})
+
+it('lists the rules of conduct that change and how they come back', () => {
+  const copy = getPermissionCardCopy('mcp-config-change', {
+    toolName: 'mcp__employee-admin__update_employee_behavior',
+    input: { changes: [{ op: 'add', content: '先核对金额' }, { op: 'remove', id: 'tone' }, { op: 'x' }] },
+  })
+  expect(copy?.what).toMatch(/新增：先核对金额；移除：tone；调整：一条准则$/)
+  expect(copy?.worstCase).toContain('恢复历史版本')
+})
+
+it('tells how a change is taken back where the tool says so', () => {
+  const worstCase = (undo: string) => getPermissionCardCopy('mcp-reversible-write', { undo })?.worstCase
+  expect(worstCase(' 在设置里恢复 ')).toBe('改动可以撤销（在设置里恢复），不会对外发送')
+  expect(worstCase(' ')).toBe(getPermissionCardCopy('mcp-reversible-write')?.worstCase)
+  expect(getPermissionCardCopy('toString')).toBeNull()
+})
+
+it('never shows the identifier of a tool', () => {
+  const { describeMcpPermissionAction, describeMcpPermissionTarget } = given.permissions
+  const labels = (toolName: string) => [
+    describeMcpPermissionAction(toolName).summary,
+    describeMcpPermissionTarget(toolName, {}, plan).label,
+  ]
+  expect(labels('mcp__mail__send_email')).toEqual(['发送邮件', '发送邮件'])
+  expect(labels(PLAYBOOK)).toEqual(['应用组织蓝图', '零售门店'])
+  expect(labels('mcp__github__create_issue')).toEqual(['使用外部扩展工具', '外部扩展「github」'])
+})
+
+it('shows why the engine asks, without colours and not at any length', () => {
+  const escalation = buildSdkEscalation({
+    decisionReason: `\u001b[31m${'a'.repeat(600)}\u001b[0m`,
+    blockedPath: '\u001b[0m\u0007',
+    matchedAskRule: { source: 'flagSettings', toolName: '' },
+  })
+  expect(escalation).toEqual({
+    decisionReason: `${'a'.repeat(500)}…`,
+    ruleForced: { source: 'flagSettings' },
+  })
+  expect(summarizeSdkEscalationForAudit(escalation)).toEqual({
+    sdkDecisionReason: 'a'.repeat(200),
+    sdkRuleForced: true,
+  })
+  expect(buildSdkEscalation({ toolUseID: 'x' })).toBeNull()
+  expect(summarizeSdkEscalationForAudit(null)).toEqual({})
+})

@@ -1,0 +1,145 @@
+import { AppError } from '../../../base/errors.ts'
+import type { ToolInput } from '../approval/toolInput.ts'
+import { planError } from '../errors.ts'
+import { assertConfirmationContext, type ConfirmationContext } from './confirmationContext.ts'
+import { confirmationFingerprint, isSameValue, omit } from './confirmationInput.ts'
+import {
+  APPROVAL_SOURCES,
+  type ApprovalSource,
+  buildConfirmationPlan,
+  CONNECTOR_ACTIVATION_TOOL,
+  type ConfirmationPlan,
+  type PlanSource,
+} from './confirmationPlan.ts'
+import type { ConfirmationTokens } from './confirmationTokens.ts'
+
+/** One gated call that was carried out, or tried to be. */
+export interface ConfirmationExecution {
+  confirmationPlanId: string
+  toolName: string
+  conversationId: string
+  runId: string
+  outcome: 'executed' | 'failed'
+  approvedBy: ApprovalSource | null
+  executedAt: number
+}
+
+export interface ConfirmationPlanNeeds {
+  progress: {
+    putConfirmationPlan(plan: ConfirmationPlan): void
+    /** The plan with its present state; null when there is none. */
+    confirmationPlan(id: string): ConfirmationPlan | null
+    /** Moves the plan on when it is still in the first state; false when it isn't. */
+    transitionConfirmationPlan(id: string, from: string, to: string, patch?: object): boolean
+    putConfirmationExecution(fact: ConfirmationExecution): void
+    confirmationExecutions(runId: string): readonly ConfirmationExecution[]
+  }
+}
+
+interface PlannedCall {
+  input: ToolInput
+  toolName: string
+  context: ConfirmationContext | null | undefined
+}
+
+export interface ConfirmationPlans {
+  createConfirmationPlan(source: PlanSource): ConfirmationPlan
+  /** The plan that the input names, if it is of exactly this call; fails with PLAN_STALE otherwise. */
+  readConfirmationPlan(call: PlannedCall & { states?: readonly string[] }): ConfirmationPlan
+  /** The same for somebody who only wants to know: null where no plan fits. */
+  findConfirmationPlan(call: PlannedCall): ConfirmationPlan | null
+  /** The only way to a token: approves the plan and answers the input with which the call executes. */
+  approveConfirmationPlan(
+    call: PlannedCall & { approvedBy: ApprovalSource; toolUseId?: string | null },
+  ): Record<string, unknown>
+  /** What a run has carried out with confirmations. */
+  executionSummary(context: Pick<ConfirmationContext, 'runId'>): {
+    executed: number
+    automatic: number
+    failed: number
+    facts: readonly ConfirmationExecution[]
+  }
+}
+
+export function createConfirmationPlans(
+  needs: ConfirmationPlanNeeds,
+  tokens: ConfirmationTokens,
+  /** A call's input as its tool will get it. */
+  toolInputOf: (toolName: string, input: ToolInput) => ToolInput,
+  now: () => number = Date.now,
+): ConfirmationPlans {
+  const readConfirmationPlan: ConfirmationPlans['readConfirmationPlan'] = (call) => {
+    const { toolName, context, states = ['preview'] } = call
+    assertConfirmationContext(context)
+    const input = toolInputOf(toolName, call.input)
+    const id = input.confirmationPlanId
+    const plan = typeof id === 'string' ? needs.progress.confirmationPlan(id) : null
+    const fits =
+      plan &&
+      states.includes(plan.state ?? '') &&
+      plan.expiresAt > now() &&
+      plan.toolName === toolName &&
+      plan.userId === String(context.userId) &&
+      plan.conversationId === context.conversationId &&
+      plan.runId === context.runId &&
+      Object.entries(plan.echo).every(
+        ([name, value]) => !(name in input) || isSameValue(input[name], value),
+      ) &&
+      plan.fingerprint === confirmationFingerprint(omit(input, Object.keys(plan.echo)))
+    if (!fits) throw planError()
+    return plan
+  }
+
+  return {
+    readConfirmationPlan,
+
+    createConfirmationPlan({ context, ...source }) {
+      assertConfirmationContext(context)
+      const plan = buildConfirmationPlan({ ...source, context }, now())
+      needs.progress.putConfirmationPlan(plan)
+      return plan
+    },
+
+    findConfirmationPlan(call) {
+      try {
+        return readConfirmationPlan(call)
+      } catch (error) {
+        if (error instanceof AppError) return null
+        throw error
+      }
+    },
+
+    approveConfirmationPlan({ approvedBy, toolUseId = null, ...call }) {
+      const { toolName, context } = call
+      if (!APPROVAL_SOURCES.includes(approvedBy)) throw planError('未知批准来源')
+      const plan = readConfirmationPlan(call)
+      assertConfirmationContext(context)
+      const isOrganisation = approvedBy === 'organization-policy'
+      if (isOrganisation && !(plan.organizationPolicyRequired && toolName === CONNECTOR_ACTIVATION_TOOL)) {
+        throw planError('组织策略不能批准此操作')
+      }
+      if (!context.interactive && !isOrganisation) throw planError('当前会话不能批准资产变更')
+      if (approvedBy !== 'user' && !isOrganisation && plan.requiredApprover !== 'preset') {
+        throw planError('此操作必须人工批准')
+      }
+      const approval = { approvedBy, approvalSource: approvedBy, toolUseId, authorizedAt: now() }
+      const { confirmationPlanId } = plan
+      if (!needs.progress.transitionConfirmationPlan(confirmationPlanId, 'preview', 'authorized', approval)) {
+        throw planError()
+      }
+      const input = omit(toolInputOf(toolName, call.input), ['confirmationPreviewReason'])
+      return tokens.buildProductConfirmedInput({ toolName, input, conversationId: context.conversationId })
+    },
+
+    executionSummary({ runId }) {
+      const facts = needs.progress.confirmationExecutions(runId)
+      const executed = facts.filter((fact) => fact.outcome === 'executed')
+      return {
+        executed: executed.length,
+        automatic: executed.filter((fact) => fact.approvedBy !== 'user').length,
+        failed: facts.length - executed.length,
+        facts,
+      }
+    },
+  }
+}

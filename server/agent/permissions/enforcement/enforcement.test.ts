@@ -1,0 +1,63 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { createPermissionCapability } from '../approval/permissionRecords.ts'
+import { createTestPermissions } from '../testPermissions.ts'
+import {
+  buildLocalHostEnforcementPlan,
+  extendHostEnforcementPlanForApprovedTool,
+} from './hostEnforcementPlan.ts'
+
+let given: ReturnType<typeof createTestPermissions>
+beforeAll(() => {
+  given = createTestPermissions()
+})
+afterAll(() => given.end())
+
+it.each([
+  ['Read', { file_path: '.git/config' }, '宿主层阻止访问受保护路径。'],
+  ['Grep', { path: '../.ssh', pattern: 'KEY' }, '宿主层阻止访问受保护路径。'],
+  ['NotebookEdit', { notebook_path: '/etc/a.ipynb' }, '宿主层阻止访问受保护路径。'],
+  ['Write', { file_path: '.claude/skills/pdf/SKILL.md' }, '宿主层阻止访问受保护路径。'],
+  ['Read', { file_path: '.claude/skills/pdf/SKILL.md' }, null],
+  ['Write', { file_path: '/home/other/a.md' }, null],
+  ['LS', {}, null],
+  ['Bash', { command: 'cd / && rm -rf *' }, '宿主层阻止危险命令。'],
+  ['Bash', { command: 'rm -rf build' }, null],
+  ['Bash', { command: 'python3 a.py' }, '宿主层阻止执行缺失运行时：python'],
+  ['Bash', { command: 'git status' }, null],
+  ['Bash', { command: 'pythonic' }, null],
+  ['mcp__github__create_issue', {}, null],
+])('%s %j: %s', (toolName, input, refusal) => {
+  const runtimeChecks = [
+    { name: 'python', status: 'missing' },
+    { name: 'git', status: 'ok' },
+  ]
+  const workingDir = given.workspace
+  const decision = given.permissions.enforceLocalToolUse({ toolName, input, workingDir, runtimeChecks })
+  expect(decision).toMatchObject(
+    refusal ? { decision: 'deny', reason: refusal } : { decision: 'allow', source: 'host-enforcement' },
+  )
+  expect(Boolean(decision.target)).toBe(refusal !== null)
+})
+
+it('turns capabilities into paths, commands and domains, and grows by what was approved', () => {
+  const capability = (kind: string, mode: string[]) =>
+    createPermissionCapability({ capability: kind, target: 'x', mode })
+  const capabilities = [capability('filesystem', ['read', 'write']), capability('process', ['execute'])]
+  const plan = buildLocalHostEnforcementPlan({ capabilities }, '/ws')
+  expect(plan).toMatchObject({
+    allowedPaths: ['/ws'],
+    allowedReadPaths: ['/ws'],
+    allowedWritePaths: ['/ws'],
+    allowedCommands: ['*'],
+    allowedDomains: [],
+  })
+  const extend = (toolName: string, input: object) =>
+    extendHostEnforcementPlanForApprovedTool(plan, { toolName, input, workingDir: '/ws' })
+  expect(extend('Edit', { file_path: '../a' })).toMatchObject({
+    allowedPaths: ['/ws', '/a'],
+    allowedReadPaths: ['/ws'],
+    allowedWritePaths: ['/ws', '/a'],
+  })
+  expect(extend('WebFetch', { url: 'https://example.com/a' }).allowedDomains).toEqual(['example.com'])
+  expect(extend('WebSearch', { query: 'weather' }).allowedDomains).toEqual(['*'])
+})

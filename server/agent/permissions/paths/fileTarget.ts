@@ -1,0 +1,50 @@
+import { realpathSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import {
+  type ClassifyPathScope,
+  isSkillAssetReadPath,
+  isStoredToolResult,
+  type PathScope,
+} from './pathScope.ts'
+
+export interface ToolPlace {
+  workingDir: string
+  additionalDirectories?: readonly string[]
+}
+
+/** "asset": in a protected place, and open to readers all the same. */
+export type TargetScope = PathScope | 'asset'
+
+export type ScopeOfTarget = (path: string | null, place: ToolPlace, writes: boolean) => TargetScope
+
+/** Judges a file tool's target by its path and by where links lead, so that no link opens a protected place. */
+export function createScopeOfTarget(classifyPathScope: ClassifyPathScope): ScopeOfTarget {
+  const scopeOf = (path: string, place: ToolPlace, writes: boolean): TargetScope => {
+    const scope = classifyPathScope(path, place.workingDir, place.additionalDirectories)
+    const isOpen = !writes && (isSkillAssetReadPath(path) || isStoredToolResult(path))
+    return scope === 'protected' && isOpen ? 'asset' : scope
+  }
+  return (path, place, writes) => {
+    if (!path) return 'unknown'
+    const asWritten = scopeOf(path, place, writes)
+    const real = resolveLinksSync(path)
+    if (asWritten === 'protected' || real === path) return asWritten
+    const realPlace = {
+      workingDir: resolveLinksSync(place.workingDir),
+      additionalDirectories: place.additionalDirectories?.map(resolveLinksSync) ?? [],
+    }
+    const led = scopeOf(real, realPlace, writes)
+    // People link folders of theirs into a workspace to have them read; a change through a link is asked about.
+    return led === 'protected' || (led === 'external' && writes) ? led : asWritten
+  }
+}
+
+/** Resolves the links of the part of a path that exists. */
+function resolveLinksSync(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch {
+    const parent = dirname(path)
+    return parent === path ? path : join(resolveLinksSync(parent), basename(path))
+  }
+}

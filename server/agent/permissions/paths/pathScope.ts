@@ -1,0 +1,69 @@
+import { parse, relative, resolve, sep } from 'node:path'
+import { isPathInside } from '../../../base/pathInside.ts'
+import type { ToolInput } from '../approval/toolInput.ts'
+
+/** Where a file tool's target lies; "unknown" when the call names none. */
+export type PathScope = 'protected' | 'workspace' | 'additional-directory' | 'external' | 'unknown'
+
+/** Names of files and folders that hold keys, histories, or the system's own settings, wherever they lie. */
+const PROTECTED_SEGMENT =
+  /^\.(git|git-credentials|ssh|gnupg|aws|azure|kube|netrc|pgpass|env(\..*)?|claude|claude\.json|agent|system|sorvane)$/i
+
+/** Parts of the operating system that no task of a workspace needs. */
+const PROTECTED_ROOTS = [
+  ...['/etc', '/private/etc', '/boot', '/dev', '/proc', '/sys', '/System', '/Library/Keychains'],
+  ...['C:\\Windows', 'C:\\ProgramData'],
+].filter((root) => root.startsWith('/') !== (process.platform === 'win32'))
+
+/** Skills are installed inside protected folders, and the agent has to read what they bring along. */
+const SKILL_PARENT = /^\.(claude|system|agent)$/
+const SKILL_FOLDER = /^(skills|agents)$/
+
+const isProtectedSegment = (segment: string) => PROTECTED_SEGMENT.test(segment)
+
+const segmentsOf = (path: string) => path.slice(parse(path).root.length).split(sep).filter(Boolean)
+
+/** The absolute target of a file tool, or null when the call names none. */
+export function resolveToolPath(targetPath: unknown, workingDir: string): string | null {
+  return typeof targetPath === 'string' && targetPath !== '' ? resolve(workingDir, targetPath) : null
+}
+
+export const filePathOf = ({ file_path, filePath, path }: ToolInput) => file_path || filePath || path
+
+export type ClassifyPathScope = (
+  path: string | null,
+  workingDir: string,
+  additionalDirectories?: readonly string[],
+) => PathScope
+
+/** `workspacesRoot` is where the installation keeps its workspaces: the way there is never held against them. */
+export function createClassifyPathScope(workspacesRoot: () => string): ClassifyPathScope {
+  return (path, workingDir, additionalDirectories = []) => {
+    if (!path) return 'unknown'
+    if (PROTECTED_ROOTS.some((root) => isPathInside(root, path))) return 'protected'
+    if (isPathInside(workingDir, path)) {
+      const root = workspacesRoot()
+      const ownWay = isPathInside(root, workingDir)
+        ? relative(root, workingDir).split(sep)
+        : segmentsOf(workingDir)
+      const below = relative(workingDir, path).split(sep)
+      return [...ownWay, ...below].some(isProtectedSegment) ? 'protected' : 'workspace'
+    }
+    if (segmentsOf(path).some(isProtectedSegment)) return 'protected'
+    const isAdditional = additionalDirectories.some((folder) => isPathInside(folder, path))
+    return isAdditional ? 'additional-directory' : 'external'
+  }
+}
+
+/** Whether a path in a protected place may be read all the same: a skill's files, or a long answer of a tool. */
+export function isSkillAssetReadPath(path: string): boolean {
+  const segments = segmentsOf(path)
+  const skills = segments.findIndex(
+    (segment, at) => SKILL_PARENT.test(segment) && SKILL_FOLDER.test(segments[at + 1] ?? ''),
+  )
+  return skills >= 0 && !segments.slice(skills + 2).some(isProtectedSegment)
+}
+
+/** Answers too long for the conversation are left in a file, and the agent is told to read them there. */
+export const isStoredToolResult = (path: string) =>
+  /^\.claude\/projects\/[^/]+\/[^/]+\/tool-results\/[^/]+$/.test(segmentsOf(path).slice(-6).join('/'))

@@ -1,0 +1,39 @@
+import { mkdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { createTestPermissions } from '../testPermissions.ts'
+
+let given: ReturnType<typeof createTestPermissions>
+const judge = (command: string) =>
+  given.permissions.analyzeBashCommandDanger(command, { workingDir: given.workspace })
+
+beforeAll(() => {
+  given = createTestPermissions()
+  mkdirSync(join(given.env.root, 'elsewhere'))
+  symlinkSync(join(given.env.root, 'elsewhere'), join(given.workspace, 'linked'))
+})
+afterAll(() => given.end())
+
+const table = readFileSync(new URL('judgedCommands.txt', import.meta.url), 'utf8')
+const cases = [...table.matchAll(/^(deny|ask|none) +(.*)$/gm)].map(([, level, command]) => [level, command])
+
+it.each(cases)('%s: %s', (level, command) => {
+  expect(judge(command!.replaceAll('⏎', '\n')).level).toBe(level)
+})
+
+it('names the target, and tells a hidden command from an open one', () => {
+  expect(judge('rm -rf build "$HOME/x"').reason).toBe(
+    'rm 递归操作目标在工作区之外（"$HOME/x"），任何档位不放行。',
+  )
+  expect(judge('echo $(sudo id)').reason).toBe('命令替换中包裹提权或磁盘级命令，任何档位不放行。')
+  expect(judge('sudo id').reason).toBe('提权命令任何档位不放行。')
+})
+
+it('stays fast on texts that are made to explode', () => {
+  const start = performance.now()
+  judge(`a=xxxxxxxx;${'a="$a$a$a$a$a$a";'.repeat(40)} echo $a`)
+  judge(`X='${'eval "$X";'.repeat(60)}'; eval "$X"`)
+  judge(`echo ${'{a,b}'.repeat(60)}`)
+  judge(`${'$('.repeat(3000)}ls${')'.repeat(3000)}`)
+  expect(performance.now() - start).toBeLessThan(3000)
+})

@@ -1,0 +1,153 @@
+import { basename, resolve, sep } from 'node:path'
+import { matchesWildcard } from '../approval/wildcard.ts'
+import { classifyDangerTarget, type DangerPlace } from './dangerTargets.ts'
+import { runsGivenText, runsStandardInput } from './nestedCommands.ts'
+import { readShellCommands, type ShellCommand } from './shellCommands.ts'
+import { resolveFrom } from './shellScope.ts'
+import type { ShellWord } from './shellWords.ts'
+
+/** What no preset may run ("deny"), what a person confirms ("ask"), and everything else. */
+export interface ShellDanger {
+  level: 'deny' | 'ask' | 'none'
+  reason: string | null
+}
+
+export interface ShellGuardOptions {
+  isInsideRunScratchDir(path: string): boolean
+  /** The folder with the system's own databases and keys. */
+  hostDataDir(): string
+}
+
+export type AnalyzeBashCommandDanger = (command: string, place: { workingDir: string }) => ShellDanger
+
+const HARMLESS: ShellDanger = { level: 'none', reason: null }
+const deny = (reason: string): ShellDanger => ({ level: 'deny', reason })
+const ask = (reason: string): ShellDanger => ({ level: 'ask', reason })
+
+export function createAnalyzeBashCommandDanger(options: ShellGuardOptions): AnalyzeBashCommandDanger {
+  return (command, place) => {
+    if (command.trim() === '') return HARMLESS
+    const workingDir = resolve(place.workingDir)
+    const { commands, isComplete } = readShellCommands(command, workingDir)
+    if (namesFolder(command, commands, options.hostDataDir())) {
+      return deny('命令涉及系统自身的数据目录，任何档位不放行。')
+    }
+    const verdicts = commands.map((part) =>
+      dangerOf(part, { workingDir, directory: part.directory, ...options }),
+    )
+    return (
+      verdicts.find(({ level }) => level === 'deny') ??
+      verdicts.find(({ level }) => level === 'ask') ??
+      (isComplete || !GUARDED_WORD.test(command)
+        ? HARMLESS
+        : ask('命令没有写完整，无法判断会改动什么，需要确认。'))
+    )
+  }
+}
+
+/** What a text that can't be read to its end may still hide. */
+const GUARDED_WORD = /\b(sudo|doas|mkfs|dd|rm|chmod|chown|launchctl|curl|wget)\b/i
+
+const READING_LAUNCHCTL = new Set([
+  ...['list', 'print', 'print-cache', 'print-disabled', 'plist', 'procinfo', 'hostinfo', 'resolveport'],
+  ...['blame', 'dumpstate', 'dumpjpcategory', 'managerpid', 'manageruid', 'managername', 'getenv'],
+  ...['error', 'variant', 'version', 'help'],
+])
+
+function dangerOf(command: ShellCommand, place: DangerPlace): ShellDanger {
+  const { name, args } = command
+  if (name === null) return HARMLESS
+  const systemDanger = systemReason(name, args)
+  if (systemDanger) {
+    return deny(command.isSubstituted ? '命令替换中包裹提权或磁盘级命令，任何档位不放行。' : systemDanger)
+  }
+  if (name === 'launchctl') {
+    const subcommand = args.find((word) => !word.text.startsWith('-'))?.text.toLowerCase()
+    const reads = subcommand === undefined || READING_LAUNCHCTL.has(subcommand)
+    return reads ? HARMLESS : deny('launchctl 写操作会改动系统服务，任何档位不放行。')
+  }
+  if (runsGivenText(command) && command.substituted.some(isDownload)) {
+    return deny('远程脚本直接进入 shell 执行，任何档位不放行。')
+  }
+  if (runsStandardInput(command) && command.upstream.some(isDownload)) {
+    return deny('远程脚本管道执行任何档位不放行。')
+  }
+  return analyzeDestructiveFileCommand(command, place)
+}
+
+function systemReason(name: string, args: readonly ShellWord[]): string | null {
+  if (name === 'sudo' || name === 'doas') return '提权命令任何档位不放行。'
+  if (name.startsWith('mkfs')) return '磁盘格式化命令任何档位不放行。'
+  const readsDisk = name === 'dd' && args.some((word) => word.text.startsWith('if='))
+  return readsDisk ? '磁盘级 dd 命令任何档位不放行。' : null
+}
+
+const isDownload = ({ name }: ShellCommand) => name === 'curl' || name === 'wget'
+
+/** Recursive deletion and changes of permissions or owners. */
+function analyzeDestructiveFileCommand(command: ShellCommand, place: DangerPlace): ShellDanger {
+  const { flags, operands } = splitArguments(command)
+  const isForced = flags.has('f') || flags.has('--force')
+  // A program that only the shell knows, called the way `rm -rf` is called.
+  const name = command.isNameDynamic && isForced ? 'rm' : command.name
+  if (name !== 'rm' && name !== 'chmod' && name !== 'chown') return HARMLESS
+  const isRecursive = flags.has('R') || flags.has('--recursive') || (name === 'rm' && flags.has('r'))
+  if (!isRecursive) return HARMLESS
+
+  const namesReference = [...flags].some((flag) => flag.startsWith('--ref'))
+  const targets = name === 'rm' || namesReference ? operands : operands.slice(1)
+  const scopes = targets.map((target) => classifyDangerTarget(target, place))
+  const outside = targets[scopes.indexOf('outside')]
+  if (outside) {
+    return deny(`${name} 递归操作目标在工作区之外（${outside.source}），任何档位不放行。`)
+  }
+  // Without a terminal `rm -r` asks nobody either, but inside the workspace it is everyday work.
+  if (name === 'rm' && !isForced) return HARMLESS
+  if (targets.length === 0) return ask(`${name} 递归强制操作未给出明确目标，需要确认。`)
+  if (scopes.includes('unresolvable')) return ask(`${name} 递归操作目标含变量，无法静态确认范围，需要确认。`)
+  if (scopes.every((scope) => scope === 'scratch')) return HARMLESS
+  return ask(`${name} 会递归删除或修改工作区内文件（有保护点可恢复），需要确认。`)
+}
+
+/** Short flags one by one, long ones whole, also where only their beginning is written. */
+function splitArguments({ name, args }: ShellCommand): { flags: Set<string>; operands: ShellWord[] } {
+  const flags = new Set<string>()
+  const operands: ShellWord[] = []
+  let takesFlags = true
+  for (const word of args) {
+    // In `chmod -x` the dash belongs to the mode.
+    const isMode = name === 'chmod' && /^-[rwxXstugo,+=-]+$/.test(word.text) && operands.length === 0
+    if (takesFlags && word.text === '--') takesFlags = false
+    else if (!takesFlags || isMode || !/^-./.test(word.text)) operands.push(word)
+    else if (!word.text.startsWith('--')) for (const letter of word.text.slice(1)) flags.add(letter)
+    else {
+      const [flag = ''] = word.text.toLowerCase().split('=')
+      flags.add(['--recursive', '--force'].find((whole) => flag.length > 2 && whole.startsWith(flag)) ?? flag)
+    }
+  }
+  return { flags, operands }
+}
+
+/** Whether the command names the folder: in words, in a text for another program, or by a pattern. */
+function namesFolder(text: string, commands: readonly ShellCommand[], folder: string): boolean {
+  const name = basename(folder)
+  const named = new RegExp(`(^|[^\\w.-])${name.replace(/[^\w]/g, '\\$&')}(?![\\w-])`, 'i')
+  return (
+    named.test(text) ||
+    commands.some(({ args, directory }) =>
+      args.some((word) => named.test(word.text) || patternReaches(resolveFrom(directory, word.text), folder)),
+    )
+  )
+}
+
+/** Whether a pattern of file names may lead to the folder or into it. */
+function patternReaches(pattern: string | null, folder: string): boolean {
+  if (!pattern || !/[*?[]/.test(pattern)) return false
+  const wanted = pattern.split(sep)
+  return folder.split(sep).every((name, at) => {
+    const part = wanted[at] ?? ''
+    // A leading dot has to be written; everything cleverer than a star counts as one.
+    const loose = part.replace(/[?*+@!]?\([^)]*\)|\[[^\]]*\]|\?/g, '*')
+    return (!name.startsWith('.') || part.startsWith('.')) && matchesWildcard(loose, name)
+  })
+}

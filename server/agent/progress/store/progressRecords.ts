@@ -1,0 +1,131 @@
+import type { Database } from '../../../base/databases.ts'
+import type { Prepare } from '../../../base/preparedStatements.ts'
+import { unsupportedProgress } from '../errors.ts'
+import { type DecisionRequest, PROGRESS_VERSION, type ProgressEvent } from '../state/progressEvent.ts'
+
+/** Whose a conversation is. */
+export interface ProgressOwner {
+  conversation_id: string
+  user_id: string
+  project_name: string | null
+}
+
+interface StoredEvent {
+  rowid: number
+  event: ProgressEvent
+}
+
+/** The tables as they are; what happens in memory beside them is not known here. */
+export type ProgressRecords = ReturnType<typeof createProgressRecords>
+
+const OWNER = 'SELECT conversation_id, user_id, project_name FROM progress_conversations'
+
+export function createProgressRecords(prepare: Prepare, database: () => Database) {
+  const ids = (sql: string, ...values: unknown[]) =>
+    prepare<{ id: string }>(sql)
+      .all(...values)
+      .map((row) => row.id)
+
+  return {
+    /** The conversation that the id leads to; an unknown id is its own. */
+    resolve: (id: string): string =>
+      ids('SELECT conversation_id AS id FROM progress_aliases WHERE alias = ?', id)[0] ?? id,
+
+    owner: (id: string): ProgressOwner | null =>
+      prepare<ProgressOwner>(`${OWNER} WHERE conversation_id = ?`).get(id) ?? null,
+
+    putOwner(owner: ProgressOwner): void {
+      prepare(
+        `INSERT INTO progress_conversations (conversation_id, user_id, project_name) VALUES (?, ?, ?)
+         ON CONFLICT DO UPDATE SET project_name = excluded.project_name`,
+      ).run(owner.conversation_id, owner.user_id, owner.project_name)
+    },
+
+    /** The latest conversation to use an id has it: the page answers its questions under that id. */
+    alias(id: string, alias: string): void {
+      prepare(
+        `INSERT INTO progress_aliases (alias, conversation_id) VALUES (?, ?)
+         ON CONFLICT DO UPDATE SET conversation_id = excluded.conversation_id`,
+      ).run(alias, id)
+    },
+
+    aliasesOf: (id: string): string[] =>
+      ids('SELECT alias AS id FROM progress_aliases WHERE conversation_id = ?', id),
+
+    append(id: string, event: ProgressEvent): void {
+      const append = database().transaction(() => {
+        prepare(
+          'INSERT INTO progress_events (conversation_id, run_id, type, event_json) VALUES (?, ?, ?, ?)',
+        ).run(id, event.runId, event.type, JSON.stringify(event))
+        prepare(
+          'UPDATE progress_conversations SET last_event_at = max(last_event_at, ?) WHERE conversation_id = ?',
+        ).run(event.at, id)
+      })
+      append()
+    },
+
+    /** In the order in which they happened, from behind a row on. */
+    *history(id: string, afterRowid = 0): Generator<StoredEvent> {
+      const rows = prepare<{ rowid: number; event_json: string }>(
+        'SELECT rowid, event_json FROM progress_events WHERE conversation_id = ? AND rowid > ? ORDER BY rowid',
+      ).all(id, afterRowid)
+      for (const { rowid, event_json } of rows) {
+        const event = JSON.parse(event_json) as ProgressEvent
+        if (event.version !== PROGRESS_VERSION) throw unsupportedProgress(event.version)
+        yield { rowid, event }
+      }
+    },
+
+    request(id: string, decisionId: string): DecisionRequest | null {
+      const row = prepare<{ request_json: string }>(
+        'SELECT request_json FROM progress_waits WHERE conversation_id = ? AND decision_id = ?',
+      ).get(id, decisionId)
+      return row ? (JSON.parse(row.request_json) as DecisionRequest) : null
+    },
+
+    putRequest(id: string, decisionId: string, request: DecisionRequest): void {
+      prepare(
+        'INSERT OR REPLACE INTO progress_waits (conversation_id, decision_id, request_json) VALUES (?, ?, ?)',
+      ).run(id, decisionId, JSON.stringify(request))
+    },
+
+    /** Conversations with a turn that began to wait and never ended. */
+    cutOffWhileWaiting: (): string[] =>
+      ids(`
+        SELECT DISTINCT conversation_id AS id FROM progress_events AS wait
+        WHERE type = 'wait.begin' AND NOT EXISTS (
+          SELECT 1 FROM progress_events
+          WHERE type = 'run.end' AND conversation_id = wait.conversation_id AND run_id = wait.run_id)`),
+
+    recentConversations: (sinceMs: number): ProgressOwner[] =>
+      prepare<ProgressOwner>(`${OWNER} WHERE last_event_at >= ?`).all(sinceMs),
+
+    conversationsOf: (projectName: string, userId: string): string[] =>
+      ids(
+        'SELECT conversation_id AS id FROM progress_conversations WHERE project_name = ? AND user_id = ?',
+        projectName,
+        userId,
+      ),
+
+    /** Removes the conversation, with what was confirmed under any of its ids. */
+    remove(id: string, identifiers: readonly string[]): void {
+      const remove = database().transaction(() => {
+        const list = JSON.stringify(identifiers)
+        for (const [table, fact] of [
+          ['confirmation_plans', 'plan_json'],
+          ['confirmation_executions', 'fact_json'],
+        ]) {
+          prepare(
+            `DELETE FROM ${table} WHERE ${fact} ->> '$.conversationId' IN (SELECT value FROM json_each(?))`,
+          ).run(list)
+        }
+        for (const table of [
+          ...['progress_waits', 'progress_events', 'progress_conversations', 'progress_aliases'],
+        ]) {
+          prepare(`DELETE FROM ${table} WHERE conversation_id = ?`).run(id)
+        }
+      })
+      remove.immediate()
+    },
+  }
+}

@@ -1,0 +1,153 @@
+import { roomAnswerText } from '../../../contracts/conversation/roomAnswerText.ts'
+import { isRecord } from '../../../contracts/isRecord.ts'
+import type { WorkNotice } from '../../../contracts/work/workNotice.ts'
+import { displayAuthorName } from './authorNames.ts'
+import type { ReadHostCard } from './hostCardReader.ts'
+import type { HandoffDraft, RoomsNeeds } from './index.ts'
+import type { RoomMessageRow } from './store/messageRows.ts'
+import type { SessionRoomStore } from './store/sessionRoomStore.ts'
+import type { RoomTakeover } from './store/takeoverView.ts'
+import { readList, readRecord } from './storedJson.ts'
+import type { RoomScope } from './vocabulary.ts'
+
+const NOT_SAVED = '这条回答没有保存，请重新提问。'
+
+export interface MapOptions {
+  /** The takeover whose receipt the message is. */
+  takeover?: RoomTakeover | null | undefined
+  /** How a hand-off stands whose confirmation is shown; without it the card is shown as it was written. */
+  handoffDraftOf?: ((draftId: string) => HandoffDraft | null) | undefined
+}
+
+/** An entry of a conversation as pages show it; its `timestamp` places it. */
+export type TimelineEntry = Record<string, unknown>
+
+export interface RoomTimeline {
+  mapRoomMessage(row: RoomMessageRow, options?: MapOptions): RoomTimelineMessage
+  /** The transcript, the room and the summaries of a conversation as one list, by time. */
+  mergeRoomTimeline(
+    messages: readonly TimelineEntry[],
+    summaries: readonly TimelineEntry[],
+    scope: RoomScope,
+    options?: Pick<MapOptions, 'handoffDraftOf'>,
+  ): TimelineEntry[]
+  /** Null when there is none, or when it can't be read. */
+  readHandoffDraft(draftId: string | null | undefined): HandoffDraft | null
+}
+
+export type RoomTimelineMessage = ReturnType<typeof mapChat> | ReturnType<typeof mapCard>
+
+export function createRoomTimeline(
+  needs: RoomsNeeds,
+  store: SessionRoomStore,
+  readHostCard: ReadHostCard,
+): RoomTimeline {
+  function readHandoffDraft(draftId: string | null | undefined): HandoffDraft | null {
+    if (!draftId) return null
+    try {
+      return needs.work.continuousWorkStore.getHandoffDraftForHost(draftId)
+    } catch {
+      return null
+    }
+  }
+
+  function mapRoomMessage(row: RoomMessageRow, options: MapOptions = {}): RoomTimelineMessage {
+    const project = (notice: WorkNotice) => {
+      if (notice.type !== 'handoff_confirm' || !notice.draftId || !options.handoffDraftOf) return notice
+      return needs.work.projectHandoffConfirmNotice(notice, options.handoffDraftOf(notice.draftId))
+    }
+    const card = readHostCard(row, { project })
+    if (card) return mapCard(row, { [card.field]: card.card }, card.text)
+    return mapChat(row, options.takeover ? needs.work.takeoverClientView(options.takeover) : null)
+  }
+
+  function listRoomMessages(scope: RoomScope, options: MapOptions): RoomTimelineMessage[] {
+    const listed = store.listMessages({ scope })
+    if (!listed.ok) return []
+    const found = store.listTakeoversByReceipt({ scope })
+    const takeovers = new Map(found.ok ? found.takeovers.map((each) => [each.receiptMessageId, each]) : [])
+    return listed.messages
+      .filter((row) => row.mirror_of === null)
+      .map((row) =>
+        mapRoomMessage(showUnsaved(row, scope), { ...options, takeover: takeovers.get(row.message_id) }),
+      )
+  }
+
+  /** An answer whose end could not be saved would otherwise seem to be written for ever. */
+  function showUnsaved(row: RoomMessageRow, scope: RoomScope): RoomMessageRow {
+    if (row.status !== 'streaming') return row
+    const state = store.canStreamMessage({ scope, messageId: row.message_id })
+    if ('canStream' in state && state.canStream) return row
+    return { ...row, status: 'degraded', content: NOT_SAVED }
+  }
+
+  return {
+    mapRoomMessage,
+    readHandoffDraft,
+    mergeRoomTimeline(messages, summaries, scope, { handoffDraftOf = readHandoffDraft } = {}) {
+      const sources = [messages, listRoomMessages(scope, { handoffDraftOf }), summaries]
+      return sources
+        .flatMap((entries, source) =>
+          entries.map((entry: TimelineEntry, position) => {
+            const place = 'seq' in entry && typeof entry.seq === 'number' ? entry.seq : position
+            const time = 'timestamp' in entry ? timeOf(entry.timestamp) : 0
+            return { entry, time, source, place }
+          }),
+        )
+        .sort((a, b) => a.time - b.time || a.source - b.source || a.place - b.place)
+        .map(({ entry }) => entry)
+    },
+  }
+}
+
+const authorOf = ({ author_kind: kind, author_id: id, author_name: name }: RoomMessageRow) => ({
+  kind,
+  id,
+  name: displayAuthorName({ kind, name }, '') || null,
+})
+
+function mapChat(row: RoomMessageRow, takeover: object | null) {
+  const usage = readRecord(row.usage_json)
+  const retrieved = typeof usage.retrieved === 'boolean' ? usage.retrieved : null
+  return {
+    type: row.author_kind === 'user' ? ('user' as const) : ('assistant' as const),
+    roomMessageId: row.message_id,
+    seq: row.seq,
+    author: authorOf(row),
+    to: row.to_kind && { kind: row.to_kind, id: row.to_id },
+    content: roomAnswerText(row.content, retrieved),
+    retrieved,
+    orgFacts: usage.org_facts === true,
+    sources: readList(row.sources_json).filter(isRecord),
+    retrievedAt: row.retrieved_at,
+    status: row.status,
+    reasoningContent: row.reasoning_content,
+    reason: typeof usage.degraded_reason === 'string' ? usage.degraded_reason : null,
+    timestamp: row.created_at,
+    replyTo: row.reply_to_message_id,
+    persisted: true as const,
+    ...(takeover ? { takeover } : {}),
+  }
+}
+
+function mapCard(row: RoomMessageRow, card: Record<string, object | null>, content: string) {
+  return {
+    type: 'assistant' as const,
+    messageKind: row.message_kind,
+    roomMessageId: row.message_id,
+    seq: row.seq,
+    author: authorOf(row),
+    to: null,
+    content,
+    ...card,
+    status: row.status,
+    timestamp: row.created_at,
+    replyTo: null,
+    persisted: true as const,
+  }
+}
+
+function timeOf(timestamp: unknown): number {
+  const time = new Date(timestamp as string | number | Date).getTime()
+  return Number.isNaN(time) ? 0 : time
+}

@@ -1,0 +1,96 @@
+import { participantKey, type RoomMessageKind, type RoomParty, type RoomScope } from '../vocabulary.ts'
+import { addDelivery, type Delivery } from './deliveryFigures.ts'
+import { listRows, type RoomMessageRow } from './messageRows.ts'
+import { requireScope, requireText } from './refusals.ts'
+import type { RoomDatabase } from './roomDatabase.ts'
+import { canStream } from './utterances.ts'
+
+export interface ConsumeCatchup {
+  scope: RoomScope
+  participant: RoomParty
+  /** Only chat when none are given. */
+  messageKinds?: readonly RoomMessageKind[] | undefined
+  /** Chooses what is delivered; the rest is not offered again. Without it everything is. */
+  selectMessages?: ((rows: RoomMessageRow[]) => { messages: RoomMessageRow[]; metrics: Delivery }) | undefined
+}
+
+/** Hands a participant what happened in the room since they last looked, once. */
+export function consumeCatchup(room: RoomDatabase, input: ConsumeCatchup) {
+  const scope = requireScope(input.scope)
+  requireText(input.participant?.kind)
+  const kinds = room.kinds.hasKinds && input.messageKinds?.length ? input.messageKinds : (['chat'] as const)
+  const cursorKey = cursorKeyOf(input.participant, kinds)
+
+  return room.transaction(() => {
+    const cursor = readCursor(room, scope, cursorKey)
+    const rows = listRows(room, scope, cursor?.seq ?? 0).filter((row) => row.mirror_of === null)
+    const settled = kinds.includes('chat') ? untilFirstStreaming(room, rows) : rows
+    const offered = settled.filter(
+      (row) => kinds.includes(row.message_kind) && !isOwnChat(row, input.participant),
+    )
+    if (offered.length === 0) return { ok: true as const, messages: [] }
+
+    const selected = input.selectMessages?.(offered)
+    const now = room.now()
+    const figures = cursor?.figures ?? '{}'
+    writeCursor(room, scope, cursorKey, {
+      seq: offered.at(-1)!.seq,
+      figures: selected ? addDelivery(figures, now.slice(0, 10), selected.metrics) : figures,
+    })
+    return { ok: true as const, messages: selected?.messages ?? offered }
+  })
+}
+
+/**
+ * The assistant takes chat when it is asked in a room, and cards in a conversation of its own, which may be
+ * the same room. With one place for both, a question would pass over the cards that it has not heard of.
+ */
+function cursorKeyOf(participant: RoomParty, kinds: readonly RoomMessageKind[]): string {
+  const isCardsOfAssistant = participant.kind === 'mivo' && !kinds.includes('chat')
+  return participantKey(isCardsOfAssistant ? { kind: 'mivo', id: 'cards' } : participant)
+}
+
+/**
+ * What came before the question of the first answer that still streams. The rest is offered once the
+ * answer has ended; passing over it would lose it.
+ */
+function untilFirstStreaming(room: RoomDatabase, rows: RoomMessageRow[]): RoomMessageRow[] {
+  const reply = rows.find((row) => canStream(room, row))
+  if (!reply) return rows
+  const question = rows.find((row) => row.message_id === reply.reply_to_message_id)
+  const end = (question ?? reply).seq
+  return rows.filter((row) => row.seq < end)
+}
+
+function isOwnChat(row: RoomMessageRow, participant: RoomParty): boolean {
+  const author = participantKey({ kind: row.author_kind, id: row.author_id })
+  return row.message_kind === 'chat' && author === participantKey(participant)
+}
+
+interface Cursor {
+  /** Of the last row that was offered. */
+  seq: number
+  figures: string
+}
+
+function readCursor(room: RoomDatabase, scope: RoomScope, key: string): Cursor | undefined {
+  return room
+    .prepare<Cursor>(
+      `SELECT last_delivered_seq AS seq, delivery_metrics_json AS figures FROM room_participant_cursors
+       WHERE conversation_id = ? AND participant_key = ?`,
+    )
+    .get(scope.conversationId, key)
+}
+
+function writeCursor(room: RoomDatabase, scope: RoomScope, key: string, { seq, figures }: Cursor): void {
+  room
+    .prepare(
+      `INSERT INTO room_participant_cursors
+         (conversation_id, participant_key, last_delivered_seq, updated_at, delivery_metrics_json)
+       VALUES (?, ?, ?, ?, ?)
+       ON CONFLICT (conversation_id, participant_key) DO UPDATE SET
+         last_delivered_seq = excluded.last_delivered_seq, updated_at = excluded.updated_at,
+         delivery_metrics_json = excluded.delivery_metrics_json`,
+    )
+    .run(scope.conversationId, key, seq, room.now(), figures)
+}

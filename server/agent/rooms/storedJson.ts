@@ -1,0 +1,20 @@
+import { isRecord } from '../../../contracts/isRecord.ts'
+
+/** What a JSON column holds; a damaged one must not hide the message that it belongs to. */
+export function readRecord(text: string | null | undefined): Record<string, unknown> {
+  const value = parse(text)
+  return isRecord(value) && !Array.isArray(value) ? value : {}
+}
+
+export function readList(text: string | null | undefined): unknown[] {
+  const value = parse(text)
+  return Array.isArray(value) ? value : []
+}
+
+function parse(text: string | null | undefined): unknown {
+  try {
+    return JSON.parse(text || 'null')
+  } catch {
+    return null
+  }
+}

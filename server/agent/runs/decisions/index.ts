@@ -1,0 +1,92 @@
+import type { Environment } from '../../../base/environment.ts'
+import type { Options } from '../agentSdk.ts'
+import type { AgentEngineAdapter } from '../request/engine/engineAdapter.ts'
+import type { EmitCompatibilityEvent } from '../request/events/wireMessages.ts'
+import type { ToolResultPayload, ToolResultRequest } from '../request/runRequest.ts'
+import type { BridgeImplementations, SessionBridges } from '../request/session/sessionBridges.ts'
+import type { SessionTurnRef } from '../request/session/sessionTurnRef.ts'
+import type { RunState } from '../types.ts'
+import { type BridgeShellNeeds, installSessionBridgeShells } from './bridgeShells.ts'
+import { createSessionGrants, type SessionGrants } from './grants/sessionGrants.ts'
+import { createAskTool } from './questions/askTool.ts'
+import {
+  disableNativeAskUserQuestionTools,
+  ensureInteractiveHostTools,
+  INTERACTION_SERVER,
+  stripInteractionBridgeBlocks,
+} from './questions/interactiveTools.ts'
+import { createTurnQuestions } from './questions/turnQuestions.ts'
+import {
+  createInteractiveRequests,
+  type InteractiveRequests,
+  type RequestsNeeds,
+} from './requests/interactiveRequests.ts'
+import { createEmitInteractiveStatus, createTellPage } from './requests/interactiveStatus.ts'
+import { createSubmitToolResult, type SubmitNeeds } from './requests/submitToolResult.ts'
+import { buildHostEnforcementPlan } from './toolUse/hostEnforcementPlan.ts'
+import { type CallbackNeeds, createPermissionCallback, type RunRights } from './toolUse/permissionCallback.ts'
+import {
+  createPermissionRequests,
+  type PermissionRequests,
+  type PermissionRequestsNeeds,
+} from './toolUse/permissionRequests.ts'
+
+export type DecisionsNeeds = BridgeShellNeeds &
+  CallbackNeeds &
+  PermissionRequestsNeeds &
+  RequestsNeeds &
+  SubmitNeeds
+
+export interface DecisionsParts extends RunRights {
+  emitCompatibilityEvent: EmitCompatibilityEvent
+  normalizeToolResultRequest(payload: ToolResultPayload): ToolResultRequest
+}
+
+const pure = {
+  buildHostEnforcementPlan,
+  disableNativeAskUserQuestionTools,
+  ensureInteractiveHostTools,
+  stripInteractionBridgeBlocks,
+  INTERACTION_SERVER,
+  createAskTool,
+}
+
+/** What an agent may not decide by itself: which calls run, and what only its user knows. */
+export interface Decisions
+  extends Pick<AgentEngineAdapter, 'submitToolResult'>,
+    Pick<InteractiveRequests, 'clearPendingRequestsForConversation'>,
+    Pick<PermissionRequests, 'emitPermissionSnapshot'>,
+    SessionGrants,
+    Readonly<typeof pure> {
+  installSessionBridgeShells(options: Options, bridges: SessionBridges, turnRef: SessionTurnRef): Options
+  /** What a turn binds into the bridges before it begins. */
+  createBridgeImplementations(run: RunState): Omit<BridgeImplementations, 'evaluate'>
+}
+
+export function createDecisions(env: Environment, needs: DecisionsNeeds, parts: DecisionsParts): Decisions {
+  const tellPage = createTellPage(env.log, parts.emitCompatibilityEvent)
+  const emitInteractiveStatus = createEmitInteractiveStatus(tellPage)
+  const requests = createInteractiveRequests(env, needs, emitInteractiveStatus)
+  const { pendingInteractiveRequests, waitForInteractiveAnswer, clearPendingRequestsForConversation } =
+    requests
+  const grants = createSessionGrants()
+  const { askPermission, emitPermissionSnapshot } = createPermissionRequests(env, needs, {
+    ...{ requests, grants, emitInteractiveStatus, tellPage },
+  })
+  const createCanUseTool = createPermissionCallback(needs, { ...parts, askPermission })
+  const createQuestions = createTurnQuestions({ waitForInteractiveAnswer, emitInteractiveStatus, tellPage })
+
+  return {
+    ...pure,
+    submitToolResult: createSubmitToolResult(env.log, needs, {
+      pendingInteractiveRequests,
+      normalizeToolResultRequest: parts.normalizeToolResultRequest,
+    }),
+    clearPendingRequestsForConversation,
+    emitPermissionSnapshot,
+    ...grants,
+    installSessionBridgeShells: (options, bridges, turnRef) =>
+      installSessionBridgeShells(needs, options, bridges, turnRef),
+    createBridgeImplementations: (run) => ({ canUseTool: createCanUseTool(run), ...createQuestions(run) }),
+  }
+}

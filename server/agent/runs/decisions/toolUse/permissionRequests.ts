@@ -1,0 +1,175 @@
+import { canonicalJson } from '../../../../base/canonicalJson.ts'
+import type { Environment } from '../../../../base/environment.ts'
+import { codeOf } from '../../../../base/errors.ts'
+import { isMcpTool } from '../../../permissions/approval/toolLists.ts'
+import {
+  buildSdkEscalation,
+  summarizeSdkEscalationForAudit,
+} from '../../../permissions/cards/sdkEscalation.ts'
+import { waitForDecisionGroup } from '../../../progress/decisions/waitForDecisionGroup.ts'
+import type { RunState } from '../../types.ts'
+import { normalizePermissionRules } from '../grants/grantRules.ts'
+import { engineSessionRules, grantMatchesTool, type PermissionGrant } from '../grants/permissionGrant.ts'
+import type { SessionGrants } from '../grants/sessionGrants.ts'
+import type { Answer } from '../questions/answers.ts'
+import type { InteractiveRequests, PendingInteractiveRequest } from '../requests/interactiveRequests.ts'
+import type { EmitInteractiveStatus, TellPage } from '../requests/interactiveStatus.ts'
+import { type AuditNeeds, auditToolCall } from './auditToolCall.ts'
+import type { CardSubjectNeeds } from './cardSubject.ts'
+import { denied, type Outcome } from './outcome.ts'
+import { toPermissionAnswer } from './permissionAnswers.ts'
+import { buildPermissionCard, type OfferedGrants, offeredGrants } from './permissionCard.ts'
+import type { ToolCall } from './toolCall.ts'
+
+export type PermissionRequestsNeeds = AuditNeeds & CardSubjectNeeds
+
+interface Parts {
+  requests: InteractiveRequests
+  grants: SessionGrants
+  emitInteractiveStatus: EmitInteractiveStatus
+  tellPage: TellPage
+}
+
+/** Gets a call its permission from the user: an earlier one, or a new one by a card. */
+export interface PermissionRequests {
+  askPermission(run: RunState, call: ToolCall): Promise<Outcome>
+  /** Tells the page what the user has allowed for the rest of the session. */
+  emitPermissionSnapshot(run: RunState, reason?: string): void
+}
+
+export function createPermissionRequests(
+  env: Environment,
+  needs: PermissionRequestsNeeds,
+  { requests, grants, emitInteractiveStatus, tellPage }: Parts,
+): PermissionRequests {
+  /** An MCP tool's identifier never reaches the user. */
+  const nameOf = (toolName: string) =>
+    isMcpTool(toolName) ? needs.permissions.describeMcpPermissionTarget(toolName).label : toolName
+
+  async function askPermission(run: RunState, call: ToolCall): Promise<Outcome> {
+    const keys = grantKeysOf(run)
+    if (grants.getPermissionGrantsForKeys(keys).some((grant) => grantMatchesTool(grant, call))) {
+      return { decision: 'allow', source: 'session-grant', approvedBy: 'session-grant' }
+    }
+    if (!isAttended(run)) return { ...denied(call.risk.source, NOBODY_THERE), headless: true }
+    const groupKey = buildPermissionGroupKey(keys, call)
+    const first = [...requests.pendingInteractiveRequests].find(
+      ({ permission }) => permission?.groupKey === groupKey,
+    )
+    try {
+      if (first) return outcomeOf(run, call, await join(first, call), {})
+      const offered = offeredGrants(call, nameOf)
+      return outcomeOf(run, call, await showCard(run, call, groupKey, offered), offered)
+    } catch (error) {
+      if (codeOf(error) === 'DECISION_UNAVAILABLE') return denied('decision-unavailable', NO_CARD)
+      // Only the call that the card was shown for has been given up.
+      if (first && codeOf(error) === 'TOOL_CALL_STOPPED') return askPermission(run, call)
+      throw error
+    }
+  }
+
+  const join = (first: PendingInteractiveRequest, { toolOptions }: ToolCall) =>
+    waitForDecisionGroup({
+      promise: first.answered,
+      runtime: first.run.progressRuntime!,
+      decisionId: first.decisionId,
+      toolUseId: toolOptions.toolUseID,
+      signal: toolOptions.signal,
+    })
+
+  async function showCard(
+    run: RunState,
+    call: ToolCall,
+    groupKey: string,
+    offered: OfferedGrants,
+  ): Promise<Answer> {
+    const { toolName, risk, toolOptions } = call
+    const request = requests.openRequest(run, {
+      kind: 'permission',
+      toolUseId: toolOptions.toolUseID,
+      renderRequest: buildPermissionCard(needs, env.variables, call, offered),
+      line: '等待操作授权',
+      timeoutMs: run.built.interactionSettings.decisionTimeouts.permission,
+      timeoutResult: { decision: 'deny', reason: 'timeout' },
+      signal: toolOptions.signal,
+      permission: { call, groupKey },
+    })
+    const escalation = summarizeSdkEscalationForAudit(buildSdkEscalation(toolOptions))
+    await auditToolCall(needs, run, {
+      ...{ eventType: 'permission.ask', decision: 'ask', toolName, source: risk.source, reason: risk.reason },
+      metadata: { category: risk.category ?? null, ...escalation },
+    })
+    return request.answered
+  }
+
+  function outcomeOf(run: RunState, call: ToolCall, answer: Answer, offered: OfferedGrants): Outcome {
+    const chosen = toPermissionAnswer(answer)
+    if (chosen === 'deny') {
+      if (answer.reason === 'timeout') return denied('timeout', '等待授权超时，这次操作没有执行。')
+      const words = typeof answer.message === 'string' ? answer.message.trim() : ''
+      return denied('user', words ? `用户拒绝了这次操作，并说：${words}` : REFUSED)
+    }
+    const source = answer.autoAllowedBySessionGrant === true ? 'session-grant' : 'user'
+    const allowed = { decision: 'allow', source, approvedBy: source } as const
+    // What the card didn't offer is a yes to this one call.
+    const grant = chosen === 'allow_once' ? undefined : offered[chosen]
+    if (!grant) return allowed
+    holdForSession(run, { ...grant, createdAt: new Date().toISOString() })
+    return { ...allowed, updatedPermissions: engineSessionRules(call, grant) }
+  }
+
+  function holdForSession(run: RunState, grant: PermissionGrant): void {
+    const keys = grantKeysOf(run)
+    grants.addPermissionGrantForKeys(keys, grant)
+    resolvePendingPermissionRequestsByGrant(keys, grant)
+    emitPermissionSnapshot(run, 'granted')
+  }
+
+  /** Other cards that the new grant covers need no answer any more. */
+  function resolvePendingPermissionRequestsByGrant(keys: readonly string[], grant: PermissionGrant): void {
+    for (const { run, permission, answer } of [...requests.pendingInteractiveRequests]) {
+      const isCovered =
+        permission &&
+        grantKeysOf(run).some((key) => keys.includes(key)) &&
+        grantMatchesTool(grant, permission.call)
+      if (!isCovered) continue
+      emitInteractiveStatus(run, `已按本会话授权自动放行：${nameOf(permission.call.toolName)}`)
+      const yes = { answer: 'allow_once', selection: 'allow_once' }
+      answer({ ...yes, autoAllowedBySessionGrant: true, grantId: grant.id }, 'session-grant')
+    }
+  }
+
+  function emitPermissionSnapshot(run: RunState, reason = 'snapshot'): void {
+    tellPage(run, {
+      type: 'permission.ledger',
+      providerConversationRef: run.latestProviderConversationRef,
+      data: { reason, grants: grants.getPermissionGrantsForKeys(grantKeysOf(run)) },
+    })
+  }
+
+  return { askPermission, emitPermissionSnapshot }
+}
+
+const REFUSED = '用户拒绝了这次操作。不要换一种方式做同一件事；请先向用户说明，或改用不需要它的做法。'
+const NO_CARD = '现在没有页面可以请用户授权，这次操作没有执行。请改用不需要授权的做法，或向用户说明。'
+const NOBODY_THERE =
+  '这次运行没有人在场授权，这次操作没有执行。请改用不需要授权的做法，或在结果里说明需要用户处理什么。'
+
+/** The ids by which the conversation is known so far. */
+const grantKeysOf = ({ conversationId, latestProviderConversationRef }: RunState) => [
+  ...new Set([conversationId, latestProviderConversationRef].filter((id) => id !== null)),
+]
+
+const isAttended = ({ built: { interactionSettings, turnRef } }: RunState) =>
+  interactionSettings.askUserQuestion !== 'deny' && turnRef.confirmationContext?.interactive !== false
+
+/** The same for two calls that ask the same thing. */
+function buildPermissionGroupKey(
+  keys: readonly string[],
+  { toolName, input, toolOptions }: ToolCall,
+): string {
+  const { displayName, title, description, blockedPath, decisionReason, suggestions } = toolOptions
+  const rules = normalizePermissionRules(suggestions, toolName)
+  const shown = { displayName, title, description, blockedPath, decisionReason }
+  return canonicalJson({ keys: [...keys].sort(), toolName, input, ...shown, rules })
+}

@@ -1,0 +1,19 @@
+import type { ConfirmationContext } from '../../../permissions/confirmation/confirmationContext.ts'
+import type { ConfirmationPlan } from '../../../permissions/confirmation/confirmationPlan.ts'
+import type { ToolRiskDecision } from '../../../permissions/risk/toolRiskDecision.ts'
+import type { SystemToolImpact } from '../../../tools/registry/toolImpact.ts'
+import type { CanUseTool } from '../../agentSdk.ts'
+
+/** A tool call that the engine has brought to the host, with what the host thinks of it. */
+export interface ToolCall {
+  toolName: string
+  input: Record<string, unknown>
+  /** What the engine says about the call. */
+  toolOptions: Parameters<CanUseTool>[2]
+  risk: ToolRiskDecision
+  /** Of an MCP tool: what the call does to the product. */
+  impact: SystemToolImpact | null
+  /** Of a gated tool: what its preview has left to be approved. */
+  plan: ConfirmationPlan | null
+  context: ConfirmationContext | null
+}

@@ -1,0 +1,79 @@
+import type { Environment } from '../../../base/environment.ts'
+import type { McpServersOfRun, McpServersRun, OptionsParts } from '../options/parts.ts'
+import { applyMcpToolDeferPlan } from '../options/toolSearch/mcpToolDefer.ts'
+import type { AgentRuntime } from '../process/agentRuntime.ts'
+import type { RunCapabilities } from '../request/channels/runCapabilities.ts'
+import type { EmployeeContext } from '../types.ts'
+import { type ExternalServersNeeds, mountExternalServers } from './external/mountExternalServers.ts'
+import {
+  createRemoteProxies,
+  type EnterpriseConnectorMount,
+  type RemoteProxies,
+  type RemoteProxyNeeds,
+} from './external/remoteProxy.ts'
+import { pruneConfirmationTokenGatedMcpTools } from './gatedTools.ts'
+import { RESERVED_SYSTEM_MCP_SERVER_NAMES } from './reservedNames.ts'
+import { createRuntimeHintStore, type RuntimeHintStore, type RuntimeHintsNeeds } from './runtimeHints.ts'
+import { createCachedMcpToolCountLookup, type ToolCountsNeeds } from './toolCounts.ts'
+import { mountToolServers } from './toolServers/mountToolServers.ts'
+import { createToolServers, type ToolServersNeeds } from './toolServers/toolServers.ts'
+import { pruneAllowedToolsForUnavailableProjection } from './unavailableServers.ts'
+
+export type McpServersNeeds = ExternalServersNeeds &
+  RemoteProxyNeeds &
+  RuntimeHintsNeeds &
+  ToolCountsNeeds &
+  ToolServersNeeds
+
+/** The tool servers of a run, and what follows from which of them it has. */
+export interface McpServers
+  extends RemoteProxies,
+    RuntimeHintStore,
+    Pick<OptionsParts, 'pruneAllowedToolsForUnavailableProjection' | 'pruneConfirmationTokenGatedMcpTools'> {
+  /** Nobody may configure a server under one of these names. */
+  RESERVED_SYSTEM_MCP_SERVER_NAMES: typeof RESERVED_SYSTEM_MCP_SERVER_NAMES
+  buildMcpServers(
+    run: McpServersRun & {
+      enterpriseConnectorMounts: readonly EnterpriseConnectorMount[]
+      employee?: EmployeeContext | null
+    },
+  ): Promise<McpServersOfRun>
+}
+
+export function createMcpServers(
+  env: Environment,
+  needs: McpServersNeeds,
+  parts: AgentRuntime & Pick<RunCapabilities, 'getWorkRunCapability' | 'getTakeoverRun'>,
+  toolServers = createToolServers(needs),
+): McpServers {
+  const { log, variables } = env
+  const proxies = createRemoteProxies(env, needs, parts)
+
+  return {
+    ...proxies,
+    ...createRuntimeHintStore(env, needs),
+    RESERVED_SYSTEM_MCP_SERVER_NAMES,
+    pruneAllowedToolsForUnavailableProjection,
+    pruneConfirmationTokenGatedMcpTools,
+
+    async buildMcpServers(run) {
+      const { connectorActivation, request, workingDir } = run
+      const external = await mountExternalServers(env, needs, proxies, run)
+      const servers = { ...external, ...(await mountToolServers(log, toolServers, parts, run)) }
+      const toolDeferPlan = applyMcpToolDeferPlan(servers, {
+        connectorActivation,
+        toolCountLookup: createCachedMcpToolCountLookup(env, needs, workingDir),
+        env: variables,
+      })
+      const { threshold, deferred, alwaysLoad, skipReason } = toolDeferPlan
+      const { conversationId } = request
+      if (deferred.length > 0) {
+        const details = { conversationId, threshold, deferred, alwaysLoadCount: alwaysLoad.length }
+        log.info('[McpToolDefer] 已激活连接器 schema 懒加载生效', details)
+      } else if (toolDeferPlan.enabled) {
+        log.info('[McpToolDefer] 未启用 tool search', { conversationId, threshold, skipReason })
+      }
+      return { servers, toolDeferPlan }
+    },
+  }
+}

@@ -1,0 +1,95 @@
+import type { ConfirmationContext } from '../../../permissions/confirmation/confirmationContext.ts'
+import type { RuntimeToolProjection } from '../../../tools/projection/runtimeToolProjection.ts'
+import type { AgentSdk } from '../../agentSdk.ts'
+import type { RunPlace } from '../../options/run/runPlace.ts'
+import { type DeliveryRun, resolveTurnDeliveryRun } from '../../process/turnDelivery.ts'
+import type { RunRequest } from '../../request/runRequest.ts'
+import type { SessionBridges } from '../../request/session/sessionBridges.ts'
+import type { SessionTurnRef, TurnValues } from '../../request/session/sessionTurnRef.ts'
+import type { EmployeeContext } from '../../types.ts'
+
+/** As whom a tool server acts. What belongs to a turn is read from the turn that runs now. */
+export interface ToolServerActor {
+  type: string
+  userId: string
+  projectName: string | null
+  workspacePath: string
+  employeeId: string | null
+  employeeName: string | null
+  readonly conversationId: string | null
+  readonly confirmationContext: ConfirmationContext | null
+}
+
+/** Where it may act. */
+export interface ToolServerScope {
+  type: string
+  workspaceId: string | null
+  workspacePath: string
+  allowedWorkspaceIds: '*' | null
+  employee: EmployeeContext | null
+  readonly invokedSkills: TurnValues['invokedSkills']
+  readonly artifactTriggerFacts: TurnValues['artifactTriggerFacts']
+  readonly artifactRunLedger: TurnValues['artifactRunLedger']
+  /** To which run something belongs that is made now; null for none. */
+  readonly deliveryRun: DeliveryRun | null
+}
+
+/**
+ * What one of the host's own tool servers is made from. It is made once for an agent process that may serve
+ * many turns, so whatever else it needs of a turn it reads from `turnRef` at each call.
+ */
+export interface ToolServerRun {
+  actor: ToolServerActor
+  scope: ToolServerScope
+  turnRef: SessionTurnRef
+  sessionBridges: SessionBridges
+  projection: RuntimeToolProjection
+  /** The tools that the run gets of this server, as the model calls them. */
+  projectedTools: readonly string[]
+}
+
+type Tools = NonNullable<Parameters<AgentSdk['createSdkMcpServer']>[0]['tools']>
+
+export type MakeTools = (run: ToolServerRun) => Tools | Promise<Tools>
+
+export function createToolServerRun(run: {
+  request: RunRequest
+  place: RunPlace
+  turnRef: SessionTurnRef
+  sessionBridges: SessionBridges
+  projection: RuntimeToolProjection
+  employee?: EmployeeContext | null
+}): Omit<ToolServerRun, 'projectedTools'> {
+  const { request, place, turnRef, sessionBridges, projection, employee = null } = run
+  const { userId, workingDir: workspacePath, workspaceKey } = place
+  const { actorType, scopeType, allowedWorkspaceIds } = place.actor
+  const projectName = request.projectName ?? workspaceKey
+  const actor: ToolServerActor = {
+    ...{ type: actorType, userId, projectName, workspacePath },
+    employeeId: employee?.employeeId ?? null,
+    employeeName: employee?.name ?? null,
+    get conversationId() {
+      return turnRef.conversationId
+    },
+    get confirmationContext() {
+      return turnRef.confirmationContext
+    },
+  }
+  const scope: ToolServerScope = {
+    ...{ type: scopeType, workspacePath, allowedWorkspaceIds, employee },
+    workspaceId: request.workspaceId ?? projectName,
+    get invokedSkills() {
+      return turnRef.invokedSkills
+    },
+    get artifactTriggerFacts() {
+      return turnRef.artifactTriggerFacts
+    },
+    get artifactRunLedger() {
+      return turnRef.artifactRunLedger
+    },
+    get deliveryRun() {
+      return resolveTurnDeliveryRun(turnRef)
+    },
+  }
+  return { actor, scope, turnRef, sessionBridges, projection }
+}

@@ -1,0 +1,129 @@
+import type { ChildProcess, ChildProcessWithoutNullStreams } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import type { Readable } from 'node:stream'
+import type { Environment } from '../../../base/environment.ts'
+import type { SpawnOptions } from '../agentSdk.ts'
+import type { RunMcpTimeouts } from '../options/policies/interactionSettings.ts'
+import type { AgentReaper } from './agentReaper.ts'
+import { type AgentRuntime, unpackedTwinOf } from './agentRuntime.ts'
+
+export interface SpawnAgentNeeds {
+  live: { stripServerSecretsFromEnv(env: SpawnOptions['env']): Record<string, string> }
+}
+
+/** How the agent SDK wants its program started, and whose it is. */
+export interface AgentSpawnRequest extends Omit<SpawnOptions, 'signal'> {
+  conversationId?: string | null
+  runtimeMcpTimeoutEnv?: RunMcpTimeouts | null
+  /** Keeps the process findable under its conversation. */
+  trackActiveRun?: boolean
+  /** The tag of its log lines. */
+  diagnosticScope?: string
+}
+
+export type SpawnAgentProcess = (request: AgentSpawnRequest) => ChildProcessWithoutNullStreams
+
+interface Parts {
+  runtime: AgentRuntime
+  reaper: AgentReaper
+  /** True for the errors of a run that was stopped, or of a process that has just ended. */
+  isAbortLikeError(error: unknown): boolean
+}
+
+/** Inherited by everything that the agent starts. */
+const MARK = 'KAVRO_AGENT_PROCESS'
+const COMPLAINT_CHARS = 2000
+/** 143 is what the program answers to the request to end. */
+const ORDERLY_EXITS: readonly (number | null)[] = [0, 143, null]
+
+export function createSpawnAgentProcess(
+  { log, processes }: Pick<Environment, 'log' | 'processes'>,
+  needs: SpawnAgentNeeds,
+  { runtime, reaper, isAbortLikeError }: Parts,
+) {
+  const activeRunProcesses = new Map<string, ChildProcess>()
+
+  const spawnClaudeCodeSdkProcess: SpawnAgentProcess = (request) => {
+    const { conversationId, cwd } = request
+    const scope = `[${request.diagnosticScope ?? 'AgentDiag'}]`
+    const { command, args, script } = resolveProgram(runtime, request)
+    const mark = randomUUID()
+    const variables: Record<string, string> = {
+      ...timeoutVariables(request.runtimeMcpTimeoutEnv),
+      ...needs.live.stripServerSecretsFromEnv(request.env),
+      ...runtime.runtimeSwitchOf(command),
+      [MARK]: mark,
+    }
+    log.info(`${scope} Starting the agent program`, {
+      requested: request.command,
+      command,
+      script,
+      argumentCount: args.length,
+      hasMcpConfig: args.some((argument) => argument.startsWith('--mcp-config')),
+      mcpTimeout: variables.MCP_TIMEOUT,
+      mcpToolTimeout: variables.MCP_TOOL_TIMEOUT,
+      streamCloseTimeout: variables.CLAUDE_CODE_STREAM_CLOSE_TIMEOUT,
+      cwd,
+    })
+
+    const child = processes.start(command, args, {
+      variables,
+      ...(cwd === undefined ? {} : { cwd }),
+    }) as ChildProcessWithoutNullStreams
+    reaper.watch(child, mark)
+
+    child.on('error', (error) => {
+      if (isAbortLikeError(error)) {
+        log.warn(`${scope} The agent program was stopped`, { conversationId, message: error.message })
+      } else log.error(`${scope} The agent program failed`, { conversationId }, error)
+    })
+    const complaint = keepTail(child.stderr)
+    child.once('close', (code) => {
+      // The SDK only learns the exit code; the reason stands here.
+      if (!ORDERLY_EXITS.includes(code)) {
+        log.error(`${scope} The agent program gave up`, { conversationId, code, stderr: complaint() })
+      }
+    })
+
+    if (request.trackActiveRun && conversationId) {
+      activeRunProcesses.set(conversationId, child)
+      child.once('exit', (code, signal) => {
+        // The conversation's next turn may have entered its own by now.
+        if (activeRunProcesses.get(conversationId) === child) activeRunProcesses.delete(conversationId)
+        log.info(`${scope} The agent program has ended`, { conversationId, pid: child.pid, code, signal })
+      })
+    }
+    return child
+  }
+
+  return { spawnClaudeCodeSdkProcess, activeRunProcesses: activeRunProcesses as ActiveRunProcesses }
+}
+
+/** The processes of running turns, by conversation. */
+export type ActiveRunProcesses = ReadonlyMap<string, ChildProcess>
+
+/** The program is native; a configured one may be a script, which needs a runtime. */
+function resolveProgram(runtime: AgentRuntime, { command: requested, args }: AgentSpawnRequest) {
+  const [first, ...rest] = args
+  if (first === undefined || !/\.[cm]?[jt]sx?$/.test(first)) {
+    return { command: unpackedTwinOf(requested), args, script: null }
+  }
+  const command = runtime.resolveAgentRuntimeCommand(requested)
+  const script = runtime.resolveExecutableScriptPath(first, command)
+  return { command, args: [script, ...rest], script }
+}
+
+function timeoutVariables(timeouts: RunMcpTimeouts | null | undefined): Record<string, string> {
+  return timeouts ? { MCP_TIMEOUT: timeouts.mcpTimeoutMs, MCP_TOOL_TIMEOUT: timeouts.mcpToolTimeoutMs } : {}
+}
+
+/** Reads along, because a program whose complaints nobody reads stops when the pipe is full. */
+function keepTail(stream: Readable): () => string {
+  let tail = ''
+  stream.setEncoding('utf8')
+  stream.on('data', (text: string) => {
+    tail = (tail + text).slice(-COMPLAINT_CHARS)
+  })
+  stream.on('error', () => {})
+  return () => tail.trim()
+}

@@ -1,0 +1,54 @@
+import type { Options } from '../agentSdk.ts'
+import type { SpawnHookRun } from '../options/parts.ts'
+import type { SpawnAgentProcess } from './spawnAgentProcess.ts'
+import { type DeliveryRun, resolveTurnDeliveryRun } from './turnDelivery.ts'
+
+export interface SpawnHookNeeds {
+  deliveries: {
+    /** Lets the scripts of one agent process deliver; null while deliveries have no address yet. */
+    issueDeliveryCapability(scope: {
+      projectName: string
+      workspacePath: string
+      resolveRun: () => DeliveryRun | null
+    }): { env: Record<string, string>; revoke(): void } | null
+  }
+}
+
+/**
+ * Starts the agent program of a run, whether at once, ahead of the run or for a conversation that nobody has
+ * begun: all are started from the run's options.
+ */
+export function createSpawnHooks(needs: SpawnHookNeeds, spawnAgentProcess: SpawnAgentProcess) {
+  return (run: SpawnHookRun): NonNullable<Options['spawnClaudeCodeProcess']> => {
+    const { request, workingDir, turnRef, runtimeMcpTimeoutEnv } = run
+    return (program) => {
+      const { projectName } = turnRef
+      const capability = projectName
+        ? needs.deliveries.issueDeliveryCapability({
+            projectName,
+            workspacePath: workingDir,
+            resolveRun: () => resolveTurnDeliveryRun(turnRef),
+          })
+        : null
+      const revoke = () => capability?.revoke()
+      try {
+        const child = spawnAgentProcess({
+          ...program,
+          env: { ...program.env, ...capability?.env },
+          conversationId: turnRef.conversationId ?? request.conversationId,
+          runtimeMcpTimeoutEnv,
+          trackActiveRun: true,
+        })
+        child.once('exit', revoke)
+        child.once('error', revoke)
+        request.__runtime30?.handle?.setProcess(child)
+        const { pid } = child
+        if (pid !== undefined) request.__runtime30?.telemetry?.mark('process_spawned', { pid })
+        return child
+      } catch (error) {
+        revoke()
+        throw error
+      }
+    }
+  }
+}

@@ -1,0 +1,204 @@
+import { join } from 'node:path'
+import type { Environment } from '../../../base/environment.ts'
+import type { CapabilityScope } from './databaseConnectors.ts'
+
+/** Anything else in a list of skills names none: a path and a line of a prompt are made of the name. */
+const isSkillName = (name: string) => /^[A-Za-z0-9-]{1,64}$/.test(name)
+
+type Frontmatter = Readonly<Record<string, unknown>>
+
+/** The employee who works in the session, with the skills that go where the employee goes. */
+export interface SkillBearer {
+  employeeId: string
+  name?: string | null
+  skills?: readonly string[]
+}
+
+/** A skill that the user picked for this message, from wherever it is installed. */
+export interface InvokedSkill {
+  name: string
+  baseDir: string
+}
+
+export interface SkillHolders {
+  employee?: SkillBearer | null
+  invokedSkills?: readonly InvokedSkill[]
+}
+
+/** What a skill states about the artifacts that its work produces. */
+export interface SkillArtifactContract {
+  enabled: boolean
+  skillName: string | null
+  types: readonly { artifactType: string; required?: boolean }[]
+}
+
+/** What a skill states about its runs, in its front matter. */
+interface SkillDeclarations {
+  artifactContract?: SkillArtifactContract
+  effort?: string
+  deliveryContracts?: readonly object[]
+  /** What is wrong with declarations that therefore don't count. */
+  declarationErrors?: readonly string[]
+  requiresLedger: boolean
+  ledgerFactTypes: readonly object[]
+  datasetDeclarations: readonly object[]
+  datasetUsage: readonly string[]
+}
+
+export interface SkillCapability extends SkillDeclarations {
+  name: string
+  displayName: string
+  description: string
+  /** Whose copy is in force: the workspace's own, the pool's, the employee's, or one for this message. */
+  scope: 'workspace' | 'global' | 'employee' | 'invocation'
+  source: 'workspace-mount' | 'employee-backpack' | 'skill-mention'
+  grantedTo: { employeeId: string; name: string | null } | null
+  /** The skill was mounted or granted, but its files are gone. */
+  missing: boolean
+  /** The workspace has a copy of its own, which hides the employee's. */
+  shadowedBy?: 'workspace'
+}
+
+/** The skills that the organisation provides and nobody here has taken up. */
+export interface OrgToolbox {
+  names: string[]
+  /** Where their folders lie. */
+  folder: string
+}
+
+export interface Skills {
+  capabilities: SkillCapability[]
+  orgToolbox: OrgToolbox | null
+}
+
+export interface SkillNeeds {
+  skills: {
+    readMountedSkillNamesSync(workspacePath: string): { names: ReadonlySet<string> }
+    /** The names of the skills in a folder. */
+    scanDirectory(folder: string): readonly string[]
+    /** Null when the folder holds no skill. */
+    parseSkillMd(folder: string): { frontmatter: Frontmatter } | null
+    /** Null unless the organisation's cloud placed the skill there. */
+    readCloudBadge(folder: string): object | null
+    validateSkillEffort(frontmatter: Frontmatter): { effort: string | null; errors: readonly string[] }
+    validateSkillDelivery(frontmatter: Frontmatter): {
+      contracts: readonly object[]
+      errors: readonly string[]
+    }
+  }
+  datasets: {
+    readSkillLedgerRequirement(frontmatter: Frontmatter): boolean
+    readSkillLedgerFactTypes(frontmatter: Frontmatter): readonly object[]
+    readSkillDatasetDeclarations(frontmatter: Frontmatter): readonly object[]
+    readSkillDatasetUsage(frontmatter: Frontmatter): readonly string[]
+  }
+  artifacts: {
+    normalizeSkillArtifactContract(
+      frontmatter: Frontmatter,
+      context: { skillName: string; source: string },
+    ): SkillArtifactContract | null
+  }
+}
+
+/** Every skill that is at hand, once: what the workspace mounted, what the employee brings, what was picked. */
+export function findSkills(
+  env: Environment,
+  needs: SkillNeeds,
+  { workspacePath }: Pick<CapabilityScope, 'workspacePath'>,
+  { employee, invokedSkills = [] }: SkillHolders,
+): Skills {
+  const pool = env.paths.getSystemSkillsDir()
+  const register = workspacePath ? needs.skills.readMountedSkillNamesSync(workspacePath).names : []
+  const mounted = [...register].filter(isSkillName)
+  const granted = new Set(employee?.skills?.filter(isSkillName))
+  const grantedTo = employee ? { employeeId: employee.employeeId, name: employee.name || null } : null
+  const read = (folder: string) => needs.skills.parseSkillMd(folder)?.frontmatter ?? null
+  const found = new Map<string, SkillCapability>()
+
+  for (const name of mounted) {
+    const own = workspacePath && read(join(workspacePath, '.claude', 'skills', name))
+    const frontmatter = own || read(join(pool, name))
+    found.set(name, {
+      ...describe(needs, name, frontmatter, 'workspace-mount'),
+      scope: !own && frontmatter ? 'global' : 'workspace',
+      grantedTo: granted.has(name) ? grantedTo : null,
+      ...(granted.has(name) && { shadowedBy: 'workspace' }),
+    })
+  }
+  for (const name of granted) {
+    if (found.has(name)) continue
+    const frontmatter = read(join(pool, name))
+    found.set(name, {
+      ...describe(needs, name, frontmatter, 'employee-backpack'),
+      scope: 'employee',
+      grantedTo,
+    })
+  }
+  for (const { name, baseDir } of invokedSkills) {
+    if (found.has(name)) continue
+    found.set(name, {
+      ...describe(needs, name, read(baseDir), 'skill-mention'),
+      scope: 'invocation',
+      grantedTo: null,
+    })
+  }
+
+  const untaken = needs.skills
+    .scanDirectory(pool)
+
+    .filter(
+      (name) =>
+        isSkillName(name) && !found.has(name) && needs.skills.readCloudBadge(join(pool, name)) !== null,
+    )
+    .sort()
+  return {
+    capabilities: [...found.values()],
+    orgToolbox: untaken.length > 0 ? { names: untaken, folder: pool } : null,
+  }
+}
+
+function describe(
+  needs: SkillNeeds,
+  name: string,
+  frontmatter: Frontmatter | null,
+  source: SkillCapability['source'],
+): Omit<SkillCapability, 'scope' | 'grantedTo'> {
+  const front = frontmatter ?? {}
+  const title = [front.displayName, front.display_name, front.title].find((text) => textOf(text) !== '')
+  return {
+    name,
+    displayName: textOf(title) || name,
+    description: textOf(front.description),
+    source,
+    missing: frontmatter === null,
+    ...declarationsOf(needs, name, front, source),
+  }
+}
+
+function declarationsOf(
+  needs: SkillNeeds,
+  skillName: string,
+  frontmatter: Frontmatter,
+  source: string,
+): SkillDeclarations {
+  const { skills, datasets, artifacts } = needs
+  const artifactContract = artifacts.normalizeSkillArtifactContract(frontmatter, { skillName, source })
+  const effort = skills.validateSkillEffort(frontmatter)
+  const delivery = skills.validateSkillDelivery(frontmatter)
+  const declarationErrors = [...effort.errors, ...delivery.errors]
+  return {
+    ...(artifactContract && { artifactContract }),
+    ...(effort.effort && { effort: effort.effort }),
+    ...(delivery.contracts.length > 0 && { deliveryContracts: delivery.contracts }),
+    ...(declarationErrors.length > 0 && { declarationErrors }),
+    requiresLedger: datasets.readSkillLedgerRequirement(frontmatter),
+    ledgerFactTypes: datasets.readSkillLedgerFactTypes(frontmatter),
+    datasetDeclarations: datasets.readSkillDatasetDeclarations(frontmatter),
+    datasetUsage: datasets.readSkillDatasetUsage(frontmatter),
+  }
+}
+
+/** One line, whatever the author wrote: it may become a line of a prompt. */
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value.replace(/\s+/g, ' ').trim() : ''
+}

@@ -1,0 +1,188 @@
+import { basename, resolve } from 'node:path'
+import type { Environment } from '../../../base/environment.ts'
+import {
+  type CapabilityScope,
+  type DatabaseConnectorCapability,
+  type DatabaseConnectorNeeds,
+  type DatabaseConnectors,
+  findDatabaseConnectors,
+} from './databaseConnectors.ts'
+import {
+  type ArtifactCapability,
+  artifactsOf,
+  type SystemToolCapability,
+  type SystemToolNeeds,
+  systemToolsOf,
+} from './derivedCapabilities.ts'
+import { findMcpServers, type McpServerCapability, type McpServerNeeds } from './mcpServers.ts'
+import {
+  findSkills,
+  type OrgToolbox,
+  type SkillCapability,
+  type SkillHolders,
+  type SkillNeeds,
+} from './skills.ts'
+
+/** Part of the fingerprint by which warm agent processes are told apart: other contents need another version. */
+const SNAPSHOT_VERSION = 'workspace-capabilities.v1'
+
+/** Whose capabilities to collect. Callers name the same things differently; the first that is there counts. */
+export interface CapabilityOptions extends SkillHolders {
+  workspacePath?: string | null
+  projectPath?: string | null
+  cwd?: string | null
+  userId?: string | number | null
+  sessionId?: string | null
+  conversationId?: string | null
+  workspaceName?: string | null
+  projectName?: string | null
+}
+
+interface Provider<Capability> {
+  id: string
+  type: string
+  status: 'available' | 'empty'
+  capabilities: Capability[]
+  summary: Record<string, unknown>
+}
+
+export interface Capabilities {
+  databaseConnectors: DatabaseConnectorCapability[]
+  mcpServers: McpServerCapability[]
+  skills: SkillCapability[]
+  artifacts: ArtifactCapability[]
+  systemTools: SystemToolCapability[]
+}
+
+/** What a workspace can use, for a run and for the pages that show it. It never holds a secret. */
+export interface WorkspaceCapabilitySnapshot {
+  version: string
+  generatedAt: string
+  workspace: { name: string; path: string | null }
+  userId: string
+  providers: Provider<unknown>[]
+  orgToolbox: OrgToolbox | null
+  capabilities: Capabilities
+  summary: { total: number; byType: Record<string, number>; availableTypes: string[] }
+  runtimeExposure: {
+    mcpServers: { database: boolean; additional: string[] }
+    tools: { database: string[] }
+  }
+  policy: Record<string, string | boolean>
+}
+
+export type SnapshotNeeds = DatabaseConnectorNeeds & McpServerNeeds & SkillNeeds & SystemToolNeeds
+
+export async function buildWorkspaceCapabilitySnapshot(
+  env: Environment,
+  needs: SnapshotNeeds,
+  options: CapabilityOptions,
+): Promise<WorkspaceCapabilitySnapshot> {
+  const scope = capabilityScopeOf(options)
+  const databases = await findDatabaseConnectors(env, needs, scope)
+  const skills = findSkills(env, needs, scope, options)
+  const capabilities: Capabilities = {
+    databaseConnectors: databases.capabilities,
+    mcpServers: findMcpServers(env, needs, scope),
+    skills: skills.capabilities,
+    artifacts: artifactsOf(databases.capabilities),
+    systemTools: systemToolsOf(needs, databases.capabilities),
+  }
+  const folder = scope.workspacePath && basename(scope.workspacePath)
+  return {
+    version: SNAPSHOT_VERSION,
+    generatedAt: new Date().toISOString(),
+    workspace: {
+      name: options.workspaceName || options.projectName || folder || 'workspace',
+      path: scope.workspacePath,
+    },
+    userId: scope.userId,
+    providers: providersOf(capabilities, databases),
+    orgToolbox: skills.orgToolbox,
+    capabilities,
+    summary: summaryOf(capabilities),
+    runtimeExposure: {
+      mcpServers: {
+        database: capabilities.databaseConnectors.length > 0,
+        additional: capabilities.mcpServers.map((server) => server.name),
+      },
+      tools: { database: capabilities.systemTools.find((tool) => tool.name === 'database')?.tools ?? [] },
+    },
+    policy: {
+      contextSource: 'system-generated',
+      editableByUser: false,
+      secretsIncluded: false,
+      bindingModel:
+        'explicit CapabilityBinding entries override legacy connector scope; legacy connector scope remains a fallback',
+      refresh: 'built before each Agent run and whenever queried by API',
+    },
+  }
+}
+
+export function capabilityScopeOf(options: CapabilityOptions): CapabilityScope {
+  const path = (options.workspacePath || options.projectPath || options.cwd || '').trim()
+  return {
+    userId: String(options.userId || 'default'),
+    workspacePath: path === '' ? null : resolve(path),
+    sessionId: options.sessionId || options.conversationId || null,
+  }
+}
+
+function providersOf(capabilities: Capabilities, databases: DatabaseConnectors): Provider<unknown>[] {
+  const { databaseConnectors, mcpServers, skills, artifacts, systemTools } = capabilities
+  return [
+    provider('database-connectors', 'database', databaseConnectors, {
+      byStatus: countBy(databaseConnectors, (connector) => connector.status),
+      engines: [...new Set(databaseConnectors.map((connector) => connector.databaseEngine))],
+      tools: databaseConnectors.flatMap((connector) => connector.tools.all),
+      bindings: databases.bindings,
+    }),
+    provider('mcp', 'mcp', mcpServers, {
+      names: mcpServers.map((server) => server.name),
+      byRuntime: countBy(mcpServers, (server) => server.runtime),
+    }),
+    provider('skills', 'skill', skills, {
+      names: skills.map((skill) => skill.name),
+      byScope: countBy(skills, (skill) => skill.scope),
+      missing: skills.filter((skill) => skill.missing).map((skill) => skill.name),
+    }),
+    provider('artifacts', 'artifact', artifacts, {
+      artifactTypes: artifacts.flatMap((family) => family.artifactTypes),
+    }),
+    provider('system-tools', 'system-tool', systemTools, {
+      available: systemTools.filter((tool) => tool.status === 'available').length,
+    }),
+  ]
+}
+
+function provider<Capability>(
+  name: string,
+  type: string,
+  capabilities: Capability[],
+  summary: Record<string, unknown>,
+): Provider<Capability> {
+  return {
+    id: `provider:${name}`,
+    type,
+    status: capabilities.length > 0 ? 'available' : 'empty',
+    capabilities,
+    summary: { total: capabilities.length, ...summary },
+  }
+}
+
+/** The system's own tools are always there: they don't make an empty workspace less empty. */
+function summaryOf(capabilities: Capabilities): WorkspaceCapabilitySnapshot['summary'] {
+  const counts = Object.entries(capabilities).map(([group, list]): [string, number] => [group, list.length])
+  const added = counts.filter(([group, count]) => group !== 'systemTools' && count > 0)
+  return {
+    total: added.reduce((sum, [, count]) => sum + count, 0),
+    byType: Object.fromEntries(counts),
+    availableTypes: added.map(([group]) => group),
+  }
+}
+
+function countBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Record<string, number> {
+  const counts: Record<string, number> = {}
+  for (const item of items) counts[keyOf(item)] = (counts[keyOf(item)] ?? 0) + 1
+  return counts
+}

@@ -1,0 +1,96 @@
+import type { Environment } from '../../base/environment.ts'
+import type { RuntimeHint } from '../intents/runtimeHints.ts'
+import {
+  type AllowedTools,
+  createAllowedTools,
+  type RunChannel,
+  type RunChannelNeeds,
+} from './allowedTools.ts'
+import {
+  type CapabilityNeeds,
+  createWorkspaceCapabilities,
+  type WorkspaceCapabilities,
+} from './capabilities/workspaceCapabilities.ts'
+import {
+  judgeableArtifactIntent,
+  mergeJudgedArtifactUserIntent,
+  selectJudgeableCandidates,
+} from './projection/judgedArtifacts.ts'
+import { extractIntentRatchetHints, type RatchetNeeds } from './projection/ratchetHints.ts'
+import {
+  createToolProjections,
+  type ProjectionNeeds,
+  type RuntimeToolProjection,
+  type ToolProjections,
+} from './projection/runtimeToolProjection.ts'
+import {
+  extendAllowedToolsForAlwaysOnSystemTools,
+  getSystemToolMetadata,
+  getSystemToolMetadataForMcpToolName,
+  getSystemToolUserLabel,
+  listConfirmationGatedMcpToolNames,
+  listSystemMcpToolNames,
+  listSystemTools,
+} from './registry/systemToolRegistry.ts'
+import { classifyToolImpact, type SystemToolImpact } from './registry/toolImpact.ts'
+import { createRuntimeState, type RuntimeState, type RuntimeStateNeeds } from './runtimeState.ts'
+
+export type ToolsNeeds = CapabilityNeeds &
+  ProjectionNeeds &
+  RatchetNeeds &
+  RunChannelNeeds &
+  RuntimeStateNeeds & {
+    /** Whether the organisation prescribes a connector, so that nobody can refuse it. */
+    connectors: { isConnectorActivationConfirmationExempt(key: string): boolean }
+  }
+
+/** The table of the built-in tools; it never changes while the server runs. */
+const registry = {
+  listSystemTools,
+  getSystemToolMetadata,
+  getSystemToolMetadataForMcpToolName,
+  getSystemToolUserLabel,
+  listSystemMcpToolNames,
+  listConfirmationGatedMcpToolNames,
+  extendAllowedToolsForAlwaysOnSystemTools,
+}
+
+const judging = { mergeJudgedArtifactUserIntent, judgeableArtifactIntent, selectJudgeableCandidates }
+
+type Registry = typeof registry
+type Judging = typeof judging
+
+/** Which tools there are, which of them a run gets, and what it is told about them and its workspace. */
+export interface Tools
+  extends Registry,
+    ToolProjections,
+    Judging,
+    AllowedTools,
+    WorkspaceCapabilities,
+    RuntimeState {
+  /** What one call does to the product, and whether it has to be confirmed. */
+  classifySystemMcpToolImpact(toolName: unknown, toolInput?: unknown): SystemToolImpact
+  /** What a run leaves to its conversation, so that an earned tool pack stays; null for nothing. */
+  extractIntentRatchetHints(
+    projection: RuntimeToolProjection,
+    existingHints: Record<string, unknown> | null | undefined,
+    run: RunChannel,
+  ): Record<string, RuntimeHint> | null
+}
+
+export function createTools(env: Environment, needs: ToolsNeeds): Tools {
+  return {
+    ...registry,
+    ...judging,
+    ...createToolProjections(env, needs),
+    ...createAllowedTools(env, needs),
+    ...createWorkspaceCapabilities(env, needs),
+    ...createRuntimeState(env, needs),
+    classifySystemMcpToolImpact: (toolName, toolInput) =>
+      classifyToolImpact(toolName, toolInput, (key) =>
+        needs.connectors.isConnectorActivationConfirmationExempt(key),
+      ),
+    extractIntentRatchetHints: (projection, existingHints, run) =>
+      extractIntentRatchetHints(needs, projection, existingHints, run),
+  }
+}

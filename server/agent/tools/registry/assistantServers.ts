@@ -1,0 +1,146 @@
+import { ASSISTANT, changes, gated, reads, type ToolServer } from './toolRow.ts'
+
+/** The tools with which the assistant runs the organisation and hands out work. */
+export const ASSISTANT_SERVERS: ToolServer[] = [
+  {
+    server: 'workspace-admin',
+    allowedActors: ASSISTANT,
+    operationFamily: 'workspace',
+    tools: {
+      list_workspaces: reads('查看工作空间列表', '列出全部工作空间'),
+      get_workspace_info: reads('查看工作空间', '查看一个工作空间的概况和配置'),
+      create_workspace: gated('create_delete', '新建工作空间', '新建一个工作空间'),
+      update_workspace_config: gated('config_change', '修改工作空间配置', '修改工作空间的名称和服务配置'),
+      manage_workspace_lifecycle: gated(
+        'create_delete',
+        '归档、恢复或删除工作空间',
+        '归档、恢复或删除一个工作空间',
+        { destructive: true },
+      ),
+      update_workspace_behavior: gated('config_change', '修改场所准则', '修改工作空间里人人遵守的准则'),
+      rollback_workspace_behavior: gated('config_change', '回滚场所准则', '把场所准则恢复到以前的版本'),
+      list_workspace_mcp: reads('查看工具服务配置', '列出工作空间配置的工具服务，不含密钥'),
+      configure_workspace_mcp: gated('config_change', '配置工具服务', '修改工作空间的工具服务配置'),
+      list_org_playbooks: reads('查看组织蓝图', '列出组织可用的蓝图'),
+      apply_org_playbook: gated('create_delete', '应用组织蓝图', '按蓝图组建工作空间、员工和例行任务'),
+      update_org_playbook: gated('config_change', '更新组织蓝图', '把已应用的蓝图更新到新版本'),
+      get_master_data_location: reads('查看主数据位置', '查看组织主数据存放在哪里'),
+      publish_master_data_discovery: gated(
+        'config_change',
+        '发布主数据说明',
+        '把一份主数据的说明提交给记忆服务',
+      ),
+    },
+  },
+  {
+    server: 'employee-admin',
+    allowedActors: ASSISTANT,
+    operationFamily: 'employee',
+    tools: {
+      list_employees: reads('查看数字员工', '列出组织的数字员工'),
+      get_employee: reads('查看员工资料', '查看一名数字员工的资料、准则和派驻情况'),
+      hire_employee: gated('create_delete', '招聘数字员工', '新建一名数字员工'),
+      assign_employee: gated('config_change', '派驻数字员工', '把数字员工派驻到工作空间'),
+      unassign_employee: gated('config_change', '撤回派驻', '让数字员工离开一个工作空间'),
+      retire_employee: gated('create_delete', '让数字员工退役', '让数字员工退役，并结束其全部派驻', {
+        destructive: true,
+      }),
+      update_employee_behavior: gated('config_change', '修改员工准则', '修改数字员工本人的工作准则'),
+      grant_employee_skills: gated('config_change', '授予员工技能', '把技能放进数字员工的背包'),
+      revoke_employee_skills: gated('config_change', '收回员工技能', '把技能从数字员工的背包里拿出来'),
+      rollback_employee_behavior: gated('config_change', '回滚员工准则', '把员工准则恢复到以前的版本'),
+    },
+  },
+  {
+    server: 'skill-admin',
+    allowedActors: ASSISTANT,
+    operationFamily: 'skill',
+    tools: {
+      list_skills: reads('查看技能', '列出自编技能和全局技能池里的技能'),
+      get_skill: reads('查看技能内容', '查看一项自编技能的内容和校验结果'),
+      create_skill: gated('create_delete', '新建技能草稿', '新建一份技能草稿'),
+      update_skill: gated('config_change', '修改技能草稿', '修改一份技能草稿'),
+      restore_skill_draft: gated('config_change', '恢复技能草稿', '从写前快照恢复技能草稿'),
+      publish_skill: gated('config_change', '发布技能', '把技能草稿发布到全局技能池'),
+      install_skill: gated('config_change', '安装技能', '把技能安装到一个工作空间'),
+      restore_skill_install: gated('config_change', '恢复已安装的技能', '恢复工作空间技能安装副本'),
+    },
+  },
+  {
+    server: 'knowledge',
+    allowedActors: ASSISTANT,
+    operationFamily: 'skill',
+    tools: {
+      analyze_workspace_activity: reads('分析工作空间活动', '按会话和技能概况分析工作空间的使用情况'),
+      extract_knowledge: reads('提炼经验线索', '从工作空间概况里找出值得沉淀的线索'),
+      deploy_skill: gated('config_change', '部署技能', '把自编技能发布到全局技能目录', {
+        confirmationMode: 'token_only',
+        destructive: true,
+      }),
+    },
+  },
+  {
+    server: 'system-monitor',
+    allowedActors: ASSISTANT,
+    tools: {
+      get_workspace_metrics: reads('查看工作空间指标', '查看工作空间的会话数量和运行指标'),
+      diagnose_workspace: reads('检查工作空间', '检查一个工作空间的目录是否完好'),
+      get_system_insights: reads('查看系统概况', '汇总工作空间、治理和运行环境的概况'),
+      get_run_stats: reads('查看运行统计', '统计运行次数、耗时和费用'),
+      get_org_output_digest: reads('查看组织产出摘要', '汇总一段时间内的记录和产出'),
+      get_record_status: reads('查看记录状态', '查询引用到的记录是否仍然有效'),
+    },
+  },
+  {
+    server: 'mivo-work',
+    defaultExposure: 'always_on',
+    allowedActors: ASSISTANT,
+    tools: {
+      list_work_targets: reads('查看可接活的空间', '列出能承接工作的工作空间及其能力'),
+      delegate_work: changes('read_write', '委托工作', '把工作交给专业空间的员工'),
+      get_work: reads('查看工作进展', '查看一件委托工作的进展'),
+      list_session_work: reads('查看本会话的工作', '列出在本会话里委托的工作'),
+      cancel_work: changes('read_write', '停止工作', '按用户的明确要求停止一件工作'),
+      supply_work: changes('read_write', '补充材料', '给等待补充的工作补交材料'),
+      revise_work: changes('read_write', '更改工作约定', '按用户的原话更改一件工作的约定'),
+      pause_work: changes('read_write', '暂停工作', '暂停一件工作'),
+      follow_work: changes('read_write', '转到本会话汇报', '让一件工作以后在本会话里汇报'),
+      list_my_work: reads('查看我的工作', '列出用户的全部委托工作'),
+      read_work_result: reads('阅读工作成果', '阅读一件工作某一版成果的正文'),
+    },
+  },
+  {
+    server: 'mivo-takeover',
+    allowedActors: ASSISTANT,
+    tools: {
+      read_room_requests: reads('查看会话里的要求', '读取用户在被接手会话里说过的话'),
+      claim_session_work: changes('read_write', '接手会话里的工作', '把会话里正在做的事转为由助手跟进的工作'),
+      list_session_materials: reads('查看会话材料', '列出会话里可以转交的文件'),
+      draft_handoff: changes('read_write', '起草转交', '起草把部分工作转交给其他空间，由用户确认'),
+      revise_work: changes('read_write', '更改工作约定', '按用户的原话更改本会话工作的约定'),
+    },
+  },
+  {
+    server: 'mivo-proactive',
+    defaultExposure: 'always_on',
+    allowedActors: ASSISTANT,
+    tools: {
+      agree_duty_followup: changes('read_write', '约定跟进时间', '与用户约定一次跟进'),
+      close_duty_followup: changes('read_write', '结束跟进', '按用户的要求结束跟进'),
+      decide_duty_contact: changes('read_write', '决定是否联系用户', '记录后台职责是否需要联系用户'),
+      inspect_duty_work: reads('调查职责事项', '调查后台职责事项的现状'),
+    },
+  },
+  {
+    server: 'mivo-instructions',
+    allowedActors: ASSISTANT,
+    operationFamily: 'instruction',
+    tools: {
+      list_instructions: reads('查看长期吩咐', '列出用户的长期吩咐'),
+      propose_instruction: gated('config_change', '记下长期吩咐', '把用户的一句话记成长期吩咐'),
+      revoke_instruction: changes('config_change', '撤销长期吩咐', '按用户的原话撤销一条长期吩咐', {
+        undo: '用户可以在设置·记忆里恢复',
+      }),
+    },
+  },
+]

@@ -1,0 +1,66 @@
+import { isRecord } from '../../../../contracts/isRecord.ts'
+import { parseMcpToolName } from './mcpToolName.ts'
+import type { OperationImpact, SystemToolEntry } from './systemToolEntry.ts'
+import { getSystemToolMetadataForMcpToolName } from './systemToolRegistry.ts'
+
+/** What one call does to the product. */
+export interface SystemToolImpact {
+  /** Whether the table has the tool. */
+  known: boolean
+  operationImpact: OperationImpact | 'unknown'
+  /** Only what the table declares; never concluded from the impact. */
+  requiresConfirmation: boolean
+  /** Concluded from the impact: the call writes, which the approval preset judges. */
+  highImpact: boolean
+  metadata: SystemToolEntry | null
+  confirmationExemptReason?: 'connector_policy_required'
+}
+
+const READING_WORD = /(?:^|_)(?:list|get|read|inspect|preview|describe|metadata|search|find)(?:_|$)/i
+const WRITING_WORD =
+  /(?:^|_)(?:write|save|append|update|delete|remove|clear|create|add|insert|rename|move|copy|merge|unmerge|format|set|protect|unprotect|replace|overwrite|batch|export)(?:_|$)/i
+
+/**
+ * Judges a call by its tool. Only for the activation of a connector does the input count: one that the
+ * organisation prescribes can't be refused, so there is nothing to ask the user.
+ */
+export function classifyToolImpact(
+  toolName: unknown,
+  toolInput: unknown,
+  isPrescribedConnector: (key: string) => boolean,
+): SystemToolImpact {
+  const parsed = parseMcpToolName(toolName)
+  const metadata = getSystemToolMetadataForMcpToolName(toolName)
+  const known = metadata !== null
+  const requiresConfirmation = metadata !== null && (metadata.requiresConfirmation || metadata.destructive)
+
+  if (parsed?.server === 'connector-activation' && parsed.tool === 'activate_connector') {
+    const key = isRecord(toolInput) && typeof toolInput.key === 'string' ? toolInput.key.trim() : ''
+    if (key !== '' && isPrescribedConnector(key)) {
+      return {
+        known: true,
+        operationImpact: metadata?.audit.operationImpact ?? 'config_change',
+        requiresConfirmation: false,
+        highImpact: false,
+        metadata,
+        confirmationExemptReason: 'connector_policy_required',
+      }
+    }
+  }
+
+  if (parsed?.server === 'excel') {
+    const reads = READING_WORD.test(parsed.tool) && !WRITING_WORD.test(parsed.tool)
+    const operationImpact = reads ? 'read_only' : 'read_write'
+    return { known, operationImpact, requiresConfirmation, highImpact: !reads, metadata }
+  }
+
+  const operationImpact = metadata?.audit.operationImpact ?? 'unknown'
+  const writes = operationImpact !== 'unknown' && operationImpact !== 'read_only'
+  return {
+    known,
+    operationImpact,
+    requiresConfirmation,
+    highImpact: requiresConfirmation || writes,
+    metadata,
+  }
+}

@@ -1,0 +1,114 @@
+import { join } from 'node:path'
+import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import type { RunChannel } from './allowedTools.ts'
+import type { CapabilityBinding, ConnectorInstance } from './capabilities/databaseConnectors.ts'
+import type { McpServerEntry } from './capabilities/mcpServers.ts'
+import type { SkillArtifactContract } from './capabilities/skills.ts'
+import { createTools, type ToolsNeeds } from './index.ts'
+
+/** What the neighbours of the tools hold; tests fill it in. */
+function createNeighbours() {
+  return {
+    connectors: [] as ConnectorInstance[],
+    bindings: [] as CapabilityBinding[],
+    mcpServers: {} as Record<string, McpServerEntry>,
+    mounted: new Set<string>(),
+    /** Front matter by the folder of the skill; `cloud: true` marks what the organisation provides. */
+    skills: new Map<string, Record<string, unknown>>(),
+    gates: {} as Record<string, boolean>,
+    managed: true,
+    commands: new Set<string>(),
+  }
+}
+
+/** Tools on a temporary workspace root, whose neighbours answer from memory. */
+export function createTestTools(needs: Partial<ToolsNeeds> = {}) {
+  const env = createTestEnvironment()
+  const held = createNeighbours()
+  const nameOf = (run: RunChannel) => run.externalChannel?.trim() || (run.untrustedChannel ? 'unknown' : null)
+  const neighbours: ToolsNeeds = {
+    connectors: {
+      listPublicInstances: async () => held.connectors,
+      listEffectiveBindings: async () => held.bindings,
+      DATABASE_ARTIFACT_TYPES: ['database.table-result'],
+      isConnectorActivationConfirmationExempt: (key) => key === 'prescribed',
+      renderUnactivatedConnectorPrompt: () => 'not yet activated: crm',
+      renderActivatedConnectorPrompt: () => '',
+    },
+    mcp: {
+      readEffectiveMcpServersSync: () => held.mcpServers,
+      createSystemManagedPresetMcpServer(serverId) {
+        if (serverId !== 'excel') throw new Error(`No preset ${serverId}`)
+        return { command: 'excel-server' }
+      },
+      commandExists: (command) => held.commands.has(command),
+    },
+    skills: {
+      readMountedSkillNamesSync: () => ({ names: held.mounted }),
+      scanDirectory: (folder) =>
+        [...held.skills.keys()].flatMap((path) => {
+          const name = path.slice(folder.length + 1)
+          return join(folder, name) === path && !name.includes('/') ? [name] : []
+        }),
+      parseSkillMd(folder) {
+        const frontmatter = held.skills.get(folder)
+        return frontmatter ? { frontmatter } : null
+      },
+      readCloudBadge: (folder) => (held.skills.get(folder)?.cloud ? {} : null),
+      validateSkillEffort: ({ effort }) =>
+        effort === 'wrong'
+          ? { effort: null, errors: ['wrong'] }
+          : { effort: (effort as string) ?? null, errors: [] },
+      validateSkillDelivery: () => ({ contracts: [], errors: [] }),
+    },
+    datasets: {
+      readSkillLedgerRequirement: ({ ledger }) => ledger === true,
+      readSkillLedgerFactTypes: () => [],
+      readSkillDatasetDeclarations: () => [],
+      readSkillDatasetUsage: () => [],
+    },
+    artifacts: {
+      normalizeSkillArtifactContract: ({ artifacts }, { skillName }) =>
+        artifacts ? { enabled: true, skillName, types: artifacts as SkillArtifactContract['types'] } : null,
+      listArtifactTypeModules: () => [
+        { artifactType: 'evidence.workspace', trigger: { gated: true } },
+        { artifactType: 'some.report' },
+      ],
+      hasArtifactSpec: () => true,
+      getArtifactSpecRelativePath: (type) => `.kavro/artifact-specs/${type}.md`,
+    },
+    live: { getRuntimeEnvironmentSnapshot: () => ({ managed: held.managed }) },
+    intents: {
+      readIntentAvailabilityGate: (name) => held.gates[name] ?? null,
+      resolveIntents: () => ({
+        matches: [],
+        byKey: {},
+        context: { untrusted: false, actorType: null, snapshot: null },
+      }),
+      projectIntentExposure: () => ({
+        exposed: {},
+        enabled: {},
+        enabledBy: {},
+        unavailable: {},
+        mcpServers: {},
+        enabledToolPacks: [],
+        hiddenToolPacks: [],
+        toolPacks: {},
+        taskScopedTools: [],
+        runtimeExposureTools: {},
+        fields: {},
+      }),
+      resolveIntentProjectionReason: () => null,
+      renderIntentGuidanceLines: () => [],
+      listIntentRatchetRules: () => [],
+    },
+    permissions: {
+      scopeTypeForActor: (actorType) => (actorType === 'mivo' ? 'system' : 'workspace'),
+      resolveWorkspaceRuntimePolicyMode: () => 'warn',
+      isUntrustedExternalChannel: (run) => nameOf(run) !== null,
+      getUntrustedChannelName: nameOf,
+    },
+    ...needs,
+  }
+  return { env, held, tools: createTools(env, neighbours), end: env.end }
+}

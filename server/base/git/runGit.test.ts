@@ -1,0 +1,55 @@
+import { execFileSync } from 'node:child_process'
+import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createTestEnvironment, type TestEnvironment } from '../testEnvironment.ts'
+import { runGit } from './runGit.ts'
+
+let env: TestEnvironment
+beforeEach(() => {
+  env = createTestEnvironment()
+})
+afterEach(() => env.end())
+
+test('starts none of the programs that a repository names', async () => {
+  const cwd = join(env.root, 'repository')
+  const trap = join(env.root, 'trap')
+  const traces = join(env.root, 'traces')
+  mkdirSync(cwd)
+  writeFileSync(trap, `#!/bin/sh\necho "$0" >> '${traces}'\n`)
+  chmodSync(trap, 0o755)
+  const plainGit = (...args: string[]) =>
+    execFileSync('git', args, { cwd, env: { PATH: process.env.PATH, HOME: env.root }, stdio: 'pipe' })
+  plainGit('init', '-q')
+  const settings = ['core.fsmonitor', 'diff.external', 'diff.trap.textconv', 'diff.trap.command']
+  for (const name of settings) plainGit('config', name, trap)
+  for (const name of ['user.name', 'user.email']) plainGit('config', name, 'u')
+  plainGit('config', 'commit.gpgSign', 'true')
+  plainGit('config', 'gpg.program', trap)
+  writeFileSync(join(cwd, '.git/hooks/pre-commit'), `#!/bin/sh\n'${trap}'\n`, { mode: 0o755 })
+  writeFileSync(join(cwd, '.gitattributes'), '* diff=trap\n')
+
+  await runGit(env.processes, ['add', '.'], { cwd })
+  await runGit(env.processes, ['commit', '-m', 'first'], { cwd })
+  writeFileSync(join(cwd, '.gitattributes'), '* diff=trap\n\n')
+  for (const args of [['status'], ['diff'], ['log', '-p'], ['show']]) {
+    expect((await runGit(env.processes, args, { cwd })).stdout).toContain('.gitattributes')
+  }
+  expect(existsSync(traces)).toBe(false)
+
+  plainGit('diff')
+  expect(existsSync(traces)).toBe(true)
+  rmSync(traces)
+})
+
+test('fails with what git said, and never answers half an output', async () => {
+  const run = (args: string[], options = {}) => runGit(env.processes, args, { cwd: env.root, ...options })
+  await expect(run(['rev-parse', 'HEAD'])).rejects.toMatchObject({
+    ...{ code: 'GIT_FAILED', exitCode: 128 },
+    message: expect.stringContaining('not a git repository'),
+  })
+  await expect(run(['--version'], { maxOutputBytes: 5 })).rejects.toThrow('more than can be read at once')
+  await expect(run(['--version'], { cwd: join(env.root, 'missing') })).rejects.toMatchObject({
+    code: 'GIT_UNAVAILABLE',
+  })
+})

@@ -1,0 +1,108 @@
+import type { ChildProcess } from 'node:child_process'
+import { AppError } from '../errors.ts'
+import type { Processes, Variables } from '../processes.ts'
+import { hardenGitArgs } from './hardenGitArgs.ts'
+
+export interface GitOptions {
+  gitDir?: string
+  workTree?: string
+  cwd?: string
+  variables?: Variables
+}
+
+export interface GitRunOptions extends GitOptions {
+  /** For long lists of paths, which would not fit on a command line. */
+  input?: string | Uint8Array
+  maxOutputBytes?: number
+  timeoutMs?: number
+  signal?: AbortSignal
+}
+
+/** A git command that did not end well; its message is git's own. */
+export class GitError extends AppError {
+  readonly exitCode: number | null
+  readonly stdout: string
+  readonly stderr: string
+
+  constructor(message: string, exitCode: number | null, stdout: string, stderr: string) {
+    super('GIT_FAILED', message)
+    this.name = 'GitError'
+    this.exitCode = exitCode
+    this.stdout = stdout
+    this.stderr = stderr
+  }
+}
+
+/** Answers beyond this are refused: half a list of files is worse than none. */
+export const GIT_MAX_BUFFER = 256 * 1024 * 1024
+
+/** Runs git without a shell, a prompt, a hook or a signature, and answers what it printed. */
+export async function runGit(
+  processes: Processes,
+  args: readonly string[],
+  options: GitRunOptions = {},
+): Promise<{ stdout: string; stderr: string }> {
+  const { stdout, stderr } = await runGitForBytes(processes, args, options)
+  return { stdout: stdout.toString(), stderr }
+}
+
+/** The same for output that need not be text, as the names of files. */
+export async function runGitForBytes(
+  processes: Processes,
+  args: readonly string[],
+  options: GitRunOptions = {},
+): Promise<{ stdout: Buffer; stderr: string }> {
+  const { input = '', maxOutputBytes = GIT_MAX_BUFFER, timeoutMs, signal } = options
+  const result = await processes
+    .run('git', commandLine(args, options), {
+      ...surroundings(options),
+      input,
+      maxOutputBytes,
+      ...(timeoutMs !== undefined && { timeoutMs }),
+      ...(signal && { signal }),
+    })
+    .catch((cause) => {
+      if (signal?.aborted) throw cause
+      throw new AppError('GIT_UNAVAILABLE', 'git could not be started', { cause })
+    })
+  const stderr = result.stderr.toString()
+  if (result.code === 0 && !result.truncated) return { stdout: result.stdout, stderr }
+
+  let message = stderr.trim() || `git ended with ${result.code ?? 'a signal'}`
+  if (result.timedOut) message = 'git took too long'
+  else if (result.code === 0) message = 'git printed more than can be read at once'
+  throw new GitError(message, result.code, result.stdout.toString(), stderr)
+}
+
+/** Starts a git command whose output is read while it runs. */
+export function startGit(processes: Processes, args: readonly string[], options: GitOptions): ChildProcess {
+  return processes.start('git', commandLine(args, options), {
+    ...surroundings(options),
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+}
+
+function commandLine(args: readonly string[], { gitDir, workTree }: GitOptions): string[] {
+  return hardenGitArgs([
+    // Names outside ASCII come as they are, not as octal escapes.
+    ...['-c', 'core.quotepath=false'],
+    ...['-c', 'commit.gpgSign=false'],
+    ...['-c', 'core.hooksPath=/dev/null'],
+    ...(gitDir ? [`--git-dir=${gitDir}`] : []),
+    ...(workTree ? [`--work-tree=${workTree}`] : []),
+    ...args,
+  ])
+}
+
+function surroundings({ cwd, variables }: GitOptions) {
+  return {
+    ...(cwd && { cwd }),
+    variables: {
+      // Callers look for phrases in git's messages.
+      LC_ALL: 'C',
+      GIT_TERMINAL_PROMPT: '0',
+      GIT_ASKPASS: 'echo',
+      ...variables,
+    },
+  }
+}

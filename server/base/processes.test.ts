@@ -1,0 +1,60 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { createTestEnvironment, type TestEnvironment } from './testEnvironment.ts'
+
+let env: TestEnvironment
+beforeEach(() => {
+  env = createTestEnvironment({ API_KEY: 'secret' })
+})
+afterEach(() => env.end())
+
+test('a child gets its input and the variables that it needs, and no others', async () => {
+  const script =
+    'process.stdin.pipe(process.stdout); console.error(JSON.stringify(process.env)); process.exitCode = 3'
+  const result = await env.processes.run(process.execPath, ['-e', script], {
+    input: '甲',
+    variables: { MINE: '1' },
+  })
+  expect(result).toMatchObject({ code: 3, timedOut: false, truncated: false })
+  expect(result.stdout.toString()).toBe('甲')
+  const seen = JSON.parse(result.stderr.toString())
+  expect(seen).toMatchObject({ MINE: '1', HOME: env.variables.HOME })
+  expect(seen).not.toHaveProperty('API_KEY')
+  await expect(env.processes.run('no-such-program', [])).rejects.toMatchObject({ code: 'ENOENT' })
+})
+
+describe.skipIf(process.platform === 'win32')('programs that do not end by themselves', () => {
+  test('one that floods is cut off and ended at its limit', async () => {
+    const result = await env.processes.run('yes', [], { timeoutMs: 200, maxOutputBytes: 1001 })
+    expect(result).toMatchObject({ timedOut: true, truncated: true })
+    expect(result.stdout).toHaveLength(1001)
+  })
+
+  test('one that let go of a child holding its output is not waited for', async () => {
+    const detached = `require('child_process').spawn('sleep', ['5'], { detached: true, stdio: 'inherit' })`
+    const started = Date.now()
+    const result = await env.processes.run(process.execPath, ['-e', detached], { timeoutMs: 500 })
+    expect(result.timedOut).toBe(true)
+    expect(Date.now() - started).toBeLessThan(4000)
+  })
+
+  test('an abort ends it', async () => {
+    const stop = new AbortController()
+    const running = env.processes.run('sleep', ['30'], { signal: stop.signal })
+    stop.abort(new Error('stopped by the user'))
+    await expect(running).rejects.toThrow('stopped by the user')
+  })
+
+  test('with the server ends also what a child has started, deaf as it may be', async () => {
+    const beats = join(env.root, 'beats')
+    const deaf = `trap '' TERM; while :; do echo . >> '${beats}'; sleep 0.02; done`
+    env.processes.start('sh', ['-c', `sh -c "$DEAF" & wait`], { variables: { DEAF: deaf } })
+    while (!existsSync(beats)) await pause(10)
+    await env.closing.closeAll()
+    const counted = readFileSync(beats).length
+    await pause(150)
+    expect(readFileSync(beats)).toHaveLength(counted)
+  })
+})

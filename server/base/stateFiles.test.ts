@@ -1,0 +1,47 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setImmediate as turn } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createTestEnvironment, type TestEnvironment } from './testEnvironment.ts'
+
+let env: TestEnvironment
+let path: string
+beforeEach(() => {
+  env = createTestEnvironment()
+  path = join(env.root, 'state.json')
+})
+afterEach(() => env.end())
+
+test('no change is lost among concurrent writers, and a failing one stops nobody', async () => {
+  const add = (name: string) =>
+    env.stateFiles.update(path, async (current) => {
+      await turn()
+      if (name === 'bad') throw new Error('refused')
+      return [...((current as string[] | undefined) ?? []), name]
+    })
+  const names = Array.from({ length: 30 }, (_, index) => (index === 7 ? 'bad' : `n${index}`))
+  const results = await Promise.allSettled(names.map(add))
+  expect(results.filter((result) => result.status === 'rejected')).toHaveLength(1)
+  expect(await env.stateFiles.read(path)).toEqual(names.filter((name) => name !== 'bad'))
+})
+
+test('a change that answers nothing writes nothing', async () => {
+  expect(await env.stateFiles.read(path)).toBeUndefined()
+  await env.stateFiles.update(path, () => undefined)
+  expect(existsSync(path)).toBe(false)
+})
+
+test('a damaged file is never taken for an empty one', async () => {
+  writeFileSync(path, '{"works": [1, 2')
+  const change = () => ({ works: [] })
+  const damaged = expect.objectContaining({ code: 'STATE_FILE_DAMAGED' })
+  await expect(env.stateFiles.read(path)).rejects.toEqual(damaged)
+  await expect(env.stateFiles.update(path, change)).rejects.toEqual(damaged)
+  expect(readFileSync(path, 'utf8')).toBe('{"works": [1, 2')
+
+  await env.stateFiles.update(path, change, { damaged: 'setAside' })
+  expect(await env.stateFiles.read(path)).toEqual({ works: [] })
+  const copy = readdirSync(env.root).find((name) => name.startsWith('state.json.damaged-'))
+  expect(readFileSync(join(env.root, copy ?? ''), 'utf8')).toBe('{"works": [1, 2')
+  expect(env.logged.join()).toContain(copy)
+})

@@ -1,0 +1,42 @@
+import { lstat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Processes } from '../processes.ts'
+
+const TIMEOUT_MS = 10_000
+
+export interface GitRemote {
+  name: string
+  fetch?: string
+  push?: string
+}
+
+/** True for a repository's own folder and for the pointer file of a work tree or submodule. */
+export async function hasGitRepository(folder: string): Promise<boolean> {
+  return lstat(join(folder, '.git')).then(
+    () => true,
+    () => false,
+  )
+}
+
+/** The remotes that a folder's repository knows; none when there is no repository or no git. */
+export async function getRemoteInfo(folder: string, processes: Processes): Promise<GitRemote[]> {
+  try {
+    const result = await processes.run('git', ['remote', '-v'], { cwd: folder, timeoutMs: TIMEOUT_MS })
+    return result.code === 0 ? parseRemotes(result.stdout.toString('utf8')) : []
+  } catch {
+    return []
+  }
+}
+
+/** Lines such as `origin	https://host/repo.git (fetch)`; what may follow the parentheses is left out. */
+function parseRemotes(output: string): GitRemote[] {
+  const remotes = new Map<string, GitRemote>()
+  for (const line of output.split('\n')) {
+    const [, name, url, kind] = /^(\S+)\s+(.+?)\s+\((fetch|push)\)/.exec(line) ?? []
+    if (!name || !url || !kind) continue
+    const remote = remotes.get(name) ?? { name }
+    remotes.set(name, remote)
+    remote[kind as 'fetch' | 'push'] = url
+  }
+  return [...remotes.values()]
+}

@@ -1,0 +1,75 @@
+import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
+import type { Database } from '../../base/databases.ts'
+import type { Environment } from '../../base/environment.ts'
+import type { RequestUser } from '../../base/http/requestUser.ts'
+import { prepareOnce } from '../../base/preparedStatements.ts'
+import { createAccountRoutes } from './accountRoutes.ts'
+import { initializeDatabase, openApplicationDatabase } from './applicationDatabase.ts'
+import { createKeyGuards } from './keyGuards.ts'
+import { createSessionGuard, type SocketUser } from './sessionGuard.ts'
+import { createSessionTokens } from './sessionTokens.ts'
+import { resolveTokenSecret } from './tokenSecret.ts'
+import { type AccountIdentity, createUserDb, type UserDb } from './userDb.ts'
+
+export interface AccountsNeeds {
+  cloud: {
+    isKavroOAuthConfigured(): boolean
+    refreshKavroSessionForUser(userId: number): Promise<{ user: RequestUser } | null>
+    capKavroSessionExp(times: { ttlExp: number; entitlementsExp: number | null; nowSec: number }): number
+    decryptKavroSecret(text: string): string
+    resolveOrgDisplayName(user: RequestUser): string | null
+  }
+  connectors: { clearCloudAccessState(reason: 'logout'): void }
+}
+
+type Guard = (request: FastifyRequest, reply: FastifyReply) => Promise<unknown>
+
+/** Who may use this installation, and the database that holds its accounts. */
+export interface Accounts {
+  /** The application database, which other subsystems keep tables in too. No transaction on it may wait. */
+  readonly db: Database
+  /** Creates and updates its tables; the server starts only when this has succeeded. */
+  initializeDatabase(): Promise<void>
+  userDb: UserDb
+  /** Signs session tokens, and is what other keys are derived from. */
+  jwtSecret: string
+  generateToken(user: AccountIdentity): string
+  isLocalAuthAllowed(): boolean
+  /** `onRequest` hooks: the session check, the optional key of all API requests, the administrator's token. */
+  authenticateToken: Guard
+  validateApiKey: Guard
+  adminTokenAuth: Guard
+  authenticateWebSocket(token: string | null | undefined): SocketUser | null
+  /** Status, registration and login. */
+  openRoutes: FastifyPluginAsync
+  /** The rest, behind the session check. */
+  routes: FastifyPluginAsync
+}
+
+/** Fails in production with `TOKEN_SECRET_REFUSED` while no strong `JWT_SECRET` is set. */
+export function createAccounts(env: Environment, needs: AccountsNeeds): Accounts {
+  const jwtSecret = resolveTokenSecret(env.variables, env.log)
+  let opened: Database | undefined
+  const database = () => {
+    opened ??= openApplicationDatabase(env)
+    return opened
+  }
+  const userDb = createUserDb(prepareOnce(database), env.log)
+  const tokens = createSessionTokens(env.variables, needs, userDb, jwtSecret)
+  const { generateToken } = tokens
+  const guard = createSessionGuard(env.log, needs, userDb, tokens)
+  const { isLocalAuthAllowed } = guard
+
+  return {
+    get db() {
+      return database()
+    },
+    initializeDatabase: async () => initializeDatabase(database(), env.log),
+    userDb,
+    jwtSecret,
+    generateToken,
+    ...guard,
+    ...createKeyGuards(env.variables),
+    ...createAccountRoutes(env, needs, { database, userDb, generateToken, isLocalAuthAllowed }),
+  }
+}

@@ -1,0 +1,197 @@
+import { readFileSync } from 'node:fs'
+import { Agent, get } from 'node:http'
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { FastifyPluginAsync } from 'fastify'
+import { afterEach, expect, test } from 'vitest'
+import type { Variables } from '../../base/processes.ts'
+import type { Mounts } from './index.ts'
+import { createTestHttp, type TestHttp } from './testHttp.ts'
+
+let fixture: TestHttp
+const start = async (variables: Variables = {}, mounts: Partial<Mounts> = {}) => {
+  fixture = await createTestHttp(variables, mounts)
+  return fixture
+}
+afterEach(() => fixture.end())
+
+const anna = { authorization: 'Bearer anna' }
+const answering =
+  (path: string): FastifyPluginAsync =>
+  async (app) => {
+    app.all(path, async ({ body }) => ({ body: body ?? null }))
+  }
+
+test('each group of routes stands behind its own guards', async () => {
+  const { app } = await start(
+    {},
+    {
+      beforeOriginGate: [answering('/api/preview')],
+      open: [answering('/api/open')],
+      signedIn: [answering('/api/own/:key')],
+    },
+  )
+  const foreign = { origin: 'https://elsewhere.test' }
+  const status = async (url: string, headers = {}) => (await app.inject({ url, headers })).statusCode
+  expect(await status('/api/preview', { origin: 'null' })).toBe(200)
+  expect(await status('/api/open')).toBe(200)
+  expect(await status('/api/open', foreign)).toBe(403)
+  expect(await status('/api/own/a')).toBe(401)
+  expect(await status('/api/own/a', { ...anna, ...foreign })).toBe(403)
+  expect(await status(`/api/own/${'long-path-'.repeat(50)}`, anna)).toBe(200)
+  for (const url of ['/api/config', '/api/diagnostics/logs', '/api/metrics']) {
+    expect(await status(url)).toBe(401)
+    expect(await status(url, anna)).toBe(200)
+  }
+})
+
+test('a refused origin is told so, and its secrets stay out of the log', async () => {
+  const { app, env } = await start({ ALLOWED_ORIGINS: ' https://page.test , ' })
+  const refused = await app.inject({
+    url: '/api/health?token=stolen',
+    headers: { ...anna, origin: 'https://elsewhere.test' },
+  })
+  expect(refused.statusCode).toBe(403)
+  expect(refused.json()).toEqual({ success: false, code: 'CORS_ORIGIN_DENIED', error: 'Origin not allowed' })
+  expect(refused.headers.vary).toBe('Origin')
+  expect(env.logged.join()).toContain('https://elsewhere.test')
+  expect(env.logged.join()).not.toMatch(/stolen|anna/)
+
+  // A preflight carries no token, and must pass before the session is asked for.
+  const preflight = await app.inject({
+    method: 'OPTIONS',
+    url: '/api/config',
+    headers: { origin: 'https://page.test', 'access-control-request-method': 'DELETE' },
+  })
+  expect(preflight.statusCode).toBe(204)
+  expect(preflight.headers).toMatchObject({
+    'access-control-allow-origin': 'https://page.test',
+    'access-control-allow-credentials': 'true',
+    'access-control-allow-headers': 'Content-Type, Authorization, X-Requested-With, x-api-key',
+  })
+})
+
+test('bodies arrive as JSON, as nothing and as a form; a broken one is refused', async () => {
+  const { app } = await start({}, { open: [answering('/echo')] })
+  const post = async (type: string, payload: string) =>
+    (await app.inject({ method: 'POST', url: '/echo', headers: { 'content-type': type }, payload })).json()
+  const large = 'x'.repeat(20_000_000)
+  expect((await post('application/json', JSON.stringify({ large }))).body.large).toHaveLength(large.length)
+  expect(await post('application/json', '')).toEqual({ body: null })
+  expect(await post('application/x-www-form-urlencoded', 'a=1&b=%E9%97%AE')).toEqual({
+    body: { a: '1', b: '问' },
+  })
+  expect(await post('application/json', '{"a":')).toEqual({ error: expect.any(String) })
+})
+
+test('answers are compressed, event streams never', async () => {
+  const frames: FastifyPluginAsync = async (app) => {
+    app.get('/frames', async (_request, reply) =>
+      reply.type('text/event-stream; charset=utf-8').send(Readable.from(['data: 1\n\n'.repeat(500)])),
+    )
+    app.get('/list', async () => ({ list: 'x'.repeat(5000) }))
+  }
+  const { app } = await start({}, { open: [frames] })
+  const headers = { 'accept-encoding': 'gzip' }
+  expect((await app.inject({ url: '/list', headers })).headers['content-encoding']).toBe('gzip')
+  const stream = await app.inject({ url: '/frames', headers })
+  expect(stream.headers['content-encoding']).toBeUndefined()
+  expect(stream.body).toHaveLength(4500)
+})
+
+test('who signs in or uploads too often has to wait, however the address is spelt', async () => {
+  const { app } = await start({ UPLOAD_RATE_LIMIT: '2' }, { open: [answering('/api/auth/login')] })
+  const post = (url: string) => app.inject({ method: 'POST', url })
+  await post('/api/upload')
+  expect((await post('/api/upload')).headers['ratelimit-remaining']).toBe('0')
+  const refused = await post('/api/upload/more')
+  expect(refused.statusCode).toBe(429)
+  expect(refused.json()).toEqual({ error: 'Too many file uploads, please try again later.' })
+  expect(refused.headers['x-ratelimit-limit']).toBeUndefined()
+
+  const tries = Array.from({ length: 31 }, (_, count) =>
+    count % 2 ? '/api/auth/login' : '/api/auth/%6cogin',
+  )
+  const statuses = await Promise.all(tries.map(async (url) => (await post(url)).statusCode))
+  expect(statuses.filter((status) => status === 429)).toHaveLength(1)
+})
+
+test('the access log tells who asked for what, without what would let its reader in', async () => {
+  const { app, env } = await start()
+  const agent = 'a "browser"'
+  await app.inject({
+    url: '/api/health?token=stolen&page=2',
+    headers: {
+      'user-agent': agent,
+      referer: 'http://x/?code=stolen',
+      'x-forwarded-for': '10.9.9.9, 10.0.0.7',
+    },
+  })
+  await env.closing.closeAll()
+  const log = readFileSync(join(env.paths.getSystemDir(), 'logs', 'access.log'), 'utf8')
+  expect(log).toMatch(
+    /^10\.0\.0\.7 - - \[\d\d\/\w{3}\/\d{4}:\d\d:\d\d:\d\d \+0000\] "GET \/api\/health\?token=REDACTED&page=2 HTTP\/1\.1" 200 \d+ "http:\/\/x\/\?code=REDACTED" "a \\"browser\\""\n$/,
+  )
+})
+
+test('the page learns how it reaches the server, also through a proxy', async () => {
+  const { app, http } = await start({ KAVRO_BUILD_SHA: 'unknown', RPC_ENABLED: 'true' })
+  await http.listen()
+  const config = async (headers = {}) =>
+    (await app.inject({ url: '/api/config', headers: { ...anna, host: 'box:80', ...headers } })).json()
+  const direct = await config()
+  expect(direct).toMatchObject({ wsUrl: 'ws://box:80', publicBaseUrl: 'http://box:80', rpcVersion: '2.0' })
+  const proxied = { 'x-forwarded-proto': 'https', 'x-forwarded-host': 'work.test' }
+  expect(await config(proxied)).toMatchObject({
+    wsUrl: 'wss://box:80',
+    publicBaseUrl: 'https://work.test',
+  })
+  const health = (await app.inject('/api/health')).json()
+  expect(health).toMatchObject({ ok: true, status: 'healthy', buildSha: null })
+  expect(health.port).toBeGreaterThan(0)
+  expect([health.port, health.instanceId]).toEqual([direct.serverPort, direct.instanceId])
+})
+
+test('a stop lets running requests finish, and waits neither for idle connections nor for streams', async () => {
+  const slow: FastifyPluginAsync = async (app) => {
+    app.get('/slow', async () => {
+      await pause(300)
+      return 'saved'
+    })
+    app.get('/endless', async (_request, reply) =>
+      reply.type('text/event-stream').send(
+        new Readable({
+          read() {
+            if (this.readableLength === 0) setTimeout(() => this.push(': ping\n\n'), 20)
+          },
+        }),
+      ),
+    )
+  }
+  const { http } = await start({}, { open: [slow] })
+  const address = await http.listen()
+  const agent = new Agent({ keepAlive: true })
+  const ask = (path: string) =>
+    new Promise<string>((resolve) => {
+      get(`${address}${path}`, { agent }, (answer) => {
+        let body = ''
+        answer.on('data', (text) => {
+          body += text
+          if (path === '/endless') resolve('open')
+        })
+        answer.on('end', () => resolve(body)).on('error', () => {})
+      }).on('error', () => resolve('broken off'))
+    })
+  await ask('/api/health')
+  expect(await ask('/endless')).toBe('open')
+  const saved = ask('/slow')
+  await pause(100)
+
+  const startedAt = Date.now()
+  await http.close()
+  expect(await saved).toBe('saved')
+  expect(Date.now() - startedAt).toBeLessThan(1500)
+  expect(await ask('/api/health')).toBe('broken off')
+  agent.destroy()
+})

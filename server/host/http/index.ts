@@ -1,0 +1,134 @@
+import { randomUUID } from 'node:crypto'
+import type { AddressInfo } from 'node:net'
+import compress from '@fastify/compress'
+import Fastify, {
+  type FastifyInstance,
+  type FastifyPluginAsync,
+  type FastifyReply,
+  type FastifyRequest,
+} from 'fastify'
+import type { Environment } from '../../base/environment.ts'
+import { answerErrors } from '../../base/http/errorAnswers.ts'
+import type { Variables } from '../../base/processes.ts'
+import { logAccess } from './accessLog.ts'
+import { acceptBodies } from './bodyParsers.ts'
+import { healthRoute, hostRoutes } from './hostRoutes.ts'
+import { allowAnyOrigin, guardOrigins } from './originRules.ts'
+import { productionConfig } from './productionConfig.ts'
+import { limitRates } from './rateLimits.ts'
+import { addSecurityHeaders } from './securityHeaders.ts'
+import { serveWebPage } from './webPage.ts'
+
+type Check = (request: FastifyRequest, reply: FastifyReply) => Promise<unknown>
+
+export interface HttpNeeds {
+  accounts: { validateApiKey: Check; authenticateToken: Check }
+  rooms: { isSessionRoomEnabled(): boolean }
+  mail: { isMailInboundEnabled(variables: Variables): boolean }
+}
+
+/** The routes of the subsystems, by what a request has to pass before it reaches them. */
+export interface Mounts {
+  /** Also for pages without an origin of their own, such as sandboxed previews. */
+  beforeOriginGate: FastifyPluginAsync[]
+  /** Without a session: these check credentials of their own, or need none. */
+  open: FastifyPluginAsync[]
+  signedIn: FastifyPluginAsync[]
+}
+
+export interface Http {
+  /** Names this running server, in its answers and to its neighbours. */
+  instanceId: string
+  /** Puts everything in place that a request passes; the answer takes requests once `listen` is called. */
+  build(mounts: Mounts): Promise<FastifyInstance>
+  /** Answers the address under which the server can be opened on this machine. */
+  listen(): Promise<string>
+  /** Takes no further requests and gives the running ones a moment to finish. */
+  close(): Promise<void>
+}
+
+const DEFAULT_PORT = 3001
+/** Pages and shells wait for the end of the server; event streams would never end by themselves. */
+const CLOSING_LIMIT_MS = 1000
+
+export function createHttp(env: Environment, needs: HttpNeeds): Http {
+  const { variables, log } = env
+  const instanceId = randomUUID()
+  let app: FastifyInstance | undefined
+
+  function port(): number {
+    const address = app?.server.address() as AddressInfo | null | undefined
+    return address?.port ?? Number(variables.PORT || DEFAULT_PORT)
+  }
+
+  async function build(mounts: Mounts): Promise<FastifyInstance> {
+    const isProduction = variables.NODE_ENV === 'production'
+    const { timeout } = productionConfig.performance
+    app = Fastify({
+      bodyLimit: productionConfig.bodyLimit,
+      // Some clients offer HTTP/2 with every request; only a socket is worth an upgrade.
+      http: { shouldUpgradeCallback: (request) => request.headers.upgrade?.toLowerCase() === 'websocket' },
+      keepAliveTimeout: timeout.keepAlive,
+      connectionTimeout: timeout.server,
+      // One reverse proxy may stand in front and tell whom it speaks for.
+      trustProxy: isProduction ? (_address, hop) => hop === 0 : false,
+      // The key of a workspace is made of its whole path.
+      routerOptions: { maxParamLength: 4096 },
+    })
+    app.server.headersTimeout = timeout.headers
+    answerErrors(app, 'plain', log)
+    acceptBodies(app)
+    if (isProduction) {
+      addSecurityHeaders(app)
+      if (variables.ENABLE_COMPRESSION !== 'false') {
+        await app.register(compress, { globalDecompression: false })
+      }
+      await logAccess(app, env)
+      await limitRates(app, variables)
+    }
+
+    for (const routes of mounts.beforeOriginGate) await app.register(routes)
+    await app.register(async (gated) => {
+      await (isProduction ? guardOrigins(gated, env) : allowAnyOrigin(gated))
+      const host = { instanceId, port }
+      for (const routes of [healthRoute(env, host), ...mounts.open]) await gated.register(routes)
+      await gated.register(async (signedIn) => {
+        signedIn.addHook('onRequest', (request, reply) => needs.accounts.validateApiKey(request, reply))
+        signedIn.addHook('onRequest', (request, reply) => needs.accounts.authenticateToken(request, reply))
+        for (const routes of [hostRoutes(env, needs, host), ...mounts.signedIn])
+          await signedIn.register(routes)
+      })
+      await serveWebPage(gated, variables)
+    })
+    await app.ready()
+    return app
+  }
+
+  async function listen(): Promise<string> {
+    if (!app) throw new Error('The server has to be built before it can listen')
+    // A desktop installation is one person's; a server of its own is there for others.
+    const isForOthers = variables.NODE_ENV === 'production' && !variables.KAVRO_DESKTOP_USER_DATA_DIR
+    const host = variables.HOST || (isForOthers ? '0.0.0.0' : '127.0.0.1')
+    await app.listen({ host, port: port() })
+    const shown = host === '0.0.0.0' || host === '::' ? '127.0.0.1' : host
+    return `http://${shown.includes(':') ? `[${shown}]` : shown}:${port()}`
+  }
+
+  async function close(): Promise<void> {
+    if (!app) return
+    log.info('🔌 Closing HTTP server...')
+    const { server } = app
+    // A connection that becomes free while others still answer would otherwise be kept for the next request.
+    const sweep = setInterval(() => server.closeIdleConnections(), 20)
+    const limit = setTimeout(() => server.closeAllConnections(), CLOSING_LIMIT_MS)
+    try {
+      await app.close()
+    } finally {
+      clearInterval(sweep)
+      clearTimeout(limit)
+    }
+    log.info('✅ HTTP server closed')
+  }
+
+  return { instanceId, build, listen, close }
+}

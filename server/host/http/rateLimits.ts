@@ -1,0 +1,79 @@
+import rateLimit from '@fastify/rate-limit'
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
+import type { Variables } from '../../base/processes.ts'
+import { productionConfig } from './productionConfig.ts'
+
+/** Limits how often one client may try to sign in, upload, and call the API at all. */
+export async function limitRates(app: FastifyInstance, variables: Variables): Promise<void> {
+  const { authRateLimit, rateLimit: apiRateLimit, uploadRateLimit } = productionConfig.security
+  const maxUploads = Number.parseInt(variables.UPLOAD_RATE_LIMIT ?? '', 10)
+  await app.register(rateLimit, { global: false })
+  const limits: Limit[] = [
+    {
+      covers: (path) => isBelow(path, '/api/auth/login') || isBelow(path, '/api/auth/register'),
+      check: app.createRateLimit(authRateLimit),
+      error: 'Too many sign-in attempts, please try again later.',
+    },
+    {
+      covers: (path, request) => isBelow(path, '/api') && !isLocal(request),
+      check: app.createRateLimit(apiRateLimit),
+      error: 'Too many requests, please try again later.',
+    },
+    {
+      covers: (path) => isBelow(path, '/api/upload'),
+      check: app.createRateLimit({ ...uploadRateLimit, ...(maxUploads > 0 && { max: maxUploads }) }),
+      error: 'Too many file uploads, please try again later.',
+    },
+  ]
+
+  app.addHook('onRequest', (request, reply, done) => {
+    const path = routePath(request)
+    const applying = limits.filter((limit) => limit.covers(path, request))
+    // Most requests come from this machine, and are spared the wait.
+    if (applying.length === 0) done()
+    else enforce(applying, request, reply).then((isRefused) => isRefused || done(), done)
+  })
+}
+
+interface Limit {
+  covers(path: string, request: FastifyRequest): boolean
+  check: ReturnType<FastifyInstance['createRateLimit']>
+  error: string
+}
+
+/** True once the request has been answered with a refusal. */
+async function enforce(limits: Limit[], request: FastifyRequest, reply: FastifyReply): Promise<boolean> {
+  for (const { check, error } of limits) {
+    const answer = await check(request)
+    if (answer.isAllowed) continue
+    reply.headers({
+      'ratelimit-limit': answer.max,
+      'ratelimit-remaining': answer.remaining,
+      'ratelimit-reset': answer.ttlInSeconds,
+    })
+    if (answer.isExceeded) {
+      reply.code(429).header('retry-after', answer.ttlInSeconds).send({ error })
+      return true
+    }
+  }
+  return false
+}
+
+/** By the route's own path, since a client can spell one address in many ways; only files have none. */
+function routePath({ routeOptions, url }: FastifyRequest): string {
+  const path = routeOptions.url
+  return path === undefined || path === '/*' ? url.split('?')[0]! : path
+}
+
+/** The page, the shell and the scripts on this machine: nobody gains from cutting them off. */
+function isLocal({ raw }: FastifyRequest): boolean {
+  const address = raw.socket.remoteAddress
+  return (
+    (address === '127.0.0.1' || address === '::1' || address === '::ffff:127.0.0.1') &&
+    raw.headers['x-forwarded-for'] === undefined
+  )
+}
+
+function isBelow(path: string, start: string): boolean {
+  return path.startsWith(start) && (path.length === start.length || path[start.length] === '/')
+}

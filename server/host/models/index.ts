@@ -1,0 +1,52 @@
+import type { Environment } from '../../base/environment.ts'
+import type { Variables } from '../../base/processes.ts'
+import type { CallUser } from './callEnvironment.ts'
+import { createGatewayModels, type GatewayModels } from './gatewayModels.ts'
+import { createLightChat, type LightChat } from './lightChatStream.ts'
+import {
+  type ModelChoice,
+  type ModelQuestion,
+  resolveLightChatModel,
+  resolveOneShotModel,
+} from './modelChoice.ts'
+import { defineOneShotGenerator, type GeneratorSpec, type OneShotGenerator } from './oneShotGenerator.ts'
+import { createOneShotMessages, type OneShotMessages } from './oneShotMessages.ts'
+import { createVisionProbe, type VisionProbe } from './visionProbe.ts'
+
+export interface ModelsNeeds {
+  settings: {
+    /** Where calls for this person go; `env` holds the `ANTHROPIC_*` variables. */
+    resolveAiConfig(user: CallUser | null): Promise<{ env: Variables }>
+  }
+  routines: {
+    /** The employee to whom the machine is bound; null when it is bound to nobody. */
+    resolveRoutineRunUser(): BoundUser | Promise<BoundUser>
+  }
+}
+
+type BoundUser = { userContext: CallUser } | null
+
+/** Short calls to a person's model without the agent: they answer in a second, and a failure is a result. */
+export interface Models extends OneShotMessages, LightChat, VisionProbe, GatewayModels {
+  resolveOneShotModel(question: ModelQuestion): ModelChoice
+  resolveLightChatModel(question: ModelQuestion): string | null
+  defineOneShotGenerator<Input, Value, Context = undefined>(
+    spec: GeneratorSpec<Input, Value, Context>,
+  ): OneShotGenerator<Input, Value>
+}
+
+export function createModels(env: Environment, needs: ModelsNeeds): Models {
+  const gateways = createGatewayModels(env)
+  const { recallGatewayModel } = gateways
+  const oneShot = createOneShotMessages(env, needs, recallGatewayModel)
+  const generatorHost = { ...oneShot, variables: env.variables, log: env.log }
+  return {
+    ...gateways,
+    ...oneShot,
+    ...createLightChat(env, needs, recallGatewayModel),
+    ...createVisionProbe(env, generatorHost),
+    resolveOneShotModel: (question) => resolveOneShotModel(question, recallGatewayModel),
+    resolveLightChatModel: (question) => resolveLightChatModel(question, recallGatewayModel),
+    defineOneShotGenerator: (spec) => defineOneShotGenerator(spec, generatorHost),
+  }
+}

@@ -1,0 +1,108 @@
+import type { Environment } from '../../base/environment.ts'
+import type { DesktopSettingsFile } from './desktopSettings.ts'
+import { type EnvironmentProvider, getEnvFallbackSnapshot } from './environmentProvider.ts'
+import type { GlobalSettings } from './globalSettings.ts'
+import { normalizeProvider, type ProviderEntry, providerIdOf } from './providerEntry.ts'
+import type { ProviderSecrets } from './providerSecrets.ts'
+import { ensureProviderSelection } from './providerSelection.ts'
+import type { SecretStore } from './secretStore.ts'
+import type { SettingsDocument } from './settingsDocument.ts'
+import { isRecord, type JsonRecord, recordOf } from './storedJson.ts'
+
+/** The settings as the page sees them: of a token only whether there is one, and where. */
+export interface ClientSettings {
+  config: Omit<GlobalSettings, 'agent'> & {
+    agent: Omit<GlobalSettings['agent'], 'providers'> & {
+      providers: (ProviderEntry & { secretConfigured: boolean; secretSource: SecretStore['type'] })[]
+    }
+  }
+  envFallback: EnvironmentProvider | null
+}
+
+export type ClientSettingsAccess = ReturnType<typeof createClientSettings>
+
+export function createClientSettings(
+  { variables }: Pick<Environment, 'variables'>,
+  parts: { document: SettingsDocument; desktopFile: DesktopSettingsFile; secrets: ProviderSecrets },
+) {
+  const { document, desktopFile, secrets } = parts
+
+  async function serializeSettingsForClient(): Promise<ClientSettings> {
+    const settings = await ensureProviderSelection(document, secrets)
+    const store = secrets.getSecretStore()
+    const providers = await Promise.all(
+      settings.agent.providers.map(async (entry) => ({
+        ...entry,
+        secretConfigured: Boolean(await secrets.getProviderSecret(entry, store)),
+        secretSource: store.type,
+      })),
+    )
+    return {
+      config: { ...settings, agent: { ...settings.agent, providers } },
+      envFallback: getEnvFallbackSnapshot(variables),
+    }
+  }
+
+  /**
+   * Saves what a page sends: the settings in `config`, or bare, and beside them the tokens to store or to
+   * remove. What it leaves out stays. With the agent part locked, providers, tokens and runtime stay too.
+   */
+  async function saveSettingsFromClient(
+    payload: JsonRecord | ((current: GlobalSettings) => JsonRecord),
+    { lockAgentConfig = false } = {},
+  ): Promise<ClientSettings> {
+    await document.change(async (current) => {
+      const sent = typeof payload === 'function' ? payload(current) : payload
+      const input = isRecord(sent.config) ? sent.config : sent
+      const agent = lockAgentConfig ? {} : recordOf(input.agent)
+      const providers = lockAgentConfig
+        ? current.agent.providers
+        : await saveProviders(agent.providers, current.agent.providers, sent)
+      const { workspaceRootPath, autoRestartService, openWorkspaceOnLaunch } = recordOf(input.desktop)
+      await desktopFile.save({ workspaceRootPath, autoRestartService, openWorkspaceOnLaunch })
+      return {
+        ...current,
+        ...input,
+        agent: {
+          ...current.agent,
+          ...agent,
+          providers,
+          runtime: { ...current.agent.runtime, ...recordOf(agent.runtime) },
+        },
+        diagnostics: { ...current.diagnostics, ...recordOf(input.diagnostics) },
+      }
+    })
+    return serializeSettingsForClient()
+  }
+
+  /** The entries to save; their tokens go to the secret store and never reach the document. */
+  async function saveProviders(
+    given: unknown,
+    current: readonly ProviderEntry[],
+    sent: JsonRecord,
+  ): Promise<ProviderEntry[]> {
+    const store = secrets.getSecretStore()
+    const removed = Array.isArray(sent.clearSecrets) ? sent.clearSecrets : []
+    const entries: ProviderEntry[] = []
+    for (const entry of (Array.isArray(given) ? given : current).filter(isRecord)) {
+      const id = providerIdOf(entry)
+      const provider = normalizeProvider(entry, current.find((known) => known.id === id) ?? null)
+      const token = tokenFor(id, sent)
+      // A page sends an empty text for a token that it doesn't know: the stored one stays.
+      if (token?.trim()) provider.secretRef = await secrets.setProviderSecret(id, token, store)
+      if (token === undefined && removed.includes(id)) {
+        await secrets.clearProviderSecret(provider.secretRef, store)
+      }
+      entries.push(provider)
+    }
+    return entries
+  }
+
+  return { serializeSettingsForClient, saveSettingsFromClient }
+}
+
+function tokenFor(providerId: string, sent: JsonRecord): string | undefined {
+  const inSecrets = recordOf(recordOf(sent.secrets)[providerId]).token
+  const token = typeof inSecrets === 'string' ? inSecrets : recordOf(sent.providerSecrets)[providerId]
+  return typeof token === 'string' ? token : undefined
+}

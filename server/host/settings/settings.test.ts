@@ -1,0 +1,232 @@
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
+import { afterEach, describe, expect, test } from 'vitest'
+import type { Variables } from '../../base/processes.ts'
+import { desktopSettingsPaths } from './desktopSettingsPaths.ts'
+import type { GlobalSettings } from './globalSettings.ts'
+import {
+  KAVRO_CLOUD_PROVIDER_ID as CLOUD,
+  DEEPSEEK_PROVIDER_ID as DEEPSEEK,
+  MINIMAX_PROVIDER_ID as MINIMAX,
+  VOLCENGINE_PROVIDER_ID as VOLCENGINE,
+  ZHIPU_PROVIDER_ID as ZHIPU,
+} from './providerPresets.ts'
+import { createTestSettings } from './testSettings.ts'
+
+let t: ReturnType<typeof createTestSettings>
+const begin = (variables?: Variables) => {
+  t = createTestSettings(variables)
+  return t.settings
+}
+afterEach(() => t.env.end())
+
+const entryOf = (settings: Pick<GlobalSettings, 'agent'>, id: string) =>
+  settings.agent.providers.find((provider) => provider.id === id)
+const secretsFile = () => join(t.env.paths.getSorvaneDir(), 'secrets', 'ai-providers.json')
+
+describe('reading the document', () => {
+  test('completes whatever was stored', async () => {
+    const settings = begin()
+    const fresh = await settings.loadGlobalSettings()
+    expect(fresh).toMatchObject({ agent: { activeProviderId: null }, updatedAt: '1970-01-01T00:00:00.000Z' })
+    expect(fresh.agent.providers.map(({ id, enabled }) => [id, enabled])).toEqual(
+      [CLOUD, ZHIPU, VOLCENGINE, MINIMAX, DEEPSEEK].map((id) => [id, false]),
+    )
+
+    await t.env.end()
+    begin()
+    await t.writeDocument({
+      agent: {
+        activeProviderId: 'mine',
+        runtime: {
+          agentLivenessTimeoutMs: 90_000,
+          snapshotRunPreTimeoutMs: 1e12,
+          snapshotRunSafetyNet: false,
+        },
+        providers: [
+          'nonsense',
+          { id: CLOUD, status: 'coming_soon', authType: 'managed', baseUrl: '' },
+          { id: DEEPSEEK, label: 'earlier' },
+          { id: DEEPSEEK, label: 'later', model: '' },
+          { id: 'mine', type: 'custom', label: 'first', capabilities: { supportsVision: 'yes' } },
+          { id: 'mine', type: 'custom', label: 'second' },
+          { type: 'Open Router', enabled: true },
+          { id: 'old', type: 'gaccode' },
+        ],
+      },
+      ui: { theme: 'dark' },
+    })
+    const loaded = await t.settings.loadGlobalSettings()
+    const { providers, runtime, activeProviderId } = loaded.agent
+    expect(providers.map(({ id }) => id)).toEqual([
+      ...[CLOUD, ZHIPU, VOLCENGINE, MINIMAX, DEEPSEEK],
+      ...['mine', 'provider_open_router'],
+    ])
+    expect(entryOf(loaded, CLOUD)).toMatchObject({ status: 'active', authType: 'api_key' })
+    expect(entryOf(loaded, CLOUD)?.baseUrl).toBe(entryOf(fresh, CLOUD)?.baseUrl)
+    expect(entryOf(loaded, DEEPSEEK)).toMatchObject({ label: 'later', model: '', authType: 'api_key' })
+    expect(entryOf(loaded, 'mine')).toMatchObject({
+      label: 'first',
+      authType: 'bearer',
+      capabilities: { anthropicCompatible: true, supportsVision: null },
+    })
+    // The one that was chosen is switched off, so the first that is on takes over.
+    expect(activeProviderId).toBe('provider_open_router')
+    expect(runtime).toMatchObject({
+      livenessTimeoutMs: 90_000,
+      snapshotRunPreTimeoutMs: fresh.agent.runtime.snapshotRunPreTimeoutMs,
+      snapshotRunSafetyNet: false,
+      snapshotOutcomeCard: true,
+    })
+    expect(loaded.ui).toEqual({ theme: 'dark' })
+  })
+
+  test('a document that could not be read is never replaced by its stand-in', async () => {
+    const settings = begin()
+    await settings.saveSettingsFromClient({ providerSecrets: { [DEEPSEEK]: 'sk-1' } })
+    await writeFile(t.documentPath, '{"agent": {"providers": [{"id": "precious"')
+    // Outlives the short memory of the last read.
+    const later = createTestSettings({ WORKSPACE_PATH: t.env.root })
+    try {
+      const { config } = await later.settings.serializeSettingsForClient()
+      expect(config.agent.activeProviderId).toBeNull()
+      expect(await readFile(t.documentPath, 'utf8')).toContain('precious')
+
+      await later.settings.saveSettingsFromClient({ diagnostics: { logLevel: 'debug' } })
+      expect((await t.readDocument()).diagnostics).toEqual({ logLevel: 'debug' })
+      const copy = (await readdir(dirname(t.documentPath))).find((name) => name.includes('damaged'))
+      expect(await readFile(join(dirname(t.documentPath), copy!), 'utf8')).toContain('precious')
+
+      await rm(t.documentPath)
+      await mkdir(t.documentPath)
+      await expect(later.settings.saveSettingsFromClient({})).rejects.toThrow('EISDIR')
+    } finally {
+      await later.env.end()
+    }
+  })
+})
+
+describe('saving from the page', () => {
+  test('sends tokens to the secret store and nowhere else', async () => {
+    const settings = begin()
+    const saved = await settings.saveSettingsFromClient({
+      config: {
+        agent: {
+          activeProviderId: 'mine',
+          providers: [
+            { id: 'mine', label: 'Mine', enabled: true, baseUrl: 'https://m.example', token: 'sk-inside' },
+          ],
+        },
+      },
+      secrets: { mine: { token: ' sk-mine ' } },
+      providerSecrets: { mine: 'sk-loses', [DEEPSEEK]: 'sk-of-no-sent-entry' },
+    })
+    expect(entryOf(saved.config, 'mine')).toMatchObject({ secretConfigured: true, secretSource: 'file' })
+    expect(saved.config.agent.activeProviderId).toBe('mine')
+    expect(`${JSON.stringify(saved)}${JSON.stringify(await t.readDocument())}`).not.toContain('sk-')
+    expect(JSON.parse(await readFile(secretsFile(), 'utf8'))).toEqual({
+      'secret://agent/mine/token': 'sk-mine',
+    })
+
+    const untouched = await settings.saveSettingsFromClient({
+      providerSecrets: { mine: '' },
+      clearSecrets: ['mine'],
+    })
+    expect(entryOf(untouched.config, 'mine')).toMatchObject({ label: 'Mine', secretConfigured: true })
+    const cleared = await settings.saveSettingsFromClient({ clearSecrets: ['mine'] })
+    expect(entryOf(cleared.config, 'mine')).toMatchObject({ secretConfigured: false })
+  })
+
+  test('saves that overlap keep what each of them changed', async () => {
+    const settings = begin()
+    await Promise.all([
+      settings.saveSettingsFromClient({ diagnostics: { logLevel: 'debug' } }),
+      settings.saveSettingsFromClient({ agent: { runtime: { debug: true } } }),
+      settings.saveSettingsFromClient({ ui: { theme: 'dark' } }),
+    ])
+    expect(await settings.loadGlobalSettings()).toMatchObject({
+      diagnostics: { logLevel: 'debug' },
+      agent: { runtime: { debug: true } },
+      ui: { theme: 'dark' },
+    })
+  })
+})
+
+describe('choosing a provider', () => {
+  test('the first entry with a token takes the place of one without', async () => {
+    const settings = begin()
+    await t.writeDocument({ agent: { activeProviderId: ZHIPU, providers: [{ id: ZHIPU, enabled: true }] } })
+    await mkdir(dirname(secretsFile()))
+    await writeFile(secretsFile(), JSON.stringify({ [`secret://agent/${MINIMAX}/token`]: 'sk' }))
+    const { config } = await settings.serializeSettingsForClient()
+    expect(config.agent.activeProviderId).toBe(MINIMAX)
+    expect(await t.readDocument()).toMatchObject({ agent: { activeProviderId: MINIMAX } })
+    expect(config.agent.providers.filter((entry) => entry.isDefault).map(({ id }) => id)).toEqual([MINIMAX])
+    expect(entryOf(config, ZHIPU)?.enabled).toBe(true)
+  })
+
+  test('the first-run flow makes its provider the active one, with the model it names', async () => {
+    const settings = begin()
+    await expect(settings.saveOnboardingProviderConfig({ providerType: 'custom' })).rejects.toMatchObject({
+      code: 'PROVIDER_UNSUPPORTED',
+    })
+    const input = { providerType: ' volcengine ', apiKey: 'sk', baseURL: ' https://v.example ' }
+    const recommended = await settings.saveOnboardingProviderConfig(input)
+    expect(recommended.config.agent).toMatchObject({
+      activeProviderId: VOLCENGINE,
+      runtime: { defaultModel: 'ark-code-latest' },
+    })
+    expect(entryOf(recommended.config, VOLCENGINE)).toMatchObject({
+      ...{ enabled: true, baseUrl: 'https://v.example', model: 'ark-code-latest', secretConfigured: true },
+    })
+    const unnamed = await settings.saveOnboardingProviderConfig({ ...input, model: null })
+    expect(unnamed.config.agent.runtime.defaultModel).toBe('')
+    expect(entryOf(unnamed.config, VOLCENGINE)?.model).toBe('')
+  })
+})
+
+describe('under the desktop shell', () => {
+  const desktop = () => {
+    const settings = begin({ KAVRO_DESKTOP_USER_DATA_DIR: 'replaced below' })
+    const { HOME: home = '' } = t.env.variables
+    t.env.variables.KAVRO_DESKTOP_USER_DATA_DIR = join(home, 'shell')
+    return { settings, home, ...desktopSettingsPaths(join(home, 'shell'), home) }
+  }
+
+  test('the shell keeps what it wrote into the common file, and its copy follows', async () => {
+    const { settings, home, primary, backup } = desktop()
+    await mkdir(dirname(primary), { recursive: true })
+    const shellOnly = { autoUpdate: false, recentWorkspacePaths: ['/a'], future: { kept: true } }
+    await writeFile(primary, JSON.stringify({ ...shellOnly, autoRestartService: false }))
+    const { config } = await settings.saveSettingsFromClient({
+      desktop: { workspaceRootPath: ' ~/work ', openWorkspaceOnLaunch: true },
+    })
+    expect(config.desktop).toEqual({
+      autoRestartService: false,
+      openWorkspaceOnLaunch: true,
+      workspaceRootPath: join(home, 'work'),
+      effectiveWorkspaceRootPath: t.env.root,
+    })
+    const stored = JSON.parse(await readFile(primary, 'utf8'))
+    expect(stored).toMatchObject({ ...shellOnly, workspaceRootPath: join(home, 'work') })
+    expect(JSON.parse(await readFile(backup, 'utf8'))).toEqual(stored)
+    expect((await t.readDocument()).desktop).toMatchObject({
+      autoRestartService: true,
+      workspaceRootPath: '',
+    })
+
+    await rm(primary)
+    expect(await settings.loadDesktopBootstrapSettings()).toMatchObject({ autoRestartService: false })
+    await expect(readFile(primary)).rejects.toThrow('ENOENT')
+    const moved = await settings.updateDesktopWorkspaceRootPath('./elsewhere')
+    expect(moved.config.desktop.workspaceRootPath).toBe(resolve('elsewhere'))
+    expect(JSON.parse(await readFile(primary, 'utf8'))).toMatchObject(shellOnly)
+  })
+
+  test('without the shell there is no data folder to choose', async () => {
+    const settings = begin()
+    const { config } = await settings.saveSettingsFromClient({ desktop: { workspaceRootPath: '/somewhere' } })
+    expect(config.desktop.workspaceRootPath).toBe('')
+    expect(await settings.saveDesktopBootstrapSettings({ workspaceRootPath: '/somewhere' })).toBeNull()
+  })
+})

@@ -1,0 +1,103 @@
+import { once } from 'node:events'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import WebSocket from 'ws'
+import { AppError } from '../../base/errors.ts'
+import { createTestSockets, type TestSockets } from './testSockets.ts'
+
+let fixture: TestSockets
+beforeEach(async () => {
+  fixture = await createTestSockets()
+})
+afterEach(() => fixture.end())
+
+/** Answers "open" or what the client is told instead. */
+async function knock(query: string, headers = {}): Promise<string> {
+  const socket = new WebSocket(`${fixture.address}/ws${query}`, { headers })
+  try {
+    await once(socket, 'open')
+    return 'open'
+  } catch (error) {
+    return (error as Error).message
+  } finally {
+    socket.on('error', () => {}).terminate()
+  }
+}
+
+test('only who is signed in gets a connection, and no key reaches the log', async () => {
+  const refused = 'Unexpected server response: 401'
+  expect(await knock('')).toBe(refused)
+  expect(await knock('?token=stolen&mediaToken=ticket')).toBe(refused)
+  expect(await knock('?token=stolen', { authorization: 'Bearer key-1' })).toBe(refused)
+  expect(await knock('?token=key-1')).toBe('open')
+  expect(await knock('', { authorization: 'Bearer key-1' })).toBe('open')
+  const log = fixture.env.logged.join('\n')
+  expect(log).toContain('?token=REDACTED&mediaToken=REDACTED')
+  expect(log).not.toMatch(/stolen|ticket|key-1/)
+})
+
+test.each([
+  ['/shell', { code: 1008, reason: 'Terminal mode has been removed in 2.0' }],
+  ['/elsewhere', { code: 1005, reason: '' }],
+  ['//', { code: 1005, reason: '' }],
+])('%s is closed', async (path, answer) => {
+  const socket = new WebSocket(`${fixture.address}${path}?token=key-1`)
+  const [code, reason] = await once(socket, 'close')
+  expect({ code, reason: String(reason) }).toEqual(answer)
+})
+
+test('a message that fails is answered on its own socket, in words for its reader', async () => {
+  const heard: unknown[] = []
+  fixture.chat.handleMessage = async (_socket, message) => {
+    heard.push(message)
+    if (message.type === 'refused') throw new AppError('BUSY', '请稍后再试')
+    if (message.type !== 'fine') throw new Error('SQL near "secret table"')
+  }
+  const [page, otherTab] = [await fixture.open(1), await fixture.open(1)]
+  for (const text of ['hello', '[1]', 'null']) page.socket.send(text)
+  page.send({ type: 'fine' })
+  page.send({ type: 'refused', clientRequestId: 'r1' })
+  page.send({ type: 'broken' })
+  page.send({ jsonrpc: '2.0', id: 5, method: 'broken' })
+
+  await vi.waitFor(() => expect(page.frames).toHaveLength(6))
+  const invalid = { type: 'claude-error', code: 'INVALID_MESSAGE' }
+  expect(page.frames).toMatchObject([
+    ...[invalid, invalid, invalid],
+    { type: 'claude-error', code: 'BUSY', error: '请稍后再试', clientRequestId: 'r1' },
+    { type: 'claude-error', code: 'INTERNAL_ERROR' },
+    { jsonrpc: '2.0', id: 5, error: { data: { code: 'INTERNAL_ERROR' } } },
+  ])
+  expect(JSON.stringify(page.frames)).not.toContain('SQL')
+  expect(fixture.env.logged.filter((line) => line.includes('SQL near'))).toHaveLength(2)
+  expect(heard).toHaveLength(4)
+  expect(otherTab.frames).toEqual([])
+})
+
+test('a page that breaks the protocol loses its connection and nothing else', async () => {
+  const [page, other] = [await fixture.open(1), await fixture.open(1)]
+  // A frame that claims to be text and holds none.
+  page.socket.send(Buffer.from([0xff, 0xfe]), { binary: false })
+  expect(await page.closed).toMatchObject({ code: 1007 })
+  fixture.sockets.broadcastToUser(1, { type: 'still-there' })
+  await other.next('still-there')
+})
+
+test('the end of the server does not wait for pages that are silent, and lets nobody in any more', async () => {
+  const pages = await Promise.all(Array.from({ length: 10 }, () => fixture.open(1)))
+  pages[0]!.socket.pause()
+  const startedAt = Date.now()
+
+  fixture.sockets.broadcastToAll({ type: 'last-words' })
+  const closed = fixture.sockets.close()
+  expect(await knock('?token=key-1')).toContain('503')
+  await closed
+  expect(Date.now() - startedAt).toBeLessThan(1000)
+  expect(fixture.sockets.connectedClients.size).toBe(0)
+  for (const page of pages.slice(1)) {
+    expect(await page.closed).toMatchObject({ code: 1001 })
+    expect(page.frames).toEqual([{ type: 'last-words' }])
+  }
+  fixture.httpServer.close()
+  await once(fixture.httpServer, 'close')
+  pages[0]!.socket.terminate()
+})

@@ -1,0 +1,121 @@
+import type { IncomingMessage, Server } from 'node:http'
+import { type RawData, type WebSocket, WebSocketServer } from 'ws'
+import type { Environment } from '../../base/environment.ts'
+import { AppError } from '../../base/errors.ts'
+import type { SocketUser } from '../accounts/sessionGuard.ts'
+import type { ChatClients } from './chatClients.ts'
+import { type ChatSocket, toChatSocket } from './chatSocket.ts'
+import type { SocketsNeeds } from './index.ts'
+import { isWsMessage, parseJson, sendWsPayload, type WsMessage } from './wsPayload.ts'
+import { createRpcError, isRpcMessage } from './wsRpc.ts'
+
+/** How long the open pages have to say goodbye when the server ends. */
+const CLOSING_LIMIT_MS = 300
+/** A computer that fell asleep or lost its network never says goodbye. */
+const SILENCE_BEFORE_PROBE_MS = 60_000
+const RPC_INTERNAL_ERROR = -32603
+
+export interface Endpoint {
+  attach(httpServer: Server): void
+  close(): Promise<void>
+}
+
+/** Lets the pages in over the port of the HTTP server, and hands on what they say. */
+export function createEndpoint(env: Environment, needs: SocketsNeeds, clients: ChatClients): Endpoint {
+  const { log } = env
+  const users = new WeakMap<IncomingMessage, SocketUser>()
+  const server = new WebSocketServer({
+    noServer: true,
+    verifyClient: ({ req }: { req: IncomingMessage }) => verifyClient(req),
+  })
+
+  function verifyClient(request: IncomingMessage): boolean {
+    log.info('WebSocket connection attempt to:', request.url)
+    const token = addressOf(request).query.get('token') || request.headers.authorization?.split(' ')[1]
+    const user = needs.accounts.authenticateWebSocket(token)
+    if (!user) {
+      log.warn('❌ WebSocket authentication failed')
+      return false
+    }
+    users.set(request, user)
+    log.info('✅ WebSocket authenticated for user:', user.username)
+    return true
+  }
+
+  function connect(socket: WebSocket, request: IncomingMessage): void {
+    log.info('🔗 Client connected to:', request.url)
+    socket.on('error', (error) => log.warn('A page broke the connection:', error.message))
+    const { path, query } = addressOf(request)
+    if (path === '/ws') {
+      request.socket.setKeepAlive(true, SILENCE_BEFORE_PROBE_MS)
+      const isRpcOffered = env.variables.RPC_ENABLED === 'true'
+      handleChatConnection(toChatSocket(socket, users.get(request)!, query, isRpcOffered))
+    } else if (path === '/shell') {
+      log.warn('⛔ Terminal mode removed in 2.0')
+      socket.close(1008, 'Terminal mode has been removed in 2.0')
+    } else {
+      log.warn('❌ Unknown WebSocket path:', path)
+      socket.close()
+    }
+  }
+
+  function handleChatConnection(socket: ChatSocket): void {
+    socket.on('message', (data) => void handleMessage(socket, data))
+    socket.on('close', (code, reason) => {
+      const { user, clientInstanceKey } = socket
+      log.info('🔌 Chat client disconnected', code, String(reason), user.userId, clientInstanceKey)
+      if (clients.untrackChatClient(socket)) needs.chat.reportPresence(socket, 'close')
+    })
+    clients.trackChatClient(socket)
+    needs.chat.reportPresence(socket, 'open')
+  }
+
+  async function handleMessage(socket: ChatSocket, data: RawData): Promise<void> {
+    const message = parseJson(String(data))
+    if (!isWsMessage(message)) {
+      const error = '收到的消息不是 JSON 对象，未处理。'
+      sendWsPayload(socket, { type: 'claude-error', code: 'INVALID_MESSAGE', error })
+      return
+    }
+    try {
+      await needs.chat.handleMessage(socket, message)
+    } catch (error) {
+      answerFailure(socket, message, error)
+    }
+  }
+
+  function answerFailure(socket: ChatSocket, message: WsMessage, cause: unknown): void {
+    const isMeantForReader = cause instanceof AppError
+    if (!isMeantForReader) log.error('A message of a page failed:', message.type ?? message.method, cause)
+    const code = isMeantForReader ? cause.code : 'INTERNAL_ERROR'
+    const error = isMeantForReader ? cause.message : '服务器处理这条消息时出错，请重试。'
+    const answer = isRpcMessage(message)
+      ? createRpcError(message.id, { code: RPC_INTERNAL_ERROR, message: error, data: { code } })
+      : { type: 'claude-error', code, error, clientRequestId: message.clientRequestId }
+    sendWsPayload(socket, answer)
+  }
+
+  return {
+    attach(httpServer) {
+      httpServer.on('upgrade', (request, stream, head) => {
+        server.handleUpgrade(request, stream, head, connect)
+      })
+    },
+
+    async close() {
+      const closed = new Promise((resolve) => server.close(resolve))
+      for (const socket of server.clients) socket.close(1001, 'The server is closing')
+      const limit = setTimeout(() => {
+        for (const socket of server.clients) socket.terminate()
+      }, CLOSING_LIMIT_MS)
+      await closed
+      clearTimeout(limit)
+    },
+  }
+}
+
+/** Taken apart by hand: a URL parser throws on some of what a stranger may send. */
+function addressOf({ url = '' }: IncomingMessage): { path: string; query: URLSearchParams } {
+  const [path = '', ...query] = url.split('?')
+  return { path, query: new URLSearchParams(query.join('?')) }
+}

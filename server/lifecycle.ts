@@ -1,0 +1,87 @@
+import { createEnvironment, type Environment } from './base/environment.ts'
+import { messageOf } from './base/errors.ts'
+import { startMemoryMonitor } from './base/memoryMonitor.ts'
+import { mountRoutes } from './mounts.ts'
+import { createSystem, type System } from './system.ts'
+
+/** A hanging neighbour can't keep the process alive for longer than this. */
+const SHUTDOWN_LIMIT_MS = 10_000
+
+type Step = [words: string, run: (system: System, env: Environment) => unknown]
+
+/** Without these there is no server: the first that fails ends the start. */
+const FOUNDATION: Step[] = [
+  ['make the application folders', (_, env) => env.paths.ensureAppHomeStructure()],
+  ['open the application database and bring it up to date', ({ accounts }) => accounts.initializeDatabase()],
+]
+
+/** Then these, in this order; one that fails is logged and the next one runs. */
+const START: Step[] = [
+  [
+    'write down now and then how much memory is used',
+    (_, env) =>
+      startMemoryMonitor(env.log, env.closing, { intervalMs: env.variables.KAVRO_MEMORY_LOG_INTERVAL_MS }),
+  ],
+]
+
+/** At a stop these end in this order, each within what is left of the limit, whatever the others do. */
+const STOP: Step[] = [
+  ['close the sockets of the pages', ({ sockets }) => sockets.close()],
+  ['stop answering requests', ({ http }) => http.close()],
+  ['close files, databases and child processes', (_, env) => env.closing.closeAll()],
+]
+
+/** Runs the server as this process, until a signal ends it. */
+export async function runServer(): Promise<void> {
+  const env = createEnvironment()
+  try {
+    const system = createSystem(env)
+    stopOnSignal(system, env)
+    await startSystem(system, env)
+  } catch (error) {
+    env.log.error('❌ The server could not start:', messageOf(error))
+    await env.closing.closeAll()
+    process.exit(1)
+  }
+}
+
+export async function startSystem(system: System, env: Environment): Promise<void> {
+  for (const [, run] of FOUNDATION) await run(system, env)
+  for (const [words, run] of START) await guarded(env, words, () => run(system, env))
+  const app = await system.http.build(mountRoutes(system))
+  system.sockets.attach(app.server)
+  const address = await system.http.listen()
+  env.log.info(`The workspace is open at ${address}`)
+}
+
+export async function stopSystem(system: System, env: Environment): Promise<void> {
+  for (const [words, run] of STOP) await guarded(env, words, () => run(system, env))
+}
+
+function stopOnSignal(system: System, env: Environment): void {
+  let stopping = false
+  const stop = async (signal: string) => {
+    if (stopping) {
+      env.log.warn(`🛑 Received ${signal} again, forcing shutdown`)
+      process.exit(1)
+    }
+    stopping = true
+    setTimeout(() => {
+      env.log.error('🛑 Graceful shutdown timed out after 10 seconds, forcing shutdown')
+      process.exit(1)
+    }, SHUTDOWN_LIMIT_MS).unref()
+    env.log.info(`\n📴 Received ${signal} signal, starting graceful shutdown...`)
+    await stopSystem(system, env)
+    env.log.info('✅ Graceful shutdown complete')
+    process.exit(0)
+  }
+  for (const signal of ['SIGTERM', 'SIGINT']) process.on(signal, () => void stop(signal))
+}
+
+async function guarded(env: Environment, words: string, run: () => unknown): Promise<void> {
+  try {
+    await run()
+  } catch (error) {
+    env.log.error(`❌ Could not ${words}:`, error)
+  }
+}

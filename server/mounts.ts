@@ -1,0 +1,21 @@
+import type { Mounts } from './host/http/index.ts'
+import type { System } from './system.ts'
+
+/** Which routes stand in front of which guard, in the order in which they are mounted. */
+export function mountRoutes(system: System): Mounts {
+  return {
+    beforeOriginGate: [],
+    open: [system.accounts.openRoutes],
+    signedIn: [
+      system.accounts.routes,
+      system.settings.routes,
+      system.permissions.routes,
+      system.catalogue.routes,
+      system.files.routes,
+      system.sessions.routes,
+      system.snapshots.routes,
+      system.git.routes,
+      system.ledger.routes,
+    ],
+  }
+}

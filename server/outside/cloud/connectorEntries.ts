@@ -1,0 +1,48 @@
+/** An entry of the organisation's connector lists, as the cloud delivers it. */
+type Entry = Record<string, unknown>
+
+/** Parts the delivered connectors into tool servers and the others, each key once. */
+export function splitConnectorsByKind(entitlements: Entry): {
+  mcpPresets: Entry[]
+  connectorPresets: Entry[]
+} {
+  const connectors = listOf(entitlements.connectors)
+  const mcp = entitlements.mcp_presets ?? entitlements.mcpPresets ?? entitlements.mcp
+  const presets = listOf(entitlements.connector_presets ?? entitlements.connectorPresets)
+  return {
+    mcpPresets: uniqueByKey([...connectors.filter(isToolServer), ...listOf(mcp)]),
+    connectorPresets: uniqueByKey([...connectors, ...presets].filter((entry) => !isToolServer(entry))),
+  }
+}
+
+/** A mailbox password is never stored with the organisation's configuration. */
+export function stripEmailConnectorSecrets(entry: Entry): Entry {
+  const { kind, type, connectorType, connectorFamily, definitionId, definition } = entry
+  const channel = isRecord(definition) ? definition.channel : undefined
+  const names = [kind, type, connectorType, connectorFamily, definitionId, channel]
+  if (!names.some((name) => /email|imap|smtp/i.test(String(name ?? '')))) return entry
+  const stripped: Entry = { ...without(entry, 'password', 'secret', 'token'), secrets: {} }
+  for (const name of ['auth', 'config']) {
+    if (isRecord(entry[name])) stripped[name] = without(entry[name], 'password')
+  }
+  return stripped
+}
+
+const isToolServer = (entry: Entry) => /^mcp/i.test(String(entry.kind ?? ''))
+
+function uniqueByKey(entries: readonly Entry[]): Entry[] {
+  const seen = new Set<unknown>()
+  return entries.filter((entry) => {
+    const key = entry.key || entry.id || entry.presetId
+    if (!key) return true
+    if (seen.has(key)) return false
+    seen.add(key)
+    return true
+  })
+}
+
+const isRecord = (value: unknown): value is Entry =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+const without = (entry: Entry, ...names: string[]) =>
+  Object.fromEntries(Object.entries(entry).filter(([name]) => !names.includes(name)))
+const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : [])

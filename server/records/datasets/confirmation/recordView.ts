@@ -1,0 +1,115 @@
+import { isRecord } from '../../../../contracts/isRecord.ts'
+import { type NameOf, requireActorNameResolver, signerNameOf } from '../../ledger/actorNames.ts'
+import { buildFactCite } from '../../ledger/cites/factCites.ts'
+import type { Dataset } from '../catalogue/dataset.ts'
+import { normalizeDatasetId } from '../datasetId.ts'
+import { refuse } from '../refusal.ts'
+import { textOrNull } from '../valueText.ts'
+import { type DatasetRecord, normalizeBusinessKey, type RecordKey } from '../writes/record.ts'
+import type { DescribeConfirmOffer } from './confirmOffer.ts'
+import type { DatasetAccess } from './datasetAccess.ts'
+import type { DescribeRecordFully, RecordDescription } from './description.ts'
+import type { RecordsLayer } from './recordsLayer.ts'
+
+export type RecordView = ReturnType<typeof createRecordView>
+
+export function createRecordView(
+  { records, getDataset, getRecordForDisplay, listRecordRevisions, quietly }: RecordsLayer,
+  { checkDatasetAccess }: DatasetAccess,
+  describeRecordFully: DescribeRecordFully,
+  describeConfirmOffer: DescribeConfirmOffer,
+) {
+  const describeHistory = ({ id }: DatasetRecord, nameOf: NameOf) =>
+    quietly(() => listRecordRevisions(id), []).map(
+      ({ revision, changeKind, actorId, createdAt, fingerprint }) => ({
+        revision,
+        changeKind,
+        actor: nameOf(actorId),
+        createdAt,
+        fingerprint,
+      }),
+    )
+
+  return {
+    /** Everything that the page shows of one record: its content, who answers for it, and what can be done. */
+    buildRecordView({
+      datasetId,
+      businessKey,
+      orgId,
+      nameOf,
+    }: RecordKey & { orgId: string | null; nameOf: NameOf }) {
+      requireActorNameResolver(nameOf, 'buildRecordView')
+      if (!records.isOn()) return refuse('ledger_disabled')
+      if (!normalizeDatasetId(datasetId) || !normalizeBusinessKey(businessKey)) return refuse('invalid_ref')
+      const dataset = getDataset(datasetId)
+      if (!dataset) return refuse('dataset_not_found')
+      const access = checkDatasetAccess({ dataset, orgId })
+      if (!access.ok) return { ...refuse('forbidden'), code: access.code, message: access.message }
+      const record = getRecordForDisplay({ datasetId, businessKey })
+      if (!record) return refuse('record_not_found')
+
+      const description = describeRecordFully(record, dataset, nameOf)
+      return {
+        ok: true as const,
+        dataset: {
+          id: dataset.id,
+          label: dataset.label,
+          businessKeyField: dataset.businessKey,
+          fieldLabels: fieldLabelsOf(dataset),
+        },
+        record: {
+          id: record.id,
+          businessKey: record.businessKey,
+          payload: record.payload,
+          revision: record.revision,
+          state: description.state,
+          fingerprint: record.fingerprint,
+          contentHash: record.contentHash,
+          responsible: description.responsible,
+          source: { ...description.source, actorName: nameOf(description.source.actorId) },
+          createdAt: record.createdAt,
+          updatedAt: record.updatedAt,
+          proposedReason: record.proposedReason,
+        },
+        confirmation: describeConfirmation(record, description, nameOf),
+        confirmOffer: describeConfirmOffer(record, description),
+        history: describeHistory(record, nameOf),
+      }
+    },
+  }
+}
+
+function describeConfirmation(
+  { factId, businessKey, confirmedAt, confirmedRevision }: DatasetRecord,
+  { originalFact, headFact, signingFact, signature }: RecordDescription,
+  nameOf: NameOf,
+) {
+  if (!factId) return null
+  return {
+    factId,
+    headFactId: headFact?.id ?? null,
+    ...buildFactCite(headFact?.id ?? factId, originalFact?.subjectKey ?? businessKey),
+    confirmedBy: signingFact && signerNameOf(signingFact, nameOf),
+    actorKind: signingFact?.actorKind ?? null,
+    confirmedAt: signingFact?.confirmedAt ?? confirmedAt,
+    confirmationRef: signingFact?.confirmationRef ?? null,
+    confirmedRevision,
+    signedFingerprint: signature.signedFingerprint,
+    signedContentHash: signature.signedHash,
+    matchesCurrent: signature.matchesCurrent,
+  }
+}
+
+/** What the fields are called. For one that isn't there the page shows its name. */
+function fieldLabelsOf({ schema }: Dataset): Record<string, string> {
+  const fields = isRecord(schema) && Array.isArray(schema.fields) ? schema.fields.filter(isRecord) : []
+  return Object.fromEntries(
+    fields.flatMap(({ name, label, title }) => {
+      const field = textOrNull(name)
+      const text = [label, title]
+        .map((given) => (typeof given === 'string' ? given.trim() : ''))
+        .find(Boolean)
+      return field && text ? [[field, text]] : []
+    }),
+  )
+}

@@ -1,0 +1,107 @@
+import type { Environment } from '../../base/environment.ts'
+import { type CandidateReads, createCandidateReads } from './candidates/candidateReads.ts'
+import { type CandidateWrites, createCandidateWrites } from './candidates/candidateWrites.ts'
+import { createDatasetCatalogue, type DatasetCatalogue } from './catalogue/datasetCatalogue.ts'
+import { readSchemaDialect } from './catalogue/schemaDialect.ts'
+import {
+  type ConfirmationNeeds,
+  createRecordConfirmation,
+  type RecordConfirmation,
+} from './confirmation/index.ts'
+import { normalizeDatasetId } from './datasetId.ts'
+import { type ConfirmationLinks, createConfirmationLinks } from './links/confirmationLinks.ts'
+import { deriveRecordState, isDrawerConfirmationRef } from './links/recordState.ts'
+import { createPackages, type Packages, type PackagesNeeds } from './packages/index.ts'
+import { type ActiveRecords, createActiveRecords } from './reads/activeRecords.ts'
+import { createRecordOverviews, type RecordOverviews } from './reads/overviews.ts'
+import { fitRecordsToBudget, shrinkRecordToFit } from './reads/queryBudget.ts'
+import { createQueryRecords, type QueryRecords } from './reads/queryRecords.ts'
+import { createRecordHistory, type RecordHistory } from './reads/recordHistory.ts'
+import { createRecordLookups, type RecordLookups } from './reads/recordLookups.ts'
+import { createRecordsDatabase, type LedgerFile } from './recordsDatabase.ts'
+import { createDeleteRecord, type DeleteRecord } from './writes/deleteRecord.ts'
+import { createRecordImports, type RecordImports } from './writes/importRecords.ts'
+import { normalizeBusinessKey, recordContentHash } from './writes/record.ts'
+import { createRecordTable } from './writes/recordTable.ts'
+import { createRevisionListeners, type RevisionListeners } from './writes/revisionListeners.ts'
+import { createWriteGate, type WriteGate } from './writes/writeGate.ts'
+
+/** Functions that need no store, also at hand for whoever has one. */
+const pureFunctions = {
+  normalizeDatasetId,
+  normalizeBusinessKey,
+  recordContentHash,
+  readSchemaDialect,
+  deriveRecordState,
+  isDrawerConfirmationRef,
+  fitRecordsToBudget,
+  shrinkRecordToFit,
+}
+
+type PureFunctions = typeof pureFunctions
+
+export type DatasetsNeeds = { ledger: LedgerFile } & ConfirmationNeeds & PackagesNeeds
+
+/**
+ * The tables that skills declare and employees fill: what each is and whose, its records with everything that
+ * ever changed in them, what is still proposed, and which fact confirms which record. Reads and writes are
+ * synchronous, and a request that can't be met is answered with its reason, not raised.
+ */
+export interface Datasets
+  extends DatasetCatalogue,
+    RecordImports,
+    CandidateWrites,
+    CandidateReads,
+    ConfirmationLinks,
+    RecordLookups,
+    RecordHistory,
+    ActiveRecords,
+    RecordOverviews,
+    RecordConfirmation,
+    Packages,
+    Pick<WriteGate, 'resolveWritableDataset'>,
+    Pick<RevisionListeners, 'onDatasetRevisionChanged'>,
+    PureFunctions {
+  deleteRecord: DeleteRecord
+  queryRecords: QueryRecords
+}
+
+export function createDatasets(env: Environment, needs: DatasetsNeeds): Datasets {
+  const { log } = env
+  const records = createRecordsDatabase(() => needs.ledger, log)
+  const catalogue = createDatasetCatalogue(records, log)
+  const table = createRecordTable(records.prepare)
+  const gate = createWriteGate(records, catalogue)
+  const links = createConfirmationLinks(records, table)
+  const lookups = createRecordLookups(records, table)
+  const history = createRecordHistory(records)
+  const { announce, onDatasetRevisionChanged } = createRevisionListeners(log)
+  const imports = createRecordImports(records, table, gate, { announce })
+  const activeRecords = createActiveRecords(records, catalogue)
+  return {
+    ...catalogue,
+    ...imports,
+    deleteRecord: createDeleteRecord(table, gate, { announce }),
+    ...createCandidateWrites(table, gate, { announce }),
+    ...createCandidateReads(records, catalogue, log),
+    ...links,
+    ...lookups,
+    ...history,
+    ...activeRecords,
+    ...createRecordOverviews(records),
+    ...createRecordConfirmation(needs, {
+      records,
+      ...catalogue,
+      ...gate,
+      ...links,
+      ...lookups,
+      ...history,
+      log,
+    }),
+    ...createPackages(env, needs, { ...catalogue, ...imports, ...activeRecords }),
+    queryRecords: createQueryRecords(records, catalogue),
+    resolveWritableDataset: gate.resolveWritableDataset,
+    onDatasetRevisionChanged,
+    ...pureFunctions,
+  }
+}

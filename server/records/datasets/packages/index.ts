@@ -1,0 +1,98 @@
+import type { CapabilitySnapshot } from '../../../agent/intents/runRequest.ts'
+import type { Environment } from '../../../base/environment.ts'
+import type { DatasetCatalogue } from '../catalogue/datasetCatalogue.ts'
+import type { ActiveRecords } from '../reads/activeRecords.ts'
+import type { RecordImports } from '../writes/importRecords.ts'
+import { collectDatasetDeclarations } from './declarations/collectDatasetDeclarations.ts'
+import {
+  createDeclarationRegistry,
+  type DeclarationRegistry,
+  type RegistrationNeeds,
+} from './declarations/declarationRegistry.ts'
+import {
+  createInstanceScan,
+  type InstanceScanNeeds,
+  type ScanInstanceDatasetDeclarations,
+} from './declarations/instanceScan.ts'
+import { readSkillDatasetDeclarations, readSkillDatasetUsage } from './declarations/skillDatasets.ts'
+import {
+  createReadSkillLedgerFactTypes,
+  type ReadSkillLedgerFactTypes,
+  readSkillLedgerRequirement,
+} from './declarations/skillFactTypes.ts'
+import {
+  type CatalogueSync,
+  type CatalogueSyncNeeds,
+  createCatalogueSync,
+} from './masterData/catalogueSync.ts'
+import {
+  createPublishMasterDataDiscovery,
+  type PublishMasterDataDiscovery,
+} from './masterData/discoveryReceipts.ts'
+import { inspectMasterDataAsset } from './masterData/inspectMasterDataAsset.ts'
+import { masterDataHash } from './masterData/packageFile.ts'
+import { createPackageImport } from './masterData/packageImport.ts'
+import { createDatasetFiles, type DatasetFiles } from './materialized/datasetFiles.ts'
+
+export type PackagesNeeds = RegistrationNeeds &
+  InstanceScanNeeds &
+  CatalogueSyncNeeds & {
+    intents: {
+      resolveIntentView(
+        key: string,
+        run: { workspaceCapabilitySnapshot: CapabilitySnapshot | null | undefined },
+      ): unknown
+    }
+  }
+
+const pureFunctions = {
+  readSkillDatasetDeclarations,
+  readSkillDatasetUsage,
+  readSkillLedgerRequirement,
+  collectDatasetDeclarations,
+  inspectMasterDataAsset,
+  masterDataHash,
+}
+
+type PureFunctions = typeof pureFunctions
+
+/**
+ * Where datasets come from and where they go to as files: what skills declare, packages of master data that are
+ * checked and taken over, and the files that scripts read.
+ */
+export interface Packages
+  extends Pick<DeclarationRegistry, 'registerDeclaredDatasets'>,
+    DatasetFiles,
+    CatalogueSync,
+    PureFunctions {
+  readSkillLedgerFactTypes: ReadSkillLedgerFactTypes
+  scanInstanceDatasetDeclarations: ScanInstanceDatasetDeclarations
+  publishMasterDataDiscovery: PublishMasterDataDiscovery
+  /** Whether the skills of a workspace call for the tools of the records, and of the ledger. */
+  detectDatasetSkillRequirement(snapshot: CapabilitySnapshot | null | undefined): unknown
+  detectLedgerSkillRequirement(snapshot: CapabilitySnapshot | null | undefined): unknown
+}
+
+export function createPackages(
+  env: Environment,
+  needs: PackagesNeeds,
+  store: DatasetCatalogue & Pick<ActiveRecords, 'listActiveRecords'> & Pick<RecordImports, 'importRecords'>,
+): Packages {
+  const { log, stateFiles } = env
+  const registration = createDeclarationRegistry(log, needs, store)
+  const files = createDatasetFiles(env, store)
+  const importDataset = createPackageImport(log, { ...store, ...files })
+  const detector = (key: string) => (workspaceCapabilitySnapshot: CapabilitySnapshot | null | undefined) =>
+    needs.intents.resolveIntentView(key, { workspaceCapabilitySnapshot })
+  return {
+    ...pureFunctions,
+    ...files,
+    ...createCatalogueSync(env, needs, store, importDataset),
+    registerDeclaredDatasets: registration.registerDeclaredDatasets,
+    scanInstanceDatasetDeclarations: createInstanceScan(log, needs, registration),
+    readSkillLedgerFactTypes: createReadSkillLedgerFactTypes(log),
+    publishMasterDataDiscovery: createPublishMasterDataDiscovery(log, stateFiles),
+    detectDatasetSkillRequirement: detector('records'),
+    detectLedgerSkillRequirement: detector('ledger'),
+  }
+}

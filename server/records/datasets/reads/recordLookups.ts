@@ -1,0 +1,100 @@
+import { type Dataset, type DatasetRow, toDataset } from '../catalogue/dataset.ts'
+import { clampLimit } from '../clampLimit.ts'
+import { normalizeDatasetId } from '../datasetId.ts'
+import type { RecordsDatabase } from '../recordsDatabase.ts'
+import { textOrNull } from '../valueText.ts'
+import {
+  type DatasetRecord,
+  normalizeBusinessKey,
+  type RecordKey,
+  type RecordRow,
+  toDatasetRecord,
+} from '../writes/record.ts'
+import type { RecordTable } from '../writes/recordTable.ts'
+import { isVisibleTo } from './visibility.ts'
+
+export interface RecordLookups {
+  /** The saved record or the candidate of a key; with deleted ones, whichever came furthest. */
+  getRecord(key: RecordKey & { includeDeleted?: boolean }): DatasetRecord | null
+  /** Also a deleted record when no other has its key, so that what cites it still leads somewhere. */
+  getRecordForDisplay(key: RecordKey): DatasetRecord | null
+  /** By dataset id, "/" and business key. Keys without any record are absent. */
+  listRecordsForDisplay(keys: readonly RecordKey[]): Map<string, DatasetRecord>
+  /** The datasets that know a key which somebody typed, perhaps with the name or the id of the table. */
+  findRecordRefsByBusinessKey(search: {
+    businessKey: unknown
+    table?: string | null
+    orgId?: string | null
+    limit?: unknown
+  }): { datasetId: string; businessKey: string }[]
+}
+
+export function createRecordLookups(records: RecordsDatabase, table: RecordTable): RecordLookups {
+  const { prepare } = records
+
+  /** Looks a record up by a key in its stored form, when it is one. */
+  function lookUp(
+    { datasetId, businessKey }: RecordKey,
+    find: (datasetId: string, businessKey: string) => RecordRow | undefined,
+  ): DatasetRecord | null {
+    const id = normalizeDatasetId(datasetId)
+    const key = normalizeBusinessKey(businessKey)
+    const row = id && key && records.isOn() ? find(id, key) : undefined
+    return row ? toDatasetRecord(row) : null
+  }
+
+  const findDeleted = (datasetId: string, businessKey: string, order: 'updated_at' | 'revision') =>
+    prepare<RecordRow>(
+      `SELECT * FROM records WHERE dataset_id = ? AND business_key = ? AND status = 'deleted'
+       ORDER BY ${order} DESC, rowid DESC LIMIT 1`,
+    ).get(datasetId, businessKey)
+
+  const getRecordForDisplay = (key: RecordKey) =>
+    lookUp(
+      key,
+      (id, businessKey) => table.findLive(id, businessKey) ?? findDeleted(id, businessKey, 'updated_at'),
+    )
+
+  return {
+    getRecord: ({ includeDeleted = false, ...key }) =>
+      lookUp(key, (id, businessKey) => {
+        const live = table.findLive(id, businessKey)
+        const deleted = includeDeleted ? findDeleted(id, businessKey, 'revision') : undefined
+        return live && deleted && deleted.revision > live.revision ? deleted : (live ?? deleted)
+      }),
+
+    getRecordForDisplay,
+
+    listRecordsForDisplay(keys) {
+      const found = new Map<string, DatasetRecord>()
+      for (const key of keys) {
+        const name = `${normalizeDatasetId(key.datasetId)}/${normalizeBusinessKey(key.businessKey)}`
+        const record = found.has(name) ? null : getRecordForDisplay(key)
+        if (record) found.set(name, record)
+      }
+      return found
+    },
+
+    findRecordRefsByBusinessKey({ businessKey: given, table: name, orgId, limit }) {
+      const businessKey = normalizeBusinessKey(given)
+      if (!businessKey || !records.isOn()) return []
+      const wanted = textOrNull(name)
+      const isWanted = ({ id, label }: Dataset) =>
+        !wanted || id === wanted.toLowerCase() || label.trim() === wanted
+      // Live and deleted records have an index each.
+      return prepare<DatasetRow>(
+        `SELECT * FROM datasets d
+         WHERE EXISTS (SELECT 1 FROM records r
+                       WHERE r.dataset_id = d.id AND r.business_key = @businessKey AND r.status <> 'deleted')
+            OR EXISTS (SELECT 1 FROM records r
+                       WHERE r.dataset_id = d.id AND r.business_key = @businessKey AND r.status = 'deleted')
+         ORDER BY d.id`,
+      )
+        .all({ businessKey })
+        .map(toDataset)
+        .filter((dataset) => isWanted(dataset) && isVisibleTo(dataset, orgId))
+        .slice(0, clampLimit(limit, { usual: 5, most: 10 }))
+        .map(({ id }) => ({ datasetId: id, businessKey }))
+    },
+  }
+}

@@ -1,0 +1,108 @@
+import type { FastifyPluginAsync } from 'fastify'
+import { describeFactInUserWords } from '../../../contracts/records/factWording.ts'
+import type { Environment } from '../../base/environment.ts'
+import {
+  type ActorNames,
+  type ActorNamesNeeds,
+  createActorNames,
+  requireActorNameResolver,
+  signerNameOf,
+  withSignerName,
+} from './actorNames.ts'
+import {
+  type BoundOrganisation,
+  type BoundOrganisationNeeds,
+  createBoundOrganisation,
+} from './boundOrganisation.ts'
+import { buildFactCite, extractLedgerCitations } from './cites/factCites.ts'
+import { buildFileCite, buildFileCiteHref, extractFileCitations, parseFileCite } from './cites/fileCites.ts'
+import {
+  buildRecordCite,
+  buildRecordCiteHref,
+  extractRecordCitations,
+  parseRecordCite,
+} from './cites/recordCites.ts'
+import { createLedgerAudit, type LedgerAudit } from './facts/audit.ts'
+import { createFactTypes, type FactTypes } from './facts/factTypes.ts'
+import { createFactWrites, type FactWrites } from './facts/factWrites.ts'
+import { factSchema } from './facts/schema.ts'
+import {
+  createFingerprintBackfill,
+  type FingerprintBackfill,
+  type FingerprintBackfillNeeds,
+} from './fingerprints/fingerprintBackfill.ts'
+import { createLedgerDatabase, type LedgerDatabase } from './ledgerDatabase.ts'
+import { createFactChains, type FactChains } from './reads/factChains.ts'
+import { createFactQueries, type FactQueries } from './reads/factQueries.ts'
+import { createFactReferences, type FactReferences } from './reads/factReferences.ts'
+import { createLedgerSummary, type GetLedgerSummary } from './reads/ledgerSummary.ts'
+import { createPeriodCounts, type PeriodCounts } from './reads/periodCounts.ts'
+import { createLedgerRoutes, type LedgerRoutesNeeds } from './routes/index.ts'
+
+export type LedgerNeeds = ActorNamesNeeds &
+  BoundOrganisationNeeds &
+  FingerprintBackfillNeeds &
+  LedgerRoutesNeeds
+
+const citeLinks = {
+  buildFactCite,
+  extractLedgerCitations,
+  buildRecordCite,
+  buildRecordCiteHref,
+  parseRecordCite,
+  extractRecordCitations,
+  buildFileCite,
+  buildFileCiteHref,
+  parseFileCite,
+  extractFileCitations,
+}
+
+const signerNames = { signerNameOf, withSignerName, requireActorNameResolver }
+
+type PureFunctions = typeof citeLinks & typeof signerNames
+
+/**
+ * What the organisation has confirmed, by whom and on what grounds. Facts are never changed: a correction puts
+ * another in their place. Its file also holds the records and the file versions that facts are about.
+ */
+export interface Ledger
+  extends LedgerDatabase,
+    FactTypes,
+    FactWrites,
+    FactQueries,
+    FactChains,
+    FactReferences,
+    PeriodCounts,
+    ActorNames,
+    BoundOrganisation,
+    FingerprintBackfill,
+    Pick<LedgerAudit, 'listLedgerAudit'>,
+    PureFunctions {
+  getLedgerSummary: GetLedgerSummary
+  describeFactInUserWords: typeof describeFactInUserWords
+  routes: FastifyPluginAsync
+}
+
+export function createLedger(env: Environment, needs: LedgerNeeds): Ledger {
+  const database = createLedgerDatabase(env)
+  database.registerLedgerSchema('facts', factSchema)
+  const audit = createLedgerAudit(database, env.log)
+  const parts = {
+    ...database,
+    ...createFactTypes(database, audit),
+    ...createFactWrites(database, audit),
+    ...createFactQueries(database),
+    ...createFactChains(database),
+    ...createFactReferences(database),
+    ...createPeriodCounts(database),
+    ...createActorNames(env, needs),
+    ...createBoundOrganisation(needs),
+    ...createFingerprintBackfill(env, needs, database, audit),
+    ...citeLinks,
+    ...signerNames,
+    listLedgerAudit: audit.listLedgerAudit,
+    getLedgerSummary: createLedgerSummary(database),
+    describeFactInUserWords,
+  }
+  return { ...parts, routes: createLedgerRoutes(env, needs, parts) }
+}

@@ -1,0 +1,146 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import Sqlite from 'better-sqlite3'
+import type { Database } from '../../base/databases.ts'
+import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
+import { type Prepare, prepareOnce } from '../../base/preparedStatements.ts'
+import { applySchema, type SchemaContributor } from './schemaContributor.ts'
+
+/**
+ * The file in which facts, records and file versions stand side by side, so that what belongs together is
+ * written in one transaction. Every owner contributes its tables and touches no others.
+ */
+export interface LedgerDatabase {
+  /** Off only when `LEDGER_ENABLED` is "false". Asked by every store before it touches the file. */
+  isLedgerEnabled(): boolean
+  getLedgerDbPath(): string
+  ledgerDbExists(): boolean
+  /**
+   * Adds the tables of one owner, under a name of its own; a second registration of a name does nothing. They
+   * are there at once when the file is open, otherwise from the next opening on: nothing is created here.
+   */
+  registerLedgerSchema(name: string, contributor: SchemaContributor): void
+  /**
+   * The one handle that writes, opened at first use. Ask for it anew every time: it changes when the file was
+   * moved or deleted.
+   */
+  getLedgerDb(): Database
+  /** Compiles a statement once for the present handle. */
+  prepare: Prepare
+  /**
+   * All of it or nothing. It holds the write lock from its start, so that nobody writes between what is read
+   * and what is written in it; inside another transaction it becomes a part of that one.
+   */
+  transaction<T>(work: () => T): T
+  /** Forgets the handle; the next use opens the file again. */
+  closeLedgerDb(): void
+  /**
+   * For readers that must create nothing: the fallback when there is no file. An older file is shown as it is,
+   * so tables and columns may be missing.
+   */
+  withReadonlyLedgerDb<T, Fallback = null>(read: (database: Database) => T, fallback?: Fallback): T | Fallback
+}
+
+interface OpenFile {
+  path: string
+  database: Database
+  prepare: Prepare
+  forget(): void
+}
+
+const BUSY_TIMEOUT_MS = 5000
+
+export function createLedgerDatabase({ variables, paths, log, closing }: Environment): LedgerDatabase {
+  const contributors = new Map<string, SchemaContributor>()
+  let file: OpenFile | undefined
+
+  const getLedgerDbPath = () => variables.KAVRO_LEDGER_DB_PATH || join(paths.getSorvaneDir(), 'ledger.db')
+
+  function openFile(): OpenFile {
+    // A transaction ends on the handle on which it began, whatever happens to the file meanwhile.
+    if (file?.database.inTransaction) return file
+    const path = getLedgerDbPath()
+    if (file?.path === path && existsSync(path)) return file
+    closeQuietly()
+
+    const database = openForWriting(path)
+    try {
+      for (const contributor of contributors.values()) applySchema(database, contributor)
+    } catch (error) {
+      database.close()
+      throw error
+    }
+    const forget = closing.add('the ledger', closeLedgerDb)
+    const opened = { path, database, prepare: prepareOnce(() => database), forget }
+    file = opened
+    for (const [name, contributor] of [...contributors]) afterApply(name, contributor, database)
+    return opened
+  }
+
+  function afterApply(name: string, contributor: SchemaContributor, database: Database): void {
+    try {
+      contributor.afterApply?.(database)
+    } catch (error) {
+      log.warn(`[LedgerDb] 贡献者 ${name} 的 afterApply 失败:`, messageOf(error))
+    }
+  }
+
+  function closeLedgerDb(): void {
+    const closed = file
+    file = undefined
+    closed?.forget()
+    closed?.database.close()
+  }
+
+  function closeQuietly(): void {
+    try {
+      closeLedgerDb()
+    } catch (error) {
+      log.warn('[LedgerDb] 旧连接关闭失败:', messageOf(error))
+    }
+  }
+
+  return {
+    isLedgerEnabled: () => variables.LEDGER_ENABLED?.toLowerCase() !== 'false',
+    getLedgerDbPath,
+    ledgerDbExists: () => existsSync(getLedgerDbPath()),
+
+    registerLedgerSchema(name, contributor) {
+      if (contributors.has(name)) return
+      if (file) applySchema(file.database, contributor)
+      contributors.set(name, contributor)
+      if (file) afterApply(name, contributor, file.database)
+    },
+
+    getLedgerDb: () => openFile().database,
+    prepare: (sql) => openFile().prepare(sql),
+    transaction: (work) => openFile().database.transaction(work).immediate(),
+    closeLedgerDb: closeQuietly,
+
+    withReadonlyLedgerDb<T, Fallback = null>(
+      read: (database: Database) => T,
+      fallback: Fallback = null as Fallback,
+    ) {
+      const path = getLedgerDbPath()
+      if (!existsSync(path)) return fallback
+      const database = new Sqlite(path, { readonly: true, fileMustExist: true, timeout: BUSY_TIMEOUT_MS })
+      try {
+        return read(database)
+      } finally {
+        database.close()
+      }
+    },
+  }
+}
+
+function openForWriting(path: string): Database {
+  mkdirSync(dirname(path), { recursive: true })
+  const database = new Sqlite(path, { timeout: BUSY_TIMEOUT_MS })
+  try {
+    database.pragma('journal_mode = WAL')
+  } catch {
+    // A read-only disk, or one without shared memory: the file can still be used as it is.
+  }
+  return database
+}

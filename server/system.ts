@@ -1,0 +1,79 @@
+import { createIntents, type Intents } from './agent/intents/index.ts'
+import { createLive, type Live } from './agent/live/index.ts'
+import { createPermissions, type Permissions } from './agent/permissions/index.ts'
+import { createProgress, type Progress } from './agent/progress/index.ts'
+import { createRooms, type Rooms } from './agent/rooms/index.ts'
+import { createRuns, type Runs } from './agent/runs/index.ts'
+import { createTools, type Tools } from './agent/tools/index.ts'
+import type { Environment } from './base/environment.ts'
+import { type Accounts, createAccounts } from './host/accounts/index.ts'
+import { createHttp, type Http } from './host/http/index.ts'
+import { createIdentity, type Identity } from './host/identity/index.ts'
+import { createModels, type Models } from './host/models/index.ts'
+import { createSettings, type Settings } from './host/settings/index.ts'
+import { createSockets, type Sockets } from './host/socket/index.ts'
+import { createNotBuilt, type NotBuilt } from './notBuilt.ts'
+import { type Cloud, createCloud } from './outside/cloud/index.ts'
+import { createDatasets, type Datasets } from './records/datasets/index.ts'
+import { createLedger, type Ledger } from './records/ledger/index.ts'
+import { type Catalogue, createCatalogue } from './workspaces/catalogue/index.ts'
+import { createFiles, type Files } from './workspaces/files/index.ts'
+import { createGit, type Git } from './workspaces/git/index.ts'
+import { createSessions, type Sessions } from './workspaces/sessions/index.ts'
+import { createSnapshots, type Snapshots } from './workspaces/snapshots/index.ts'
+
+/** Every subsystem by the name under which its neighbours know it. */
+export interface System extends NotBuilt {
+  http: Http
+  sockets: Sockets
+  accounts: Accounts
+  identity: Identity
+  settings: Settings
+  models: Models
+  catalogue: Catalogue
+  files: Files
+  sessions: Sessions
+  snapshots: Snapshots
+  git: Git
+  intents: Intents
+  permissions: Permissions
+  progress: Progress
+  rooms: Rooms
+  runs: Runs
+  live: Live
+  tools: Tools
+  ledger: Ledger
+  datasets: Datasets
+  cloud: Cloud
+}
+
+/**
+ * Creates every subsystem and hands each the whole system, of which it sees the part that it declared.
+ * A missing neighbour is a compile error here. Nothing is opened or started yet.
+ */
+export function createSystem(env: Environment): System {
+  const system = {} as System
+  Object.assign(system, createNotBuilt(env, system))
+  system.accounts = createAccounts(env, system)
+  system.identity = createIdentity(env, system)
+  system.settings = createSettings(env, system)
+  system.models = createModels(env, system)
+  system.catalogue = createCatalogue(env, system)
+  system.files = createFiles(env, system)
+  system.sessions = createSessions(env, system)
+  system.snapshots = createSnapshots(env, system)
+  system.git = createGit(env, system)
+  system.intents = createIntents(env, system)
+  system.permissions = createPermissions(env, system)
+  system.progress = createProgress(env, system)
+  system.rooms = createRooms(env, system)
+  system.runs = createRuns(env, system)
+  system.live = createLive(env, system)
+  system.tools = createTools(env, system)
+  system.ledger = createLedger(env, system)
+  system.datasets = createDatasets(env, system)
+  system.cloud = createCloud(env, system)
+  system.sockets = createSockets(env, system)
+  system.http = createHttp(env, system)
+  return system
+}

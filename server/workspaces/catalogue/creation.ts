@@ -1,0 +1,191 @@
+import { mkdir, rm, stat, writeFile } from 'node:fs/promises'
+import { basename, join, resolve } from 'node:path'
+import { ASSISTANT_NAME, isLegacyMivoWorkspaceDisplayName } from '../../../contracts/assistantName.ts'
+import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
+import { ensureWorkspaceStateStructure } from '../../base/systemPaths.ts'
+import { generateDisplayName } from './displayName.ts'
+import { pathNotAFolder, pathNotFound, projectExists, projectNotCreated } from './errors.ts'
+import type { GitWorkTree } from './gitWorkTree.ts'
+import { buildWorkspaceNextSteps, buildWorkspaceReadme } from './newWorkspaceTexts.ts'
+import type { EnsureMivoOutputStyles } from './outputStyles.ts'
+import { entryToChange, type ProjectConfigFile } from './projectConfig.ts'
+import { type ProjectEntry, textOf, textsOf } from './projectEntry.ts'
+import { createProjectIdentifier, isMivoName } from './projectIdentifier.ts'
+import { encodeProjectKey } from './projectKey.ts'
+import type { ServiceConfigs } from './serviceConfig.ts'
+import type { UserId, Workspace } from './workspace.ts'
+import type { WorkspaceList } from './workspaceList.ts'
+
+export interface CreateOptions {
+  type?: string
+  userId?: UserId
+  description?: string
+  category?: string
+  template?: string
+  tags?: string[]
+  capabilities?: string[]
+}
+
+export interface WorkspaceCreation {
+  /**
+   * Creates a folder with everything that a workspace starts with. The assistant's own workspace, asked for
+   * by its name or type, is created once and found ever after.
+   */
+  createProjectAutomatically(
+    name: string | null | undefined,
+    displayName?: string | null,
+    options?: CreateOptions,
+  ): Promise<Workspace>
+  /** Registers a folder that exists already. */
+  addProjectManually(path: string, displayName?: string | null): Promise<AddedWorkspace>
+  /** A blank name brings the generated one back. */
+  renameProject(projectName: string, displayName: string | null | undefined): Promise<true>
+}
+
+export type AddedWorkspace = Pick<
+  Workspace,
+  'id' | 'name' | 'path' | 'fullPath' | 'displayName' | 'sessions'
+> & {
+  isManuallyAdded: true
+}
+
+type Parts = Pick<ProjectConfigFile, 'loadProjectConfig' | 'updateProjectConfig'> &
+  Pick<WorkspaceList, 'findProjectByName'> &
+  Pick<ServiceConfigs, 'saveServiceConfig'> &
+  Pick<GitWorkTree, 'createGitWorkTree'> & { ensureMivoOutputStyles: EnsureMivoOutputStyles }
+
+export function createWorkspaceCreation(
+  env: Environment,
+  {
+    loadProjectConfig,
+    updateProjectConfig,
+    findProjectByName,
+    saveServiceConfig,
+    createGitWorkTree,
+    ensureMivoOutputStyles,
+  }: Parts,
+): WorkspaceCreation {
+  async function listed(folder: string, userId: UserId): Promise<Workspace> {
+    const project = await findProjectByName(encodeProjectKey(folder), userId)
+    if (!project) throw projectNotCreated(folder)
+    return project
+  }
+
+  async function prepareMivoProject(displayName: string, options: CreateOptions): Promise<Workspace> {
+    const folder = env.paths.getMivoDir()
+    const key = encodeProjectKey(folder)
+    await mkdir(folder, { recursive: true })
+    await ensureMivoOutputStyles(folder)
+    // It is prepared before every duty; the file is written only when there is something to say.
+    if (!isMivoEntryComplete((await loadProjectConfig())[key])) {
+      await updateProjectConfig((config) => {
+        const entry = entryToChange(config, key)
+        if (!hasChosenName(entry)) entry.displayName = displayName || ASSISTANT_NAME
+        if (options.description && !entry.description) entry.description = options.description
+        Object.assign(entry, { type: 'mivo', autoCreated: true, originalPath: folder })
+        delete entry.deleted
+        delete entry.deletedAt
+      })
+    }
+    return listed(folder, options.userId)
+  }
+
+  async function fillFolder(
+    folder: string,
+    facts: Parameters<typeof buildWorkspaceReadme>[0],
+  ): Promise<void> {
+    await writeFile(join(folder, 'README.md'), buildWorkspaceReadme(facts))
+    await writeFile(join(folder, 'NEXT_STEPS.md'), buildWorkspaceNextSteps(facts))
+    await mkdir(join(folder, '.output'))
+    ensureWorkspaceStateStructure(folder)
+    await saveServiceConfig(folder, { workspaceName: facts.displayName })
+    try {
+      await createGitWorkTree(folder)
+    } catch (error) {
+      // A machine without git still gets its workspace.
+      env.log.warn(`The new workspace ${folder} has no git work tree:`, messageOf(error))
+    }
+  }
+
+  return {
+    async createProjectAutomatically(name, displayName, options = {}) {
+      const givenName = textOf(displayName)
+      if (isMivoName(name) || options.type === 'mivo') return prepareMivoProject(givenName, options)
+
+      const identifier = createProjectIdentifier(name)
+      const folder = join(env.paths.getAppHomeDir(), identifier.folderName)
+      const said = {
+        displayName: givenName || identifier.displayName,
+        description: textOf(options.description) || undefined,
+        category: textOf(options.category) || undefined,
+        template: textOf(options.template) || undefined,
+        tags: textsOf(options.tags),
+        capabilities: textsOf(options.capabilities),
+      }
+      // Fails for a folder that exists: it belongs to another workspace.
+      await mkdir(folder)
+      try {
+        const createdAt = new Date().toISOString()
+        await fillFolder(folder, { ...identifier, ...said, folderPath: folder, createdAt })
+        await updateProjectConfig((config) => {
+          Object.assign(entryToChange(config, encodeProjectKey(folder)), {
+            ...said,
+            type: textOf(options.type) || 'custom',
+            autoCreated: true,
+            projectId: identifier.id,
+            originalPath: folder,
+          })
+        })
+      } catch (error) {
+        await rm(folder, { recursive: true, force: true })
+        throw error
+      }
+      return listed(folder, options.userId)
+    },
+
+    async addProjectManually(path, displayName) {
+      const folder = resolve(path)
+      const facts = await stat(folder).catch(() => null)
+      if (!facts) throw pathNotFound(folder)
+      if (!facts.isDirectory()) throw pathNotAFolder(folder)
+      const key = encodeProjectKey(folder)
+      const givenName = textOf(displayName)
+      await updateProjectConfig((config) => {
+        if (config[key]) throw projectExists(folder)
+        Object.assign(entryToChange(config, key), {
+          manuallyAdded: true,
+          originalPath: folder,
+          ...(givenName && { displayName: givenName }),
+        })
+      })
+      return {
+        id: basename(folder),
+        name: key,
+        path: folder,
+        fullPath: folder,
+        displayName: givenName || (await generateDisplayName(folder)),
+        isManuallyAdded: true,
+        sessions: [],
+      }
+    },
+
+    async renameProject(projectName, displayName) {
+      const name = textOf(displayName)
+      await updateProjectConfig((config) => {
+        const entry = entryToChange(config, projectName)
+        if (name) entry.displayName = name
+        else delete entry.displayName
+      })
+      return true
+    },
+  }
+}
+
+function isMivoEntryComplete(entry: ProjectEntry | undefined): boolean {
+  return Boolean(entry?.type === 'mivo' && entry.autoCreated && !entry.deleted && hasChosenName(entry))
+}
+
+function hasChosenName(entry: ProjectEntry): boolean {
+  return textOf(entry.displayName) !== '' && !isLegacyMivoWorkspaceDisplayName(entry.displayName)
+}

@@ -1,0 +1,118 @@
+import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createTestCatalogue, type TestCatalogue } from './testCatalogue.ts'
+
+let it: TestCatalogue
+beforeEach(() => {
+  it = createTestCatalogue()
+})
+afterEach(async () => {
+  expect(it.held.now).toBe(0)
+  await it.end()
+})
+
+const listed = async () => (await it.catalogue.listProjectsMetadata('1')).map((project) => project.id)
+
+test('a workspace with sessions goes only by force, and then whole', async () => {
+  const { name, id, fullPath } = await it.catalogue.createProjectAutomatically('sales')
+  const transcript = it.addSession(id, 's1', '1')
+  const whole = { deleteWorkspace: true, userId: 1 }
+  await expect(it.catalogue.deleteProject(name, whole)).rejects.toThrow(
+    'Cannot delete project with existing sessions. Use force delete to override.',
+  )
+  await expect(it.catalogue.deleteProjectFiles(name, whole)).rejects.toThrow('(1 sessions found)')
+  expect(existsSync(transcript)).toBe(true)
+
+  await it.catalogue.deleteProject(name, { ...whole, force: true })
+  expect(existsSync(transcript)).toBe(false)
+  expect(existsSync(fullPath)).toBe(false)
+  expect(it.roomsDeleted).toContainEqual({ workspaceId: name, userId: '1' })
+  expect(await it.catalogue.loadProjectConfig()).toEqual({})
+})
+
+test('an archived workspace keeps its files and sessions and stays off the list', async () => {
+  it.write('found/a.txt')
+  const made = await it.catalogue.createProjectAutomatically('made', '做好的', { description: 'd' })
+  for (const id of ['found', made.id]) {
+    const transcript = it.addSession(id, 's1', '1')
+    await it.catalogue.deleteProject(it.keyOf(id), { force: true, userId: '1' })
+    expect(existsSync(transcript)).toBe(true)
+    expect(existsSync(join(it.root, id))).toBe(true)
+  }
+  expect(await listed()).toEqual(['mivo'])
+  expect((await it.catalogue.loadProjectConfig())[made.name]).toEqual({
+    displayName: '做好的',
+    description: 'd',
+    originalPath: made.fullPath,
+    deleted: true,
+    deletedAt: expect.any(String),
+  })
+  await expect(it.catalogue.addProjectManually(join(it.root, 'found'))).rejects.toThrow('already configured')
+})
+
+test('a folder that the system didn’t make stays, but doesn’t come back with the next scan', async () => {
+  it.write('found/a.txt')
+  await it.catalogue.deleteProject(it.keyOf('found'), { deleteWorkspace: true })
+  expect(existsSync(join(it.root, 'found/a.txt'))).toBe(true)
+  expect(await listed()).toEqual(['mivo'])
+})
+
+test('no deletion removes a folder that isn’t the workspace’s own', async () => {
+  const outside = join(it.root, '..', 'outside')
+  mkdirSync(join(outside, 'docs'), { recursive: true })
+  writeFileSync(join(outside, 'docs', 'letter.txt'), '')
+  it.write('sales/a.txt', 'mivo/templates/t.md', 'a-b/x.txt', 'a/b/y.txt')
+  symlinkSync(outside, join(it.root, 'sales', 'link'))
+  const folders = [outside, it.root, join(it.root, '.sorvane'), join(it.root, 'mivo/templates')]
+  for (const folder of [...folders, join(it.root, 'sales/link/docs'), join(it.root, 'a/b')]) {
+    const { name } = await it.catalogue.addProjectManually(folder)
+    const deletion = it.catalogue.deleteProject(name, { deleteWorkspace: true, force: true })
+    await expect(deletion, folder).rejects.toThrow('Failed to delete workspace directory')
+    expect(readdirSync(folder).length, folder).toBeGreaterThan(0)
+    expect(await it.catalogue.loadProjectConfig(), folder).toHaveProperty([name])
+  }
+  await expect(it.catalogue.deleteProjectFiles(it.keyOf('mivo'), { force: true })).rejects.toThrow('不能归档')
+  await expect(it.catalogue.deleteProjectFiles('../users', { force: true })).rejects.toThrow(
+    'Invalid project name',
+  )
+})
+
+test('sessions that could not all be removed keep the workspace and its rooms', async () => {
+  const { name, id, fullPath } = await it.catalogue.createProjectAutomatically('sales')
+  const transcript = it.addSession(id, 's1', '1')
+  const unreadable = join(it.root, 'a-file')
+  writeFileSync(unreadable, '')
+  it.needs.sessions.getWorkspaceTranscriptFiles = async () => [transcript, join(unreadable, 's2.jsonl')]
+  expect(await it.catalogue.clearProjectSessions(name, '1')).toBe(1)
+  const deletion = it.catalogue.deleteProject(name, { deleteWorkspace: true, force: true, userId: '1' })
+  await expect(deletion).rejects.toThrow('Could not delete every session')
+  expect(existsSync(fullPath)).toBe(true)
+  expect(it.roomsDeleted).toEqual([])
+})
+
+test('nothing is removed while the configuration can’t be written', async () => {
+  it.write('sales/a.txt', '.sorvane/project-config.json')
+  const transcript = it.addSession('sales', 's1', '1')
+  const options = { deleteWorkspace: true, force: true, userId: '1' }
+  await expect(it.catalogue.deleteProject(it.keyOf('sales'), options)).rejects.toThrow('damaged')
+  expect(existsSync(transcript)).toBe(true)
+})
+
+test('a session is gone only when the rooms have recorded it', async () => {
+  it.write('sales/a.txt')
+  const key = it.keyOf('sales')
+  const [transcript, shared] = ['s1', 's2'].map((id) => it.addSession('sales', id, '1'))
+  it.needs.sessions.parseJsonlSessions = async (file) =>
+    file === shared ? [{ id: 's2' }, { id: 's3' }] : [{ id: 's1' }]
+  const { deleteSession } = it.needs.rooms.sessionRoomStore
+  it.needs.rooms.sessionRoomStore.deleteSession = () => ({ ok: false, reason: 'scope-mismatch' })
+  await expect(it.catalogue.deleteSession(key, 's1', 1)).rejects.toThrow('scope-mismatch')
+  expect(existsSync(transcript!)).toBe(true)
+
+  it.needs.rooms.sessionRoomStore.deleteSession = deleteSession
+  for (const id of ['s1', 's2']) await it.catalogue.deleteSession(key, id, 1)
+  expect(it.roomsDeleted[0]).toEqual({ workspaceId: key, userId: '1', conversationId: 's1' })
+  expect([transcript, shared].map((file) => existsSync(file!))).toEqual([false, true])
+  await expect(it.catalogue.deleteSession(key, '../s1', 1)).rejects.toMatchObject({ statusCode: 400 })
+})

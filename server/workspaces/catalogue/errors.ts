@@ -1,0 +1,58 @@
+import { AppError, messageOf } from '../../base/errors.ts'
+
+/** Refusals that say something about the request; the page shows their words. */
+const REFUSALS = {
+  PROJECT_NOT_FOUND: [404, 'Project not found'],
+  INVALID_PROJECT_NAME: [400, 'Invalid project name'],
+  INVALID_SESSION_ID: [400, 'Invalid session id'],
+  ADDED_PATH_REQUIRED: [400, 'Project path is required'],
+  PROJECT_PATH_REQUIRED: [400, 'projectPath is required for project scope'],
+  PROJECT_PATH_UNAUTHORIZED: [403, 'Project path is not authorized for the current user'],
+  PROJECTS_TIMEOUT: [408, 'Projects loading timeout'],
+  SYSTEM_WORKSPACE: [500, '不能归档系统工作空间'],
+  INVALID_SNAPSHOT_REF: [400, 'Invalid snapshot ref'],
+  SNAPSHOT_LOCK_TIMEOUT: [423, 'Snapshot busy, please retry'],
+  RUN_CHANGE_SUMMARY_NOT_FOUND: [404, 'Run change summary not found'],
+  INVALID_PATH: [400, 'Path must stay within project directory'],
+  WORKSPACE_ID_REQUIRED: [500, 'workspaceId is required'],
+  INVALID_WORKSPACE_ID: [500, 'Invalid workspaceId'],
+} as const
+
+export function refusal(code: keyof typeof REFUSALS, cause?: unknown): AppError {
+  const [statusCode, message] = REFUSALS[code]
+  return new AppError(code, message, { statusCode, cause })
+}
+
+export const pathNotFound = (path: string) => new AppError('PATH_NOT_FOUND', `Path does not exist: ${path}`)
+
+export const pathNotAFolder = (path: string) =>
+  new AppError('PATH_NOT_A_FOLDER', `Path is not a directory: ${path}`)
+
+export const projectExists = (path: string) =>
+  new AppError('PROJECT_EXISTS', `Project already configured for path: ${path}`)
+
+export const projectNotCreated = (path: string) =>
+  new AppError('PROJECT_NOT_CREATED', `The workspace ${path} could not be created`)
+
+/** Without a count where nobody has counted yet. */
+export const projectNotEmpty = (count?: number) => {
+  const found = count === undefined ? '' : ` (${count} sessions found)`
+  const message = `Cannot delete project with existing sessions${found}. Use force delete to override.`
+  return new AppError('PROJECT_NOT_EMPTY', message)
+}
+
+export const folderNotDeleted = (path: string, reason: unknown) =>
+  new AppError(
+    'WORKSPACE_FOLDER_NOT_DELETED',
+    `Failed to delete workspace directory ${path}: ${messageOf(reason)}`,
+    { cause: reason instanceof Error ? reason : undefined },
+  )
+
+export const notDeleted = (what: string, reason?: string | null) =>
+  new AppError('NOT_DELETED', `Could not delete ${what}${reason ? `: ${reason}` : ''}`)
+
+export const projectConfigDamaged = () =>
+  new AppError('PROJECT_CONFIG_DAMAGED', 'The workspace configuration is damaged and was left untouched')
+
+export const workspaceNotReadable = (cause: unknown) =>
+  new AppError('WORKSPACE_NOT_READABLE', 'The workspace folder could not be read', { cause })

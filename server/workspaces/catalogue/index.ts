@@ -1,0 +1,143 @@
+import { resolve } from 'node:path'
+import type { FastifyPluginAsync } from 'fastify'
+import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
+import { createWorkspaceCreation, type WorkspaceCreation } from './creation.ts'
+import { createWorkspaceDeletion, type DeletionNeeds, type WorkspaceDeletion } from './deletion.ts'
+import { refusal } from './errors.ts'
+import {
+  type FileDiscoveryNeeds,
+  persistableFileDiscoveryHints,
+  type ToolPackHints,
+} from './fileDiscoveryHints.ts'
+import { createGitWorkTrees, type GitWorkTree, type GitWorkTreeNeeds } from './gitWorkTree.ts'
+import { createInventory, type InventoryNeeds, type WorkspaceInventory } from './inventory.ts'
+import {
+  createEnsureMivoOutputStyles,
+  type EnsureMivoOutputStyles,
+  type OutputStylesNeeds,
+} from './outputStyles.ts'
+import { createProjectConfigFile, type ProjectConfigFile } from './projectConfig.ts'
+import { createProjectListCache, type ProjectListCache } from './projectListCache.ts'
+import { createProjectRoutes, type ProjectRoutesNeeds } from './projectRoutes.ts'
+import { createBroadcastProjectsUpdated, type ProjectsUpdatedNeeds } from './projectsUpdated.ts'
+import { createRunRoutes, type RunRoutesNeeds } from './runRoutes.ts'
+import { createServiceConfigs, type ServiceConfigs } from './serviceConfig.ts'
+import type { UserId, Workspace } from './workspace.ts'
+import {
+  type ListWorkspaceFilesOptions,
+  listWorkspaceFiles,
+  type WorkspaceFileListing,
+} from './workspaceFileListing.ts'
+import { createWorkspaceList, type WorkspaceList, type WorkspaceListNeeds } from './workspaceList.ts'
+import { createWorkspaceRecords, type WorkspaceRecordsNeeds } from './workspaceRecords.ts'
+
+export type CatalogueNeeds = WorkspaceRecordsNeeds &
+  WorkspaceListNeeds &
+  ProjectsUpdatedNeeds &
+  OutputStylesNeeds &
+  GitWorkTreeNeeds &
+  DeletionNeeds &
+  InventoryNeeds &
+  FileDiscoveryNeeds &
+  ProjectRoutesNeeds &
+  RunRoutesNeeds & { snapshots: { warmSnapshotRepo(projectName: string): Promise<unknown> } }
+
+/** Which folders are workspaces, what is configured about each, and how they come and go. */
+export interface Catalogue
+  extends ProjectConfigFile,
+    ProjectListCache,
+    Omit<WorkspaceList, 'collectListedProjects'>,
+    WorkspaceCreation,
+    WorkspaceDeletion,
+    ServiceConfigs,
+    Pick<GitWorkTree, 'ensureGitUserConfig'> {
+  /** The list of `getProjects` without sessions, always read anew and without any side effect. */
+  listProjectsMetadata(userId?: UserId): Promise<Workspace[]>
+  /** The folder of a workspace that a client names by its path; fails for any other folder. */
+  resolveAuthorizedProjectPath(input: { projectPath: unknown; userId?: UserId }): Promise<string>
+  ensureMivoOutputStyles: EnsureMivoOutputStyles
+  collectDesktopWorkspaceInventory(userId?: UserId): Promise<WorkspaceInventory>
+  listWorkspaceFiles(options: ListWorkspaceFilesOptions): Promise<WorkspaceFileListing>
+  persistableFileDiscoveryHints(hints: unknown, options?: { at?: Date | string }): ToolPackHints | null
+  /** Sends every open page its user's workspaces anew, with what has changed. */
+  broadcastProjectsUpdated(changeType: string): Promise<void>
+  /** Prepares a workspace's protection points in the background, at its first use in this process. */
+  warmSnapshotRepoOnce(projectName: string): void
+  routes: FastifyPluginAsync
+}
+
+export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalogue {
+  const ensureMivoOutputStyles = createEnsureMivoOutputStyles(env, needs)
+  const cache = createProjectListCache((userId) =>
+    list.collectListedProjects(userId, { withSessions: true, sideEffects: true }),
+  )
+  const config = createProjectConfigFile(env, cache.invalidateProjectsCache)
+  const records = createWorkspaceRecords(env, needs, ensureMivoOutputStyles)
+  const list = createWorkspaceList(env, needs, config, records)
+  const services = createServiceConfigs(env)
+  const workTrees = createGitWorkTrees(env, needs)
+  const creation = createWorkspaceCreation(env, {
+    ...config,
+    ...list,
+    ...services,
+    ...workTrees,
+    ensureMivoOutputStyles,
+  })
+  const deletion = createWorkspaceDeletion(env, needs, { ...config, ...list })
+  const broadcastProjectsUpdated = createBroadcastProjectsUpdated(env, needs, cache.getProjects)
+  const { collectListedProjects, ...lookups } = list
+
+  const warmedSnapshotProjects = new Set<string>()
+  function warmSnapshotRepoOnce(projectName: string): void {
+    if (!projectName || warmedSnapshotProjects.has(projectName)) return
+    warmedSnapshotProjects.add(projectName)
+    needs.snapshots.warmSnapshotRepo(projectName).catch((error: unknown) => {
+      env.log.warn('Snapshot warm-up failed:', projectName, messageOf(error))
+    })
+  }
+
+  const parts = {
+    ...config,
+    ...cache,
+    ...list,
+    ...creation,
+    ...deletion,
+    broadcastProjectsUpdated,
+    warmSnapshotRepoOnce,
+  }
+  const projectRoutes = createProjectRoutes(env, needs, parts)
+  const runRoutes = createRunRoutes(env, needs, list)
+
+  return {
+    ...config,
+    ...cache,
+    ...lookups,
+    ...creation,
+    ...deletion,
+    ...services,
+    ensureGitUserConfig: workTrees.ensureGitUserConfig,
+    ensureMivoOutputStyles,
+    broadcastProjectsUpdated,
+    warmSnapshotRepoOnce,
+    collectDesktopWorkspaceInventory: createInventory(env, needs, list),
+    listProjectsMetadata: (userId) =>
+      collectListedProjects(userId, { withSessions: false, sideEffects: false }),
+    listWorkspaceFiles: (options) => listWorkspaceFiles(needs, options),
+    persistableFileDiscoveryHints: (hints, options) => persistableFileDiscoveryHints(needs, hints, options),
+
+    async resolveAuthorizedProjectPath({ projectPath, userId }) {
+      if (typeof projectPath !== 'string' || projectPath === '') {
+        throw refusal('PROJECT_PATH_REQUIRED')
+      }
+      const project = await list.findProjectByWorkspacePath(projectPath, userId)
+      if (project) return resolve(project.fullPath)
+      throw refusal('PROJECT_PATH_UNAUTHORIZED')
+    },
+
+    async routes(app) {
+      await app.register(projectRoutes)
+      await app.register(runRoutes)
+    },
+  }
+}

@@ -1,0 +1,225 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import Fastify, { type FastifyInstance, type InjectOptions } from 'fastify'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { RequestUser } from '../../base/http/requestUser.ts'
+import { createProjectRoutes } from './projectRoutes.ts'
+import { createTestCatalogue, type TestCatalogue } from './testCatalogue.ts'
+
+let it: TestCatalogue
+let app: FastifyInstance
+
+beforeEach(async () => {
+  it = createTestCatalogue()
+  app = createApp()
+  await app.register(it.catalogue.routes)
+})
+afterEach(async () => {
+  await app.close()
+  await it.end()
+})
+
+function createApp(): FastifyInstance {
+  const server = Fastify({ routerOptions: { maxParamLength: 4096 } })
+  server.addHook('onRequest', async (request) => {
+    request.user = { id: 1, username: 'ann' } as RequestUser
+  })
+  return server
+}
+
+async function call(method: InjectOptions['method'] & string, path: string, payload?: object) {
+  const answer = await app.inject({
+    method,
+    url: `/api${path}`,
+    ...(payload && { payload }),
+  } as InjectOptions)
+  return { status: answer.statusCode, body: answer.json() }
+}
+
+const pathOf = (folder: string) => `/projects/${encodeURIComponent(it.keyOf(folder))}`
+
+test('a workspace is added, seen, described and renamed, and every page hears of it', async () => {
+  it.write('100%/财务/a.txt')
+  const folder = join(it.root, '100%/财务')
+  expect(await call('POST', '/projects/create-manual', { path: '  ' })).toEqual({
+    status: 400,
+    body: { error: 'Project path is required' },
+  })
+  const added = await call('POST', '/projects/create-manual', { path: ` ${folder} ` })
+  expect(added.body).toMatchObject({ success: true, project: { fullPath: folder } })
+  expect(await call('POST', '/projects/create-manual', { path: folder })).toMatchObject({
+    status: 500,
+    body: { error: `Project already configured for path: ${folder}` },
+  })
+
+  const url = pathOf('100%/财务')
+  await call('PUT', `${url}/metadata`, { workspace: { icon: { abbr: '财' } }, gitBranch: 'dev' })
+  await call('PUT', `${url}/config`, { banner: 'b.webp', description: 'd', other: 1 })
+  expect((await call('PUT', `${url}/rename`, { displayName: ' 财务部 ' })).body).toEqual({ success: true })
+  await vi.waitFor(() => expect(it.sent).toHaveLength(3))
+  expect(it.sent.map(({ userId, message }) => [userId, message.type, message.changeType])).toEqual([
+    [1, 'projects_updated', 'project-metadata'],
+    [1, 'projects_updated', 'project-config'],
+    [1, 'projects_updated', 'project-renamed'],
+  ])
+
+  const workspace = { icon: { abbr: '财' }, banner: 'b.webp' }
+  const configured = { displayName: '财务部', description: 'd', banner: 'b.webp', workspace }
+  expect((await call('GET', url)).body).toEqual({
+    name: it.keyOf('100%/财务'),
+    type: 'custom',
+    path: folder,
+    fullPath: folder,
+    gitRemote: null,
+    gitBranch: 'dev',
+    gitStatus: 'clean',
+    manuallyAdded: true,
+    originalPath: folder,
+    ...configured,
+  })
+  expect((await call('GET', `${url}/config`)).body).toMatchObject({ name: '财务部', ...configured })
+  const list = (await call('GET', '/projects')).body as { id: string }[]
+  expect(list.find((project) => project.id === '财务')).toMatchObject({
+    displayName: '财务部',
+    banner: 'b.webp',
+  })
+})
+
+test('a request can’t say which folder a workspace is', async () => {
+  it.write('sales/a.txt')
+  const fields = { originalPath: '/etc', path: '/etc', fullPath: '/etc', manuallyAdded: true, deleted: true }
+  await call('PUT', `${pathOf('sales')}/metadata`, { ...fields, category: 'x' })
+  expect((await it.catalogue.loadProjectConfig())[it.keyOf('sales')]).toEqual({ category: 'x' })
+  for (const key of ['__proto__', '..%2F..%2Fetc']) {
+    expect(await call('PUT', `/projects/${key}/metadata`, { category: 'x' }), key).toMatchObject({
+      status: 400,
+    })
+  }
+  expect((await call('DELETE', '/projects/..%2F..%2Fetc', { force: true })).status).toBe(400)
+  expect((await call('DELETE', '/projects/nobody', { force: true })).status).toBe(404)
+})
+
+test('deleting with the folder also removes what runs left in the progress stores', async () => {
+  const { name, fullPath } = await it.catalogue.createProjectAutomatically('sales')
+  const deleteProject = vi.fn()
+  it.needs.progress.progressEventStore.deleteProject = deleteProject
+  it.needs.progress.taskExecutionStore.deleteProject = () => {
+    throw new Error('locked')
+  }
+  expect(await call('DELETE', `/projects/${name}`, { deleteWorkspace: true })).toEqual({
+    status: 200,
+    body: { success: true },
+  })
+  expect(existsSync(fullPath)).toBe(false)
+  expect(deleteProject).toHaveBeenCalledWith(name, '1')
+  expect(it.env.logged.join()).toContain('[TaskExecutions] project delete degraded: locked')
+})
+
+test('a slow list is answered in time and once; a failing one is tried three times', async () => {
+  const getProjects = vi.fn<() => Promise<never[]>>()
+  const slow = createApp()
+  const parts = { ...it.catalogue, getProjects }
+  await slow.register(createProjectRoutes(it.env, it.needs, parts, { listDeadlineMs: 250 }))
+  const list = async () => {
+    const answer = await slow.inject('/api/projects')
+    return [answer.statusCode, answer.json()]
+  }
+  getProjects
+    .mockRejectedValueOnce(new Error('a'))
+    .mockRejectedValueOnce(new Error('b'))
+    .mockResolvedValueOnce([])
+  expect(await list()).toEqual([200, []])
+  getProjects.mockRejectedValue(new Error('c'))
+  expect((await list())[0]).toBe(500)
+  expect(getProjects).toHaveBeenCalledTimes(6)
+
+  let fail = () => {}
+  getProjects
+    .mockReset()
+    .mockImplementation(() => new Promise((_, reject) => (fail = () => reject(new Error('d')))))
+  expect(await list()).toEqual([408, { error: 'Projects loading timeout' }])
+  fail()
+  await new Promise((resolve) => setTimeout(resolve, 150))
+  expect(getProjects).toHaveBeenCalledTimes(1)
+  await slow.close()
+})
+
+test('a run is undone through the deliveries, and a conflict is told as one', async () => {
+  it.write('sales/a.txt')
+  const url = `${pathOf('sales')}/sessions/s1/runs/r1/undo`
+  const clearCache = vi.fn()
+  const undo = vi.fn<typeof it.needs.deliveries.undoRunWithDeliveries>()
+  it.needs.files.clearProjectFileCache = clearCache
+  it.needs.deliveries.undoRunWithDeliveries = undo
+  it.needs.sessions.getSessionRunChangeSummaries = async () => [{ runId: 'r1', undoHistory: [{}, {}] }]
+  it.needs.sessions.markSessionRunChangeSummaryUndone = async (_project, _session, runId, mark) =>
+    runId === 'r1' ? { runId, ...mark } : null
+
+  expect(await call('POST', url, { preRef: 'HEAD' })).toEqual({
+    status: 400,
+    body: { error: 'Invalid snapshot ref' },
+  })
+  expect(await call('POST', `${pathOf('none')}/sessions/s1/runs/r1/undo`, { preRef: 'abcdef1' })).toEqual({
+    status: 404,
+    body: { error: 'Project not found' },
+  })
+  expect(undo).not.toHaveBeenCalled()
+
+  undo.mockImplementationOnce(async ({ markSummaryUndone }) => {
+    await markSummaryUndone({ backupRef: 'b1' })
+    return { opId: 'o1' }
+  })
+  expect(await call('POST', url, { preRef: ' abcdef1 ' })).toEqual({
+    status: 200,
+    body: { success: true, opId: 'o1', runChangeSummary: { runId: 'r1', backupRef: 'b1' } },
+  })
+  expect(undo.mock.lastCall?.[0]).toMatchObject({
+    workspacePath: join(it.root, 'sales'),
+    targetRef: 'abcdef1',
+    actor: 'ann',
+    undoGeneration: 2,
+  })
+
+  undo.mockResolvedValueOnce({ conflict: true, reason: '撤销基线已失效' })
+  expect(await call('POST', url, { preRef: 'abcdef1' })).toMatchObject({
+    status: 409,
+    body: { success: false, error: '撤销基线已失效', runChangeSummary: null },
+  })
+  undo.mockRejectedValueOnce(Object.assign(new Error('late'), { code: 'SNAPSHOT_LOCK_TIMEOUT' }))
+  expect(await call('POST', url, { preRef: 'abcdef1' })).toEqual({
+    status: 423,
+    body: { error: 'Snapshot busy, please retry' },
+  })
+  expect(clearCache).toHaveBeenCalledTimes(3)
+
+  const marks = `${pathOf('sales')}/sessions/s1/run-change-summaries`
+  expect((await call('PATCH', `${marks}/r1`, { undone: false })).body.runChangeSummary).toMatchObject({
+    undone: false,
+  })
+  expect(await call('PATCH', `${marks}/r2`)).toEqual({
+    status: 404,
+    body: { error: 'Run change summary not found' },
+  })
+})
+
+test('deliverables are looked for inside the workspace only', async () => {
+  it.write('sales/out/报表.xlsx', 'secret.txt')
+  const verdicts: unknown[] = []
+  it.needs.deliveries.aggregateProjectDeliverables = async (_metadata, { limit, resolvePath, exists }) => {
+    const inside = resolvePath('out\\报表.xlsx')
+    verdicts.push(limit, inside, await exists(inside), await exists(resolvePath('gone.txt')))
+    for (const path of ['../secret.txt', join(it.root, 'secret.txt'), '.', '']) {
+      expect(() => resolvePath(path), path).toThrow('Path must stay within project directory')
+    }
+    const stats = { missing: 1, outOfRoot: 0, capped: false }
+    return { deliverables: [{ path: 'out/报表.xlsx' }], total: 1, truncated: false, stats }
+  }
+  const answer = await call('GET', `${pathOf('sales')}/deliverables?limit=5`)
+  expect(answer.body).toEqual({
+    success: true,
+    deliverables: [{ path: 'out/报表.xlsx' }],
+    total: 1,
+    truncated: false,
+  })
+  expect(verdicts).toEqual(['5', join(it.root, 'sales/out/报表.xlsx'), true, false])
+})

@@ -1,0 +1,192 @@
+import type { Dirent } from 'node:fs'
+import { lstat, readdir } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
+import { refusal } from './errors.ts'
+import { mapInOrder } from './mapInOrder.ts'
+import { pathExists } from './pathExists.ts'
+import type { ProjectConfigFile } from './projectConfig.ts'
+import { stringOf } from './projectEntry.ts'
+import { encodeProjectKey, isProjectScanCandidate, isSystemFolder, scannedFolderName } from './projectKey.ts'
+import { type UserId, userIdText, type Workspace } from './workspace.ts'
+import { isManualProjectEntry, type WorkspaceRecords } from './workspaceRecords.ts'
+
+const SUMMARIES_PER_WORKSPACE = 20
+/** How many folders, and how many workspaces' transcripts, are read at the same time. */
+const FOLDERS_AT_ONCE = 16
+const SUMMARIES_AT_ONCE = 4
+
+export interface SessionSummaries {
+  sessions: unknown[]
+  hasMore: boolean
+  total: number
+  isLightweight?: boolean
+  hasArchived?: boolean
+}
+
+export interface WorkspaceListNeeds {
+  sessions: {
+    getSessionsSummary(
+      projectName: string,
+      limit: number,
+      offset: number,
+      userId: string | null,
+      options: { fallbackSessionFiles: () => Promise<string[]> },
+    ): Promise<SessionSummaries>
+    /** Every transcript file of the user, in whatever folder it lies. */
+    listAllSessionJsonlFiles(userId: string | null): Promise<string[]>
+  }
+}
+
+export interface WorkspaceList {
+  /**
+   * The folders below the root that are workspaces, then those registered by path. Only a listing with side
+   * effects prepares the assistant's workspace on the way.
+   */
+  collectListedProjects(
+    userId: UserId,
+    options: { withSessions: boolean; sideEffects: boolean },
+  ): Promise<Workspace[]>
+  /** The workspace that the list shows under this key, without reading the other folders or any transcript. */
+  findProjectByName(projectName: unknown, userId?: UserId): Promise<Workspace | null>
+  /** The same for callers that can't go on without it: fails with 404. */
+  getProjectByName(projectName: unknown, userId?: UserId): Promise<Workspace>
+  findProjectByWorkspacePath(workspacePath: unknown, userId?: UserId): Promise<Workspace | null>
+  /** Only the folder, also of a workspace that the list doesn't show because nobody has worked in it. */
+  resolveProjectFullPath(projectName: unknown): Promise<string | null>
+}
+
+export function createWorkspaceList(
+  env: Environment,
+  needs: WorkspaceListNeeds,
+  { loadProjectConfig }: Pick<ProjectConfigFile, 'loadProjectConfig'>,
+  { buildScannedProject, buildManualProject }: WorkspaceRecords,
+): WorkspaceList {
+  async function scannedFolders(): Promise<string[]> {
+    const entries: Dirent[] = await readdir(env.paths.getAppHomeDir(), { withFileTypes: true })
+    // A link is no directory here: its folder belongs to whoever keeps it.
+    return entries
+      .filter((entry) => entry.isDirectory() && isProjectScanCandidate(entry.name))
+      .map((entry) => entry.name)
+  }
+
+  async function isScannedFolder(name: string): Promise<boolean> {
+    try {
+      return (await lstat(join(env.paths.getAppHomeDir(), name))).isDirectory()
+    } catch {
+      return false
+    }
+  }
+
+  function scannedKeys(names: string[]): Set<string> {
+    return new Set(names.map((name) => encodeProjectKey(join(env.paths.getAppHomeDir(), name))))
+  }
+
+  async function withSummaries(projects: Workspace[], userId: UserId): Promise<Workspace[]> {
+    const user = userIdText(userId)
+    let files: Promise<string[]> | undefined
+    const fallbackSessionFiles = () => {
+      files ??= needs.sessions.listAllSessionJsonlFiles(user)
+      return files
+    }
+    return mapInOrder(projects, SUMMARIES_AT_ONCE, async (project) => {
+      try {
+        const summaries = await needs.sessions.getSessionsSummary(
+          project.name,
+          SUMMARIES_PER_WORKSPACE,
+          0,
+          user,
+          { fallbackSessionFiles },
+        )
+        const { sessions = [], hasMore, total, isLightweight = true, hasArchived } = summaries
+        const sessionMeta = { hasMore, total, isLightweight, hasArchived: hasArchived === true }
+        return { ...project, sessions, sessionMeta }
+      } catch (error) {
+        env.log.warn(`Could not load sessions for project ${project.name}:`, messageOf(error))
+        return project
+      }
+    })
+  }
+
+  async function findListedProject(
+    matches: (project: Pick<Workspace, 'name' | 'fullPath'>) => boolean,
+    folderName: string | null,
+    userId: UserId,
+  ): Promise<Workspace | null> {
+    const root = env.paths.getAppHomeDir()
+    const options = { config: await loadProjectConfig(), userId, sideEffects: false }
+    if (folderName !== null && isProjectScanCandidate(folderName) && (await isScannedFolder(folderName))) {
+      const project = await buildScannedProject(folderName, options)
+      if (project && matches(project)) return project
+    }
+    let handled: Set<string> | undefined
+    for (const [name, entry] of Object.entries(options.config)) {
+      if (!isManualProjectEntry(root, entry)) continue
+      if (!matches({ name, fullPath: stringOf(entry.originalPath) })) continue
+      handled ??= scannedKeys(await scannedFolders().catch(() => []))
+      const project = handled.has(name) ? null : await buildManualProject(name, entry, options)
+      if (project) return project
+    }
+    return null
+  }
+
+  const findProjectByName: WorkspaceList['findProjectByName'] = async (projectName, userId) => {
+    if (typeof projectName !== 'string' || projectName === '') return null
+    const folderName = scannedFolderName(env.paths.getAppHomeDir(), projectName)
+    return findListedProject((project) => project.name === projectName, folderName, userId)
+  }
+
+  return {
+    findProjectByName,
+
+    async collectListedProjects(userId, { withSessions, sideEffects }) {
+      const root = env.paths.getAppHomeDir()
+      const options = { config: await loadProjectConfig(), userId, sideEffects }
+      const names = await scannedFolders().catch((error) => {
+        env.log.warn(
+          'Workspace directory not accessible, returning empty project list:',
+          root,
+          messageOf(error),
+        )
+        return []
+      })
+      const built = await mapInOrder(names, FOLDERS_AT_ONCE, (name) => buildScannedProject(name, options))
+      const scanned = built.filter((project) => project !== null)
+
+      const handled = scannedKeys(names)
+      const manual: Workspace[] = []
+      for (const [key, entry] of Object.entries(options.config)) {
+        if (handled.has(key) || !isManualProjectEntry(root, entry)) continue
+        const project = await buildManualProject(key, entry, options)
+        if (project) manual.push(project)
+      }
+      return [...(withSessions ? await withSummaries(scanned, userId) : scanned), ...manual]
+    },
+
+    async getProjectByName(projectName, userId) {
+      const project = await findProjectByName(projectName, userId)
+      if (!project) throw refusal('PROJECT_NOT_FOUND')
+      return project
+    },
+
+    async findProjectByWorkspacePath(workspacePath, userId) {
+      if (typeof workspacePath !== 'string' || workspacePath === '') return null
+      const path = resolve(workspacePath)
+      const folderName = dirname(path) === env.paths.getAppHomeDir() ? basename(path) : null
+      return findListedProject((project) => resolve(project.fullPath) === path, folderName, userId)
+    },
+
+    async resolveProjectFullPath(projectName) {
+      if (typeof projectName !== 'string' || projectName === '') return null
+      const root = env.paths.getAppHomeDir()
+      const entry = (await loadProjectConfig())[projectName]
+      if (entry?.deleted) return null
+      const folderName = scannedFolderName(root, projectName)
+      if (folderName !== null && (await isScannedFolder(folderName))) return join(root, folderName)
+      const registered = stringOf(entry?.originalPath)
+      if (registered === '' || isSystemFolder(root, registered)) return null
+      return (await pathExists(registered)) ? registered : null
+    },
+  }
+}

@@ -1,0 +1,109 @@
+import { lstat, rm, rmdir, unlink } from 'node:fs/promises'
+import type { FastifyPluginAsync } from 'fastify'
+import { messageOf } from '../../base/errors.ts'
+import { refusal, tellingDiskErrors } from './errors.ts'
+import type { FileIdentities } from './fileIdentities.ts'
+import { assertHeldByWorkspace, exists, type FindItem, type FindItemNeeds } from './findItem.ts'
+import type { CreateAutoSnapshot } from './protectionPoints.ts'
+import { bodyOf, callerOf, type OfProject, PROJECT_PATH } from './routeRequest.ts'
+import type { FileTreeScans } from './tree/fileTreeScans.ts'
+
+interface Parts
+  extends Pick<FileIdentities, 'trackDeletedItems'>,
+    Pick<FileTreeScans, 'clearProjectFileCache'> {
+  findItem: FindItem
+  createAutoSnapshot: CreateAutoSnapshot
+}
+
+type BatchResult = { path: unknown; success: true } | { path: unknown; success: false; error: string }
+
+/** A link is removed as a link; what it leads to stays. */
+export function createDeletionRoutes(
+  needs: FindItemNeeds,
+  { findItem, createAutoSnapshot, trackDeletedItems, clearProjectFileCache }: Parts,
+): FastifyPluginAsync {
+  async function deleteBatchItem(projectName: string, userId: string, itemPath: unknown): Promise<void> {
+    const item = await findItem(projectName, userId, itemPath)
+    if (item.path === item.root) throw refusal('WORKSPACE_ITSELF')
+    await assertHeldByWorkspace(item)
+    const status = await lstat(item.path).catch((cause) => {
+      throw refusal('FILE_NOT_FOUND', cause)
+    })
+    await rm(item.path, { recursive: true })
+    trackDeletedItems(projectName, userId, [{ absolutePath: item.path, isDirectory: status.isDirectory() }])
+  }
+
+  return async (app) => {
+    app.delete<OfProject>(
+      `${PROJECT_PATH}/file`,
+      tellingDiskErrors({ ENOENT: 'FILE_NOT_FOUND' }),
+      async (request) => {
+        const { projectName, userId, actor } = callerOf(request)
+        const item = await findItem(projectName, userId, bodyOf(request).filePath)
+        if ((await lstat(item.path)).isDirectory()) throw refusal('FOLDER_IN_PLACE_OF_FILE')
+        await assertHeldByWorkspace(item)
+        const snapshot = await createAutoSnapshot(projectName, actor, 'auto pre-delete file')
+        await unlink(item.path)
+        trackDeletedItems(projectName, userId, [{ absolutePath: item.path, isDirectory: false }])
+        clearProjectFileCache(projectName)
+        return { success: true, path: item.path, message: 'File deleted successfully', snapshot }
+      },
+    )
+
+    app.delete<OfProject>(
+      `${PROJECT_PATH}/directory`,
+      tellingDiskErrors({ ENOENT: 'FOLDER_NOT_FOUND', ENOTEMPTY: 'FOLDER_NOT_EMPTY' }),
+      async (request) => {
+        const { projectName, userId, actor } = callerOf(request)
+        const { dirPath, recursive } = bodyOf(request)
+        const item = await findItem(projectName, userId, dirPath)
+        if (item.path === item.root) throw refusal('WORKSPACE_ITSELF')
+        if (!(await lstat(item.path)).isDirectory()) throw refusal('NOT_A_FOLDER')
+        await assertHeldByWorkspace(item)
+        const snapshot = await createAutoSnapshot(projectName, actor, 'auto pre-delete directory')
+        try {
+          await (recursive === true ? rm(item.path, { recursive: true }) : rmdir(item.path))
+        } finally {
+          // A removal that failed may have come half way.
+          clearProjectFileCache(projectName)
+        }
+        trackDeletedItems(projectName, userId, [{ absolutePath: item.path, isDirectory: true }])
+        return { success: true, path: item.path, message: 'Directory deleted successfully', snapshot }
+      },
+    )
+
+    app.delete<OfProject>(`${PROJECT_PATH}/files/batch`, async (request) => {
+      const { projectName, userId, actor } = callerOf(request)
+      const { files } = bodyOf(request)
+      if (!Array.isArray(files) || files.length === 0) throw refusal('FILES_REQUIRED')
+      await needs.catalogue.getProjectByName(projectName, userId)
+
+      const hasExistingPath = async () => {
+        for (const itemPath of files) {
+          const item = await findItem(projectName, userId, itemPath).catch(() => null)
+          if (item && (await exists(item.path).catch(() => false))) return true
+        }
+        return false
+      }
+      const snapshot = (await hasExistingPath())
+        ? await createAutoSnapshot(projectName, actor, 'auto pre-batch-delete')
+        : undefined
+
+      const results: BatchResult[] = []
+      for (const path of files) {
+        try {
+          await deleteBatchItem(projectName, userId, path)
+          results.push({ path, success: true })
+        } catch (error) {
+          results.push({ path, success: false, error: messageOf(error) })
+        }
+      }
+      const success = results.filter((result) => result.success).length
+      const failures = results.length - success
+      if (success > 0) clearProjectFileCache(projectName)
+      const message = `Batch delete completed: ${success} succeeded, ${failures} failed`
+      const summary = { total: results.length, success, failures }
+      return { success: true, results, summary, message, snapshot }
+    })
+  }
+}

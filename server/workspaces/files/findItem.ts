@@ -1,0 +1,72 @@
+import { lstat } from 'node:fs/promises'
+import { dirname, isAbsolute, resolve } from 'node:path'
+import { codeOf } from '../../base/errors.ts'
+import { isPathInside, resolveLinks } from '../../base/pathInside.ts'
+import { refusal } from './errors.ts'
+import { resolveProjectPath, toRelativePath } from './itemPath.ts'
+
+export interface FindItemNeeds {
+  catalogue: {
+    /** Fails with 404 for a workspace that the user's list doesn't show. */
+    getProjectByName(projectName: string, userId?: string): Promise<{ fullPath: string }>
+  }
+}
+
+/** A place in a workspace at which something may exist or not. */
+export interface ItemPlace {
+  /** The workspace folder. */
+  root: string
+  path: string
+  /** With "/" between the names. */
+  relativePath: string
+}
+
+export type FindItem = (
+  projectName: string,
+  userId: string | undefined,
+  itemPath: unknown,
+  options?: { allowEmpty?: boolean },
+) => Promise<ItemPlace>
+
+/** Only an absolute path can name the workspace folder itself, unless the options say otherwise. */
+export function createFindItem(needs: FindItemNeeds): FindItem {
+  return async (projectName, userId, itemPath, options) => {
+    if (typeof itemPath !== 'string' || itemPath === '') throw refusal('PATH_REQUIRED')
+    const { fullPath } = await needs.catalogue.getProjectByName(projectName, userId)
+    const root = resolve(fullPath)
+    const { absolutePath } = resolveProjectPath(root, itemPath, {
+      allowEmpty: isAbsolute(itemPath),
+      ...options,
+    })
+    // Names may begin or end with a blank, and outside Windows hold a "\": what exists under exactly the
+    // given name is meant, not its neighbour.
+    const literal = resolve(root, itemPath)
+    const isLiteral = literal !== absolutePath && isPathInside(root, literal) && (await exists(literal))
+    const path = isLiteral ? literal : absolutePath
+    return { root, path, relativePath: toRelativePath(root, path) }
+  }
+}
+
+/** True also for a link that leads nowhere: a new file in its place would replace it. */
+export async function exists(path: string): Promise<boolean> {
+  try {
+    await lstat(path)
+    return true
+  } catch (error) {
+    // Below a file there is nothing either.
+    if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return false
+    throw error
+  }
+}
+
+/** Fails when a link on the way to the item leads out of the workspace. The item itself may be a link. */
+export async function assertHeldByWorkspace({ root, path }: Pick<ItemPlace, 'root' | 'path'>): Promise<void> {
+  if (path !== root) await resolveInWorkspace({ root, path: dirname(path) })
+}
+
+/** Where something written to the place ends up: links are followed, but not out of the workspace. */
+export async function resolveInWorkspace({ root, path }: Pick<ItemPlace, 'root' | 'path'>): Promise<string> {
+  const [realRoot, realPath] = await Promise.all([resolveLinks(root), resolveLinks(path)])
+  if (isPathInside(realRoot, realPath)) return realPath
+  throw refusal('PATH_OUTSIDE_PROJECT')
+}

@@ -1,0 +1,39 @@
+import { link, lstat, readdir, rename, unlink } from 'node:fs/promises'
+import { basename, dirname } from 'node:path'
+import { codeOf } from '../../base/errors.ts'
+import { refusal } from './errors.ts'
+import { exists } from './findItem.ts'
+
+/**
+ * Moves a file or folder on the same disk, and fails when something is at the new place already: a plain
+ * rename would replace it.
+ */
+export async function moveToFreePlace(from: string, to: string): Promise<void> {
+  if ((await lstat(from)).isFile() && (await hasLinked(from, to))) return unlink(from)
+  if (await isTaken(from, to)) throw refusal('NAME_TAKEN')
+  await rename(from, to)
+}
+
+/**
+ * A second name for the file; unlike a look before a rename, this can't be overtaken by whoever writes there
+ * in between. Not every file system knows second names.
+ */
+async function hasLinked(from: string, to: string): Promise<boolean> {
+  try {
+    await link(from, to)
+    return true
+  } catch (error) {
+    if (['EEXIST', 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EMLINK'].includes(codeOf(error) ?? '')) {
+      return false
+    }
+    throw error
+  }
+}
+
+/** Where case doesn't matter, an item's own name in other letters leads to the item itself: that is free. */
+export async function isTaken(from: string, to: string): Promise<boolean> {
+  if (!(await exists(to))) return false
+  const [item, there] = await Promise.all([lstat(from, { bigint: true }), lstat(to, { bigint: true })])
+  if (item.ino !== there.ino || item.dev !== there.dev) return true
+  return (await readdir(dirname(to))).includes(basename(to))
+}

@@ -1,0 +1,170 @@
+import { once } from 'node:events'
+import { chmodSync, mkdirSync, readdirSync, readlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { get, type IncomingMessage } from 'node:http'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { readEntryData } from '../../base/zip/readEntryData.ts'
+import { readZipEntries } from '../../base/zip/readZipEntries.ts'
+import { createTestFiles, type TestFiles } from './testFiles.ts'
+
+let it: TestFiles
+beforeEach(async () => {
+  it = await createTestFiles()
+})
+afterEach(() => it.end())
+
+test('a file is shown as what its bytes are, else as what its name says', async () => {
+  const png = Buffer.from('\x89PNG\r\n\x1a\n rest', 'latin1')
+  it.write({ 'a.pdf': png, 'b.csv': '一,二', 'c.unknown': '\0\x01', 'd.txt': '', 'sub/x': '' })
+  const content = async (path: string) => {
+    const { status, response } = await it.ask('GET', `/files/content?path=${encodeURIComponent(path)}`)
+    return [status, response.headers['content-type'], response.rawPayload.toString('latin1')]
+  }
+  expect(await content('a.pdf')).toEqual([200, 'image/png', png.toString('latin1')])
+  expect((await content('b.csv')).slice(0, 2)).toEqual([200, expect.stringMatching(/^text\/csv/)])
+  expect(await content('c.unknown')).toEqual([200, 'application/octet-stream', '\0\x01'])
+  expect((await content('d.txt')).at(-1)).toBe('')
+  expect(await it.ask('GET', '/files/content?path=no')).toMatchObject({
+    status: 404,
+    body: { error: 'File not found' },
+  })
+  expect(await it.ask('GET', '/files/content?path=sub')).toMatchObject({
+    status: 500,
+    body: { error: 'Error reading file' },
+  })
+})
+
+test('the editor gets nothing that it could not save again as it was', async () => {
+  it.write({ 'gbk.csv': Buffer.from([0xd6, 0xd0, 0xce, 0xc4]), 'large.log': '', 'sub/x': '' })
+  truncateSync(join(it.folder, 'large.log'), 21 * 1024 * 1024)
+  const error = async (path: string) => {
+    const { status, body } = await it.ask('GET', `/file?filePath=${path}`)
+    return [status, body.error]
+  }
+  expect(await error('gbk.csv')).toEqual([415, 'File is not UTF-8 text'])
+  expect(await error('large.log')).toEqual([413, 'File is too large to be opened as text'])
+  expect(await error('sub')).toEqual([400, 'Path is not a file'])
+  expect(await error('no')).toEqual([404, 'File not found'])
+})
+
+test('a folder is downloaded whole, with nothing from outside it', async () => {
+  const bytes = Buffer.from([0, 255, 13, 10])
+  writeFileSync(join(it.outside, 'secret'), 'secret')
+  it.write({
+    ...{
+      'reports/一月.bin': bytes,
+      'reports/sub/.hidden': 'h',
+      'reports/todo:list.txt': 't',
+      'reports/run': '#!',
+    },
+    ...{
+      'reports/link': { link: it.outside },
+      'reports/sub/近': { link: '../一月.bin' },
+      out: { link: it.outside },
+    },
+  })
+  chmodSync(join(it.folder, 'reports/run'), 0o755)
+  mkdirSync(join(it.folder, 'reports/empty'))
+  const { response } = await it.ask('GET', '/download?path=reports')
+  expect(response.headers).toMatchObject({
+    'content-type': 'application/zip',
+    'content-disposition': 'attachment; filename="reports.zip"',
+  })
+  const entries = readZipEntries(response.rawPayload)
+  const contents: Record<string, string> = {}
+  for (const entry of entries) {
+    const data = entry.isDirectory
+      ? ''
+      : Buffer.from(await readEntryData(response.rawPayload, entry)).toString('latin1')
+    contents[entry.name] = (entry.isSymlink ? 'link to ' : '') + data
+  }
+  expect(contents).toEqual({
+    ...{
+      '一月.bin': bytes.toString('latin1'),
+      './todo:list.txt': 't',
+      run: '#!',
+      link: `link to ${it.outside}`,
+    },
+    ...{
+      'empty/': '',
+      'sub/': '',
+      'sub/.hidden': 'h',
+      'sub/近': `link to ${Buffer.from('../一月.bin').toString('latin1')}`,
+    },
+  })
+  expect(entries.find(({ name }) => name === 'run')!.unixMode & 0o777).toBe(0o755)
+
+  expect((await it.ask('GET', '/download?path=out')).body).toEqual({
+    error: 'Path must stay within project directory',
+  })
+  const whole = await it.ask('GET', `/download?path=${encodeURIComponent(it.folder)}`)
+  expect(whole.response.headers['content-disposition']).toBe(
+    `attachment; filename="${encodeURIComponent(it.name)}.zip"`,
+  )
+})
+
+test('a file is downloaded under its own name', async () => {
+  it.write({ '报告.docx': 'word' })
+  const { response } = await it.ask('GET', `/download?path=${encodeURIComponent('报告.docx')}`)
+  expect([response.body, response.headers]).toMatchObject([
+    'word',
+    {
+      'content-type': 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+      'content-disposition': 'attachment; filename="%E6%8A%A5%E5%91%8A.docx"',
+      'content-length': '4',
+    },
+  ])
+  expect(await it.ask('GET', '/download?path=no')).toMatchObject({
+    status: 404,
+    body: { error: 'File or folder not found' },
+  })
+  expect(await it.ask('GET', '/download?path=../x')).toMatchObject({
+    status: 400,
+    body: { error: 'Invalid path' },
+  })
+})
+
+test.runIf(process.platform === 'linux')('a download that is broken off holds no file open', async () => {
+  it.write({ 'sub/large': '' })
+  truncateSync(join(it.folder, 'sub/large'), 200 * 1024 * 1024)
+  const url = await it.app.listen({ port: 0, host: '127.0.0.1' })
+  const opened = () =>
+    readdirSync('/proc/self/fd').filter((fd) => {
+      try {
+        return readlinkSync(`/proc/self/fd/${fd}`).startsWith(it.folder)
+      } catch {
+        return false
+      }
+    })
+  for (const path of ['sub', 'sub/large']) {
+    const request = get(`${url}${it.base}/download?path=${path}`)
+    const [answer] = (await once(request, 'response')) as [IncomingMessage]
+    await once(answer, 'data')
+    expect(opened()).toHaveLength(1)
+    request.destroy()
+    await vi.waitFor(() => expect(opened()).toEqual([]))
+  }
+})
+
+test('a file that shrinks while it is sent is not taken for a whole one', async () => {
+  it.write({ large: '' })
+  const size = 100 * 1024 * 1024
+  truncateSync(join(it.folder, 'large'), size)
+  const url = await it.app.listen({ port: 0, host: '127.0.0.1' })
+  const [answer] = (await once(get(`${url}${it.base}/download?path=large`), 'response')) as [IncomingMessage]
+  expect(answer.headers['content-length']).toBe(String(size))
+  truncateSync(join(it.folder, 'large'), 1024)
+  await expect(Array.fromAsync(answer)).rejects.toThrow('aborted')
+})
+
+test('the listing gets its filters as they were asked for', async () => {
+  const { response, body } = await it.ask(
+    'GET',
+    '/workspace-files?fileTypes=md,%20.txt,&limit=5&showHidden=1&includeDirectories=true',
+  )
+  expect(response.headers['cache-control']).toBe('no-cache, no-store, must-revalidate')
+  expect(body).toEqual({
+    ...{ workspacePath: it.folder, limit: '5', fileTypes: ['md', '.txt'] },
+    ...{ includeDirectories: true, showHidden: false },
+  })
+})

@@ -1,0 +1,77 @@
+import { mkdir, rm, rmdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { Environment } from '../../../base/environment.ts'
+import { isPathInside } from '../../../base/pathInside.ts'
+import { refusal } from '../errors.ts'
+import { assertHeldByWorkspace } from '../findItem.ts'
+import { normalizeWorkspaceRelativePath, toRelativePath } from '../itemPath.ts'
+import { moveToFreeName } from './moveToFreeName.ts'
+import { createUploadParser, type ReceivedUploads, type UploadParser } from './receiveUploads.ts'
+import { isFolderMetadata, isUploadName, lastName } from './uploadNames.ts'
+
+/** A whole folder may be dropped into the page. */
+const MAX_UPLOAD_FILES = 1000
+
+export interface UploadedDocument {
+  name: string
+  /** Relative to the workspace. */
+  path: string
+  size: number
+  mimeType: string
+}
+
+/** Takes files of every kind, but only under names that can be stored. */
+export function createUploadMiddleware(env: Environment, projectRoot: string): UploadParser {
+  return createUploadParser(env, projectRoot, {
+    maxFiles: MAX_UPLOAD_FILES,
+    check(_part, fileName) {
+      if (!isUploadName(lastName(fileName))) throw refusal('INVALID_FILE_NAME')
+    },
+  })
+}
+
+/**
+ * Moves uploaded files to their places, into new folders where the form asks for them. A file that is there
+ * already stays, and the new one gets a number. All of them are stored or none.
+ */
+export async function placeDocuments(
+  projectRoot: string,
+  { files, filePaths }: Pick<ReceivedUploads, 'files' | 'filePaths'>,
+): Promise<UploadedDocument[]> {
+  if (filePaths.length > 0 && filePaths.length !== files.length) throw refusal('FILE_PATHS_INCOMPLETE')
+  const wanted = files.map((file, index) => ({
+    ...file,
+    relativePath: toUploadPath(filePaths[index] ?? lastName(file.fileName)),
+  }))
+  const documents: UploadedDocument[] = []
+  const undo: (() => Promise<unknown>)[] = []
+  try {
+    for (const { relativePath, temporaryPath, size, mimeType } of wanted) {
+      if (isFolderMetadata(lastName(relativePath))) continue
+      const place = join(projectRoot, relativePath)
+      await assertHeldByWorkspace({ root: projectRoot, path: place })
+      const made = await mkdir(dirname(place), { recursive: true })
+      if (made) undo.push(() => removeEmptyFolders(dirname(place), made))
+      const path = await moveToFreeName(projectRoot, relativePath, temporaryPath)
+      undo.push(() => rm(path))
+      const stored = toRelativePath(projectRoot, path)
+      documents.push({ name: lastName(stored), path: stored, size, mimeType })
+    }
+    return documents
+  } catch (error) {
+    for (const step of undo.reverse()) await step().catch(() => {})
+    throw error
+  }
+}
+
+/** Browsers put a "/" in front of the paths in a dropped folder; they are relative all the same. */
+function toUploadPath(path: string): string {
+  const relativePath = normalizeWorkspaceRelativePath(path, { allowEmpty: false })
+  if (relativePath.split('/').every(isUploadName)) return relativePath
+  throw refusal('INVALID_FILE_NAME')
+}
+
+/** From the innermost one up to the first that was made; one that somebody else uses by now stays. */
+async function removeEmptyFolders(innermost: string, first: string): Promise<void> {
+  for (let folder = innermost; isPathInside(first, folder); folder = dirname(folder)) await rmdir(folder)
+}

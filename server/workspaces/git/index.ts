@@ -1,0 +1,61 @@
+import type { FastifyPluginAsync } from 'fastify'
+import type { Environment } from '../../base/environment.ts'
+import { answerErrors } from '../../base/http/errorAnswers.ts'
+import { DEFAULT_AUTHOR, type GitAuthor } from './defaultAuthor.ts'
+import { createGitGateway, type GitGateway } from './gateway/gitGateway.ts'
+import { createAskpass } from './remotes/askpass.ts'
+import { createReachRemote } from './remotes/remoteAccess.ts'
+import { createRemoteCredentials } from './remotes/remoteCredentials.ts'
+import { createRemoteLogins } from './remotes/remoteLogins.ts'
+import { createCloneRepository } from './repositories/cloneRepository.ts'
+import { createProjectGitStorage } from './repositories/projectGitStorage.ts'
+import { createRepositories, type RepositoriesNeeds } from './repositories/repositories.ts'
+import { createBranchRoutes } from './routes/branchRoutes.ts'
+import { type CloneNeeds, createCloneRoutes } from './routes/cloneRoutes.ts'
+import { tellFailure } from './routes/gitRequest.ts'
+import { createHistoryRoutes } from './routes/historyRoutes.ts'
+import { createProtect, type ProtectionNeeds } from './routes/protect.ts'
+import { createRemoteRoutes } from './routes/remoteRoutes.ts'
+import { createSetupRoutes } from './routes/setupRoutes.ts'
+import { createSyncRoutes } from './routes/syncRoutes.ts'
+import { createWorkingTreeRoutes } from './routes/workingTreeRoutes.ts'
+
+export type GitNeeds = RepositoriesNeeds & CloneNeeds & ProtectionNeeds
+
+/** The workspaces' own repositories: people work with them, agents may look. */
+export interface Git extends GitGateway {
+  /** Who makes commits where the person has said nothing. */
+  getDefaultGitAuthor(): GitAuthor
+  routes: FastifyPluginAsync
+}
+
+export function createGit(env: Environment, needs: GitNeeds): Git {
+  const reachRemote = createReachRemote(env.variables, createAskpass(env))
+  const cloneRepository = createCloneRepository(env.processes, reachRemote)
+  const storage = createProjectGitStorage(env, cloneRepository)
+  const repositories = createRepositories(env, needs, storage)
+  const credentials = createRemoteCredentials(env)
+  const logins = createRemoteLogins(env, reachRemote, credentials)
+  const protect = createProtect(needs)
+
+  return {
+    ...createGitGateway(env.processes),
+    getDefaultGitAuthor: () => ({ ...DEFAULT_AUTHOR }),
+
+    async routes(app) {
+      answerErrors(app, 'plain', env.log)
+      await app.register(async (git) => {
+        git.setErrorHandler(tellFailure)
+        await git.register(createWorkingTreeRoutes(repositories, protect))
+        await git.register(createHistoryRoutes(env, repositories))
+        await git.register(createBranchRoutes(repositories))
+        await git.register(createSyncRoutes(repositories, reachRemote, logins))
+        await git.register(createRemoteRoutes(env, repositories, credentials, logins))
+        await git.register(createSetupRoutes(env, repositories, storage))
+        await git.register(
+          createCloneRoutes(env, needs, { repositories, storage, cloneRepository, credentials, protect }),
+        )
+      })
+    },
+  }
+}

@@ -1,0 +1,147 @@
+import { createHash, randomBytes } from 'node:crypto'
+import { access, mkdir, readFile, rm } from 'node:fs/promises'
+import { dirname, join, relative, resolve, sep } from 'node:path'
+import { sanitizeSystemPathSegment } from '../../../base/appPaths.ts'
+import { writeFileAtomic } from '../../../base/atomicFile.ts'
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import { runGit } from '../../../base/git/runGit.ts'
+import { isPathInside } from '../../../base/pathInside.ts'
+import type { CloneRepository } from './cloneRepository.ts'
+
+/** A folder that is a repository, or shall become one. */
+export interface RepositoryPlace {
+  /** Names the project state folder that takes the git directory. */
+  projectKey: string
+  repoRoot: string
+  /** From the workspace to the folder, with "/" between the names; empty for the workspace itself. */
+  repoPath: string
+}
+
+/**
+ * Keeps the git directories of workspaces out of them, among the system's own files. The folder itself holds
+ * only a `.git` file that leads there; that file alone decides which git directory belongs to a folder.
+ */
+export interface ProjectGitStorage {
+  /** Answers what git printed. A repository that the folder has already is taken over with its history. */
+  initProjectGitRepository(place: RepositoryPlace): Promise<string>
+  /** Creates the folder, and leaves nothing behind when the clone fails. */
+  cloneProjectGitRepository(place: RepositoryPlace & { url: string; branch: string | null }): Promise<string>
+  removeProjectGitState(repoRoot: string): Promise<void>
+  /** Finds the git directory again after the workspace or the whole data folder has moved. */
+  followMovedRepository(place: RepositoryPlace): Promise<void>
+}
+
+export function createProjectGitStorage(
+  env: Environment,
+  cloneRepository: CloneRepository,
+): ProjectGitStorage {
+  const isOurs = (gitDir: string) => isPathInside(env.paths.getSystemProjectsDir(), gitDir)
+  const git = async (cwd: string, ...args: string[]) => (await runGit(env.processes, args, { cwd })).stdout
+
+  function getProjectGitDir({ projectKey, repoPath }: RepositoryPlace): string {
+    const stateDir = env.paths.getProjectStateDir(projectKey || 'default')
+    return repoPath === '' ? join(stateDir, 'git') : join(stateDir, 'git-repos', storageName(repoPath))
+  }
+
+  /** What lies at the usual place may still belong to a folder that was renamed since. */
+  async function newGitDir(place: RepositoryPlace): Promise<string> {
+    const usual = getProjectGitDir(place)
+    await mkdir(dirname(usual), { recursive: true })
+    return (await exists(usual)) ? `${usual}-${randomBytes(6).toString('hex')}` : usual
+  }
+
+  async function pinProjectGitWorkTree(repoRoot: string, gitDir: string): Promise<void> {
+    const way = relative(repoRoot, gitDir).split(sep).join('/')
+    await writeFileAtomic(join(repoRoot, '.git'), `gitdir: ${way}\n`)
+    await git(repoRoot, `--git-dir=${gitDir}`, 'config', 'core.worktree', repoRoot)
+  }
+
+  /** The git directory that should be pinned to the folder but isn't; null when all is well. */
+  async function findUnpinned({ projectKey, repoRoot }: RepositoryPlace): Promise<string | null> {
+    const named = await readGitDir(repoRoot)
+    if (!named || !isOurs(named)) return null
+    if (!(await exists(named))) {
+      // In a moved data folder every workspace has a new key, and its state folder is called after it.
+      const [, ...rest] = relative(env.paths.getSystemProjectsDir(), named).split(sep)
+      const moved = join(env.paths.getProjectStateDir(projectKey), ...rest)
+      return (await exists(moved)) ? moved : null
+    }
+    const pinned = await git(repoRoot, `--git-dir=${named}`, 'config', 'core.worktree').catch(() => '')
+    const owner = pinned.replace(/\n$/, '')
+    // Of two copies of a folder, the one that had the repository first keeps it.
+    const isPinned = owner === repoRoot || (owner !== '' && (await readGitDir(owner)) === named)
+    return isPinned ? null : named
+  }
+
+  async function followMovedRepository(place: RepositoryPlace): Promise<void> {
+    const gitDir = await findUnpinned(place)
+    if (gitDir === null) return
+    await pinProjectGitWorkTree(place.repoRoot, gitDir).catch((error) => {
+      // Several requests come at once, and git lets one of them write.
+      env.log.warn(`The repository of ${place.repoRoot} could not be pinned again:`, messageOf(error))
+    })
+  }
+
+  return {
+    followMovedRepository,
+
+    async initProjectGitRepository(place) {
+      const { repoRoot } = place
+      await followMovedRepository(place)
+      const present = await readGitDir(repoRoot)
+      if (present && isOurs(present) && !(await exists(present))) await rm(join(repoRoot, '.git'))
+      // The submodules of a repository wouldn't find it at another place.
+      else if (present || (await exists(join(repoRoot, '.git', 'modules')))) return git(repoRoot, 'init')
+
+      const gitDir = await newGitDir(place)
+      const output = await git(repoRoot, 'init', '--separate-git-dir', gitDir)
+      await pinProjectGitWorkTree(repoRoot, gitDir)
+      return output
+    },
+
+    async cloneProjectGitRepository({ url, branch, ...place }) {
+      const folder = place.repoRoot
+      // Fails for a folder that exists: what a failure removes is surely the clone's own.
+      await mkdir(folder)
+      const made = [folder]
+      try {
+        const gitDir = await newGitDir(place)
+        made.push(gitDir)
+        const output = await cloneRepository({ url, branch, folder, gitDir })
+        await pinProjectGitWorkTree(folder, gitDir)
+        return output
+      } catch (error) {
+        for (const path of made) await rm(path, { recursive: true, force: true })
+        throw error
+      }
+    },
+
+    async removeProjectGitState(repoRoot) {
+      const gitDir = await readGitDir(repoRoot)
+      if (gitDir && isOurs(gitDir)) await rm(gitDir, { recursive: true, force: true })
+    },
+  }
+}
+
+/** Where the folder's `.git` file leads; null when it has none, or a git directory of its own. */
+async function readGitDir(folder: string): Promise<string | null> {
+  const pointer = await readFile(join(folder, '.git'), 'utf8').catch(() => '')
+  const way = /^gitdir: (.+?)\r?\n?$/s.exec(pointer)?.[1]
+  return way === undefined ? null : resolve(folder, way)
+}
+
+/** `docs/site` is stored as `docs-site`; whatever else would be called that gets a digest. */
+function storageName(repoPath: string): string {
+  const name = repoPath.replaceAll('/', '-')
+  const safe = sanitizeSystemPathSegment(name)
+  if (safe === name && !repoPath.includes('-')) return safe
+  return `${safe.slice(0, 107)}-${createHash('sha1').update(repoPath).digest('hex').slice(0, 12)}`
+}
+
+function exists(path: string): Promise<boolean> {
+  return access(path).then(
+    () => true,
+    () => false,
+  )
+}

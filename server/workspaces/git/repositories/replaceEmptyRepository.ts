@@ -1,0 +1,34 @@
+import { lstat, readdir, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+
+/** What the workspace already has under the name of something in the clone, and may not lose. */
+export async function findEntriesInTheWay(
+  projectPath: string,
+  tempDir: string,
+  allowedFiles: readonly string[],
+): Promise<string[]> {
+  const inTheWay: string[] = []
+  for (const name of await readdir(tempDir)) {
+    if (name === '.git' || allowedFiles.includes(name)) continue
+    const isThere = await lstat(join(projectPath, name)).then(
+      () => true,
+      () => false,
+    )
+    if (isThere) inTheWay.push(name)
+  }
+  return inTheWay
+}
+
+/** Moves a clone, with its repository, into a workspace whose own repository is still empty. */
+export async function replaceEmptyRepository(
+  projectPath: string,
+  tempDir: string,
+  allowedFiles: readonly string[],
+): Promise<void> {
+  await rm(join(projectPath, '.git'), { recursive: true, force: true })
+  for (const name of await readdir(tempDir)) {
+    const target = join(projectPath, name)
+    if (allowedFiles.includes(name)) await rm(target, { recursive: true, force: true })
+    await rename(join(tempDir, name), target)
+  }
+}

@@ -1,0 +1,135 @@
+import { randomBytes } from 'node:crypto'
+import { mkdir, rm, stat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import type { FastifyPluginAsync } from 'fastify'
+import type { Environment } from '../../../base/environment.ts'
+import { codeOf, messageOf } from '../../../base/errors.ts'
+import { assertSafeRef } from '../../../base/git/safeRef.ts'
+import { hasGitRepository } from '../../../base/workspaceType/gitRemotes.ts'
+import { isProjectScanCandidate } from '../../catalogue/projectKey.ts'
+import { ensureGitUserConfig } from '../defaultAuthor.ts'
+import { badRequest, describeFailure, entriesInTheWay, invalid, type KnownFailure } from '../errors.ts'
+import type { RemoteCredentials } from '../remotes/remoteCredentials.ts'
+import { resolveRemoteAuth } from '../remotes/remoteLogins.ts'
+import { isEmptyRepository } from '../repositories/branches.ts'
+import type { CloneRepository } from '../repositories/cloneRepository.ts'
+import { gitIn } from '../repositories/gitIn.ts'
+import { assertSafeRemoteUrl, resolveRepoPath } from '../repositories/guards.ts'
+import type { ProjectGitStorage } from '../repositories/projectGitStorage.ts'
+import { findEntriesInTheWay, replaceEmptyRepository } from '../repositories/replaceEmptyRepository.ts'
+import type { Repositories } from '../repositories/repositories.ts'
+import { credentialOf, fieldsOf, GIT_PATH, optionalText, textsOf } from './gitRequest.ts'
+import type { Protect } from './protect.ts'
+
+export interface CloneNeeds {
+  catalogue: {
+    /** The next list of workspaces shall show the new one. */
+    invalidateProjectsCache(): void
+  }
+}
+
+interface Parts {
+  repositories: Repositories
+  storage: ProjectGitStorage
+  cloneRepository: CloneRepository
+  credentials: RemoteCredentials
+  protect: Protect
+}
+
+/** What every new workspace is given, and a clone may bring its own of. */
+const REPLACEABLE = ['README.md', 'NEXT_STEPS.md', '.gitignore']
+
+const CLONE_FAILURES: readonly KnownFailure[] = [
+  [/not found/, 'Repository not found', 'The repository URL does not exist or you do not have access to it.'],
+  [/Permission denied/, 'Authentication failed', 'Permission denied. Check your credentials or SSH keys.'],
+  [
+    /Could not resolve host/,
+    'Network error',
+    'Unable to connect to the repository host. Check your internet connection.',
+  ],
+]
+
+/** Brings a remote repository here, as a new workspace or into one that has nothing to lose. */
+export function createCloneRoutes(env: Environment, needs: CloneNeeds, parts: Parts): FastifyPluginAsync {
+  const { repositories, storage, cloneRepository, credentials, protect } = parts
+
+  /** A folder anywhere else would never be shown as a workspace. */
+  function newWorkspaceFolder(name: string): string {
+    const home = env.paths.getAppHomeDir()
+    const folder = resolveRepoPath(home, name)
+    if (folder === home || (dirname(folder) === home && isProjectScanCandidate(basename(folder))))
+      return folder
+    throw invalid('repository path')
+  }
+
+  return async (app) => {
+    app.post(`${GIT_PATH}/clone-new-project`, async (request) => {
+      const { url, projectName } = textsOf(
+        request,
+        ['url', 'projectName'],
+        'Repository URL and project name are required',
+      )
+      const branch = optionalText(fieldsOf(request).branch)
+      try {
+        const repoRoot = newWorkspaceFolder(projectName)
+        const address = assertSafeRemoteUrl(url)
+        await mkdir(env.paths.getAppHomeDir(), { recursive: true })
+        const output = await storage.cloneProjectGitRepository({
+          ...{ projectKey: projectName, repoRoot, repoPath: '', url: address },
+          branch: branch && assertSafeRef(branch, 'branch name'),
+        })
+        await ensureGitUserConfig(gitIn(env.processes, repoRoot))
+        needs.catalogue.invalidateProjectsCache()
+        return {
+          ...{ success: true, output, projectPath: repoRoot, projectName },
+          message: 'New project created from repository successfully',
+        }
+      } catch (error) {
+        if (codeOf(error) === 'EEXIST') throw badRequest('Project directory already exists')
+        throw describeFailure(error, CLONE_FAILURES, 'Clone failed')
+      }
+    })
+
+    app.post(`${GIT_PATH}/clone`, async (request) => {
+      const { project, url } = textsOf(request, ['project', 'url'], 'Project name and URL are required')
+      const { repoPath, branch } = fieldsOf(request)
+      const repository = await repositories.locate(project, repoPath)
+      const { repoRoot, git } = repository
+      await stat(repoRoot)
+      if ((await hasGitRepository(repoRoot)) && !(await isEmptyRepository(git))) {
+        throw badRequest('The repository of this workspace already has commits')
+      }
+      const address = assertSafeRemoteUrl(url)
+      const chosen = optionalText(branch) && assertSafeRef(branch, 'branch name')
+      const credential = credentialOf(request)
+      const login = resolveRemoteAuth(env.variables, address, credential)
+
+      // On the workspace's own disk, so that a move is enough to bring the files there.
+      const stateDir = env.paths.getProjectStateDir(project)
+      const folder = join(stateDir, `clone-${randomBytes(6).toString('hex')}`)
+      await mkdir(stateDir, { recursive: true })
+      try {
+        const output = await cloneRepository({ url: address, branch: chosen, folder, login }).catch(
+          (error) => {
+            throw describeFailure(error, CLONE_FAILURES, 'Clone failed')
+          },
+        )
+        const inTheWay = await findEntriesInTheWay(repoRoot, folder, REPLACEABLE)
+        if (inTheWay.length > 0) throw entriesInTheWay(inTheWay)
+        await protect(request, project, 'auto pre-clone')
+        await storage.removeProjectGitState(repoRoot)
+        await replaceEmptyRepository(repoRoot, folder, REPLACEABLE)
+        await storage.initProjectGitRepository(repository)
+        await ensureGitUserConfig(git)
+        if (credential && credential.authType !== 'none') {
+          await credentials.saveRemoteCredential(project, 'origin', address, credential).catch((error) => {
+            env.log.error('The credential for a cloned repository could not be saved:', messageOf(error))
+          })
+        }
+        return { success: true, output, message: 'Repository cloned into the workspace successfully' }
+      } finally {
+        await rm(folder, { recursive: true, force: true })
+      }
+    })
+  }
+}

@@ -1,0 +1,123 @@
+import { stat } from 'node:fs/promises'
+import { relative, sep } from 'node:path'
+import type { FastifyPluginAsync } from 'fastify'
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import { detectProjectType } from '../../../base/workspaceType/detectProjectType.ts'
+import { getRemoteInfo, hasGitRepository } from '../../../base/workspaceType/gitRemotes.ts'
+import { ensureGitUserConfig } from '../defaultAuthor.ts'
+import { gitFailed } from '../errors.ts'
+import { sshTestHost } from '../remotes/hostingServices.ts'
+import { checkSSHKeyExists, testSSHConnection } from '../remotes/sshConnection.ts'
+import { getCurrentBranch, hasCommits } from '../repositories/branches.ts'
+import { findWorkspaceGitRepos } from '../repositories/findWorkspaceGitRepos.ts'
+import { assertSafeRemoteUrl } from '../repositories/guards.ts'
+import type { ProjectGitStorage } from '../repositories/projectGitStorage.ts'
+import type { Repositories } from '../repositories/repositories.ts'
+import { fieldsOf, GIT_PATH, textsOf } from './gitRequest.ts'
+
+const PROJECT_REQUIRED = 'Project name is required'
+
+/** Brings repositories into being and tells what there is to work with. */
+export function createSetupRoutes(
+  env: Environment,
+  { getActualProjectPath, locate, getRepoContext }: Repositories,
+  { initProjectGitRepository }: ProjectGitStorage,
+): FastifyPluginAsync {
+  /** What is only good to have: the repository is there without it. */
+  async function attempt(what: string, work: () => Promise<unknown>): Promise<boolean> {
+    try {
+      await work()
+      return true
+    } catch (error) {
+      env.log.warn(`Could not ${what} a new repository:`, messageOf(error))
+      return false
+    }
+  }
+
+  return async (app) => {
+    app.post(`${GIT_PATH}/init`, async (request) => {
+      const { project } = textsOf(request, ['project'], PROJECT_REQUIRED)
+      const { repoPath, withRemote, remoteUrl } = fieldsOf(request)
+      const repository = await locate(project, repoPath)
+      const { git, repoRoot } = repository
+      await stat(repoRoot)
+      const output = await initProjectGitRepository(repository)
+      await ensureGitUserConfig(git)
+      const toMain = ['checkout', '-b', 'main']
+      await git(toMain).catch(() => attempt('name the branch of', () => git(['branch', '-m', 'main'])))
+
+      const wantsRemote = Boolean(withRemote && remoteUrl)
+      if (wantsRemote) {
+        await attempt('add the remote to', () =>
+          git(['remote', 'add', 'origin', assertSafeRemoteUrl(remoteUrl)]),
+        )
+      }
+      // A repository that was taken over has its first commit; what has changed since is for the user to commit.
+      const isNew = !(await hasCommits(git))
+      const commit = () => git(['add', '.']).then(() => git(['commit', '-m', 'Initial commit']))
+      if (isNew && (await attempt('commit the files to', commit)) && wantsRemote) {
+        await attempt('set the upstream of', () => git(['branch', '--set-upstream-to=origin/main']))
+      }
+      return {
+        ...{ success: true, output, message: 'Git repository initialized successfully' },
+        ...{ withRemote: wantsRemote, remoteUrl: withRemote ? remoteUrl : null },
+      }
+    })
+
+    app.get(`${GIT_PATH}/repositories`, async (request) => {
+      const { project } = textsOf(request, ['project'], PROJECT_REQUIRED)
+      const workspacePath = await getActualProjectPath(project)
+      const repos = (await findWorkspaceGitRepos(workspacePath)).map((folder) => {
+        const relativePath = relative(workspacePath, folder).split(sep).join('/') || '.'
+        return { relativePath, displayName: relativePath === '.' ? '项目根目录' : relativePath }
+      })
+      return { repos: repos.sort((a, b) => a.relativePath.localeCompare(b.relativePath)) }
+    })
+
+    app.get(`${GIT_PATH}/project-analysis`, async (request) => {
+      const { project } = textsOf(request, ['project'], PROJECT_REQUIRED)
+      const { repoRoot } = await locate(project, fieldsOf(request).repoPath)
+      const projectType = await detectProjectType(repoRoot, env.log)
+      const hasGit = await hasGitRepository(repoRoot)
+      const readBranch = async () =>
+        getCurrentBranch((await getRepoContext(project, fieldsOf(request).repoPath)).git)
+      const currentBranch = hasGit
+        ? await readBranch().catch((error) => {
+            env.log.warn(`The branch of ${repoRoot} could not be read:`, messageOf(error))
+            return null
+          })
+        : null
+      const { suggestRemote, gitMode } = projectType.recommendation
+      return {
+        ...{ projectType, hasGit, currentBranch },
+        remotes: hasGit ? await getRemoteInfo(repoRoot, env.processes) : [],
+        recommendations: {
+          shouldUseGit: projectType.type !== 'unknown',
+          shouldUseRemote: suggestRemote,
+          gitMode,
+        },
+      }
+    })
+
+    app.get(`${GIT_PATH}/ssh-status`, async () => {
+      try {
+        const keys = await checkSSHKeyExists(env)
+        const hasSSHKeys = keys.length > 0
+        const githubSSHTest = hasSSHKeys ? await testSSHConnection(env, sshTestHost(env.variables)) : null
+        const isKnown = githubSSHTest?.success === true
+        return {
+          hasSSHKeys,
+          sshKeys: keys.map(({ type, publicPath }) => ({ type, publicPath })),
+          githubSSHTest,
+          recommendations: {
+            ...{ shouldUseSSH: isKnown, needsSetup: !hasSSHKeys },
+            needsConfiguration: hasSSHKeys && !isKnown,
+          },
+        }
+      } catch (error) {
+        throw gitFailed('Failed to check SSH status', messageOf(error), error)
+      }
+    })
+  }
+}

@@ -1,0 +1,32 @@
+import { AppError } from '../../base/errors.ts'
+
+/** Refusals that say something about the request; the page shows their words. */
+const REFUSALS = {
+  INVALID_PROJECT_NAME: [400, 'Invalid project name'],
+  SESSION_ID_REQUIRED: [400, 'sessionId is required'],
+  ROOM_SCOPE_REQUIRED: [400, 'projectName and sessionId are required'],
+  ROOM_DISABLED: [409, 'Session room is disabled'],
+  SESSION_NOT_FOUND: [404, 'Session does not exist'],
+  FOUNDER_PARTICIPANT: [400, 'Founder participants are derived, not writable'],
+  SESSION_NOT_IN_PROJECT: [404, 'Session not found in current project'],
+  SESSIONS_TIMEOUT: [408, 'Sessions loading timeout'],
+  DISPLAY_NAME_NOT_TEXT: [400, 'displayName must be a string'],
+  DISPLAY_NAME_BLANK: [400, '会话名称不能为空'],
+  NOTHING_TO_CHANGE: [400, 'displayName, model or archived is required'],
+  FORK_INPUT_REQUIRED: [400, 'upToMessageId and title are required'],
+  ROOM_NOT_FOUND: [404, '会话不存在'],
+  ROOM_METRICS_UNAVAILABLE: [503, '房间度量暂不可用'],
+  POPULATION_UNAVAILABLE: [503, '会话统计暂不可用'],
+  PROJECT_FOLDER_UNKNOWN: [404, 'Project directory not found'],
+  METADATA_DAMAGED: [500, 'The session metadata is damaged and was left untouched'],
+} as const
+
+export function refusal(code: keyof typeof REFUSALS, cause?: unknown): AppError {
+  const [statusCode, message] = REFUSALS[code]
+  return new AppError(code, message, { statusCode, cause })
+}
+
+type ForkErrorCode = 'SESSION_FORK_SOURCE_NOT_FOUND' | 'SESSION_FORK_POINT_NOT_FOUND' | 'SESSION_FORK_FAILED'
+
+export const forkError = (code: ForkErrorCode, message: string, cause?: unknown) =>
+  new AppError(code, message, { statusCode: code === 'SESSION_FORK_FAILED' ? 500 : 404, cause })

@@ -1,0 +1,85 @@
+import { isSdkSyntheticTranscriptEntry } from '../../../contracts/conversation/transcriptEntries.ts'
+import { isRecord } from '../../../contracts/isRecord.ts'
+import type { UserId } from '../catalogue/workspace.ts'
+import type { SessionMetadataFile } from './sessionMetadata.ts'
+import type { TranscriptEntry } from './transcriptEntry.ts'
+
+/** The user's words may reach the transcript a moment before the turn is counted as begun. */
+const TOLERANCE_MS = 1000
+
+/** A turn that may have failed before the agent program had stored anything of it. */
+export interface FailedTurn {
+  runId: string
+  userMessage?: string
+  error?: string
+  startedAt?: string
+  completedAt?: string
+}
+
+export interface FailedTurns {
+  upsertSessionFailedTurn(
+    projectName: string,
+    sessionId: string,
+    turn: FailedTurn,
+    userId?: UserId,
+  ): Promise<boolean>
+}
+
+export function createFailedTurns({
+  changeSessionMetadata,
+}: Pick<SessionMetadataFile, 'changeSessionMetadata'>): FailedTurns {
+  return {
+    async upsertSessionFailedTurn(projectName, sessionId, turn, userId) {
+      if (!projectName || !sessionId || !turn.runId) return false
+      return changeSessionMetadata(projectName, sessionId, userId, (entry) => {
+        const others = (entry?.failedTurns ?? []).filter((known) => known.runId !== turn.runId)
+        return { ...entry, failedTurns: [...others, turn] }
+      })
+    },
+  }
+}
+
+/**
+ * Puts what is missing of failed turns back in its place in time: the user's words, unless the transcript
+ * has them, and the failure. Doing it twice adds nothing.
+ */
+export function restoreFailedTurns(
+  messages: readonly TranscriptEntry[],
+  failedTurns: readonly FailedTurn[] = [],
+): TranscriptEntry[] {
+  const restored = [...messages]
+  for (const { runId, userMessage, error, startedAt, completedAt } of failedTurns) {
+    const isStored = (entry: TranscriptEntry) =>
+      isUserMessage(entry) &&
+      timeOf(entry.timestamp) >= timeOf(startedAt) - TOLERANCE_MS &&
+      timeOf(entry.timestamp) <= timeOf(completedAt) &&
+      textOf(entry.message) === userMessage
+    if (userMessage && !restored.some(isStored)) {
+      const message = { role: 'user', content: userMessage }
+      restored.push({ uuid: `${runId}:user`, timestamp: startedAt, message })
+    }
+    const uuid = `${runId}:failure`
+    if (restored.some((entry) => entry.uuid === uuid)) continue
+    restored.push({ uuid, timestamp: completedAt, isRunFailure: true, content: error, runId })
+  }
+  return sortByTime(restored)
+}
+
+/** Entries without a time come first; equal times keep their order. */
+function sortByTime(entries: TranscriptEntry[]): TranscriptEntry[] {
+  const times = new Map(entries.map((entry) => [entry, timeOf(entry.timestamp) || 0]))
+  return entries.sort((a, b) => times.get(a)! - times.get(b)!)
+}
+
+const timeOf = (timestamp: unknown) => (typeof timestamp === 'string' ? Date.parse(timestamp) : Number.NaN)
+
+function isUserMessage(entry: TranscriptEntry): boolean {
+  return isRecord(entry.message) && entry.message.role === 'user' && !isSdkSyntheticTranscriptEntry(entry)
+}
+
+function textOf(message: unknown): string | null {
+  const content = isRecord(message) ? message.content : null
+  if (typeof content === 'string') return content
+  if (!Array.isArray(content)) return null
+  return content.flatMap((part) => (typeof part?.text === 'string' ? [part.text] : [])).join('\n')
+}

@@ -1,0 +1,69 @@
+import { dirname } from 'node:path'
+import { Worker } from 'node:worker_threads'
+import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
+import { forkError } from './errors.ts'
+
+const FORK_TIMEOUT_MS = 30_000
+
+export interface ForkInput {
+  sessionId: string
+  /** The last message that the branch has in common with the session. */
+  upToMessageId: string
+  title: string
+}
+
+export type ForkAnswer = { ok: true; sessionId: string } | { ok: false; error: string }
+
+export type ForkSessionTranscript = (
+  input: ForkInput & { transcriptFile: string },
+  options?: { timeoutMs?: number },
+) => Promise<{ sessionId: string }>
+
+/**
+ * Lets the agent SDK branch a transcript. It finds transcripts only through a variable of its process: a
+ * thread has variables of its own, so that other requests never see the folder of this one.
+ */
+export function createForkSessionTranscript(
+  env: Environment,
+  workerFile = new URL('./sessionForkWorker.ts', import.meta.url),
+): ForkSessionTranscript {
+  return async (
+    { transcriptFile, sessionId, upToMessageId, title },
+    { timeoutMs = FORK_TIMEOUT_MS } = {},
+  ) => {
+    const worker = new Worker(workerFile, {
+      workerData: { sessionId, upToMessageId, title } satisfies ForkInput,
+      env: { ...env.variables, CLAUDE_CONFIG_DIR: configDirOfTranscript(transcriptFile) },
+    })
+    const forget = env.closing.add('the branching of a session', async () => void (await worker.terminate()))
+    let timer: NodeJS.Timeout | undefined
+    try {
+      const answer = await new Promise<ForkAnswer>((resolve, reject) => {
+        const fail = (message: string, cause?: unknown) =>
+          reject(forkError('SESSION_FORK_FAILED', message, cause))
+        timer = setTimeout(() => {
+          fail(`会话分支超过 ${Math.round(timeoutMs / 1000)} 秒，已中止`)
+        }, timeoutMs).unref()
+        worker.once('message', resolve)
+        worker.once('error', (error) => fail(messageOf(error) || '会话分支失败', error))
+        worker.once('exit', (code) => fail(`会话分支进程提前退出（${code}）`))
+      })
+      if (answer.ok) return { sessionId: answer.sessionId }
+      const isMissing = /^Message .+ not found in session/s.test(answer.error)
+      throw forkError(
+        isMissing ? 'SESSION_FORK_POINT_NOT_FOUND' : 'SESSION_FORK_FAILED',
+        answer.error || '会话分支失败',
+      )
+    } finally {
+      clearTimeout(timer)
+      forget()
+      await worker.terminate()
+    }
+  }
+}
+
+/** The agent's configuration folder: transcripts lie two folders below it. */
+export function configDirOfTranscript(transcriptFile: string): string {
+  return dirname(dirname(dirname(transcriptFile)))
+}

@@ -1,0 +1,142 @@
+import { open, stat } from 'node:fs/promises'
+import { basename } from 'node:path'
+import { stripInjectedPromptContextFromTranscriptEntry } from '../../../contracts/conversation/injectedPromptContext.ts'
+import type { Environment } from '../../base/environment.ts'
+import { isPlainName } from '../../base/pathInside.ts'
+import { type UserId, userIdText } from '../catalogue/workspace.ts'
+import { type AssistantSessionsNeeds, currentSessionId } from './assistantSessions.ts'
+import type { IsSessionDeleted } from './deletedSessions.ts'
+import { restoreFailedTurns } from './failedTurns.ts'
+import { parseLine } from './parseLine.ts'
+import { createReplay, type HistoryOmitted, nothingOmitted, type Replay } from './replay.ts'
+import type { SessionMetadataFile } from './sessionMetadata.ts'
+import type { SessionTranscripts } from './sessionTranscripts.ts'
+import { sessionIdOf, type TranscriptEntry, toConversationEntry } from './transcriptEntry.ts'
+import type { TranscriptReader } from './transcriptLines.ts'
+import type { ReadSessionTranscriptTail, TranscriptTail } from './transcriptTail.ts'
+
+const PURPOSE = 'getSessionMessages'
+/** So much at the end of a transcript keeps what tools have answered; of the rest only the beginnings stay. */
+const RECENT_BYTES = 8 * 1024 * 1024
+const WINDOW_BYTES = 256 * 1024
+
+export interface History {
+  messages: TranscriptEntry[]
+  omitted: HistoryOmitted
+}
+
+/** What was said in a session. */
+export interface SessionHistory {
+  /** The whole conversation, small enough for a page. What can't be read is left out; it never fails. */
+  getSessionHistory(projectName: string, sessionId: string, userId?: UserId): Promise<History>
+  getSessionMessages(projectName: string, sessionId: string, userId?: UserId): Promise<TranscriptEntry[]>
+  /** The last messages as they were stored, to know what is going on. */
+  getRecentSessionMessages(projectName: string, sessionId: string, userId?: UserId): Promise<TranscriptTail>
+}
+
+interface Parts
+  extends Pick<SessionMetadataFile, 'loadSessionMetadata'>,
+    Pick<SessionTranscripts, 'getSessionTranscriptFiles'> {
+  reader: TranscriptReader
+  isSessionDeleted: IsSessionDeleted
+  readSessionTranscriptTail: ReadSessionTranscriptTail
+}
+
+export function createSessionHistory(
+  env: Environment,
+  needs: AssistantSessionsNeeds,
+  parts: Parts,
+): SessionHistory {
+  const { reader, isSessionDeleted, readSessionTranscriptTail } = parts
+  const running = new Map<string, Promise<History>>()
+
+  async function failedTurnsOf(projectName: string, sessionId: string, userId: UserId) {
+    return (await parts.loadSessionMetadata(projectName, userId))[sessionId]?.failedTurns
+  }
+
+  async function readSession(projectName: string, sessionId: string, userId: UserId): Promise<History> {
+    const replay = createReplay()
+    try {
+      const files = await parts.getSessionTranscriptFiles(projectName, sessionId, userId)
+      /** The same session may lie in two folders, whole or in part. */
+      const seen = files.length > 1 ? new Set<unknown>() : null
+      for (const file of files) await replayFile(file, sessionId, replay, seen)
+      const failedTurns = await failedTurnsOf(projectName, sessionId, userId)
+      return { messages: restoreFailedTurns(replay.entries, failedTurns), omitted: replay.omitted }
+    } catch (error) {
+      env.log.error(`Error reading messages for session ${sessionId}:`, error)
+      return { messages: [], omitted: replay.omitted }
+    }
+  }
+
+  async function replayFile(
+    file: string,
+    sessionId: string,
+    replay: Replay,
+    seen: Set<unknown> | null,
+  ): Promise<void> {
+    const { size } = await stat(file)
+    if (reader.isTooLarge(file, size, PURPOSE)) return
+    const recentSince = size > RECENT_BYTES ? await readTimeAt(file, size - RECENT_BYTES) : ''
+    for await (const line of reader.readLines(file, PURPOSE)) {
+      // What was sent to the model, over and over again.
+      if (line.startsWith('{"type":"api-request')) continue
+      const { entries, remainder } = parseLine(line)
+      if (remainder) env.log.warn(`Error parsing line: ${remainder.length} characters of ${basename(file)}`)
+      for (const entry of entries) {
+        if (sessionIdOf(entry) !== sessionId || entry.isSidechain === true) continue
+        const shown = toConversationEntry(entry)
+        if (!shown || seen?.has(shown.uuid)) continue
+        if (shown.uuid !== undefined) seen?.add(shown.uuid)
+        const inUsersWords = stripInjectedPromptContextFromTranscriptEntry(shown)
+        const annotated = needs.assistant.annotateSessionEntry(sessionId, inUsersWords)
+        replay.add(annotated, String(entry.timestamp) >= recentSince)
+      }
+    }
+  }
+
+  const getSessionHistory: SessionHistory['getSessionHistory'] = async (projectName, id, userId) => {
+    if (!isPlainName(projectName) || isSessionDeleted(projectName, id, userId)) {
+      return { messages: [], omitted: nothingOmitted() }
+    }
+    const sessionId = currentSessionId(needs, projectName, id)
+    const key = [projectName, sessionId, userIdText(userId) ?? ''].join('\0')
+    let reading = running.get(key)
+    if (!reading) {
+      reading = readSession(projectName, sessionId, userId).finally(() => running.delete(key))
+      running.set(key, reading)
+    }
+    const { messages, omitted } = await reading
+    return { messages: [...messages], omitted: { ...omitted } }
+  }
+
+  return {
+    getSessionHistory,
+    getSessionMessages: async (...session) => (await getSessionHistory(...session)).messages,
+
+    async getRecentSessionMessages(projectName, sessionId, userId) {
+      if (isSessionDeleted(projectName, sessionId, userId)) return { entries: [], truncated: false }
+      const files = await parts.getSessionTranscriptFiles(projectName, sessionId, userId)
+      const tails = await Promise.all(files.map((file) => readSessionTranscriptTail(file, sessionId)))
+      const failedTurns = await failedTurnsOf(projectName, sessionId, userId)
+      return {
+        entries: restoreFailedTurns(
+          tails.flatMap((tail) => tail.entries),
+          failedTurns,
+        ),
+        truncated: tails.some((tail) => tail.truncated),
+      }
+    },
+  }
+}
+
+/** About when a transcript was written at this place; the empty text, which is before all times, if unknown. */
+async function readTimeAt(file: string, position: number): Promise<string> {
+  const handle = await open(file, 'r')
+  try {
+    const { buffer } = await handle.read({ buffer: Buffer.alloc(WINDOW_BYTES), position })
+    return /"timestamp":"([^"]+)"/.exec(buffer.toString('latin1'))?.[1] ?? ''
+  } finally {
+    await handle.close()
+  }
+}

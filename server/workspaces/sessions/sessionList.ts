@@ -1,0 +1,200 @@
+import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
+import { mapInOrder } from '../catalogue/mapInOrder.ts'
+import type { UserId } from '../catalogue/workspace.ts'
+import { type ArchiveFilter, isSessionArchived, passesArchiveFilter } from './archive.ts'
+import type { IsSessionDeleted } from './deletedSessions.ts'
+import { type ListedSession, type ListedSessionNeeds, toListedSession } from './listedSession.ts'
+import type { SessionMetadataFile } from './sessionMetadata.ts'
+import { type SessionRecord, UNTITLED } from './sessionRecord.ts'
+import type { SessionRecords } from './sessionRecords.ts'
+import type { TranscriptFile } from './transcriptFile.ts'
+import type { OpenWorkspaceTranscripts } from './workspaceTranscripts.ts'
+
+const DEFAULT_LIMIT = 20
+const TRANSCRIPTS_AT_ONCE = 8
+/**
+ * The agent program adds notes to a transcript after the last message, so that the one that was written to
+ * last needn't hold the latest conversation. To be sure, the list looks so many transcripts further.
+ */
+const LOOK_AHEAD = 5
+
+export interface SessionPage {
+  sessions: ListedSession[]
+  hasMore: boolean
+  total: number
+}
+
+export interface SessionSummaryPage extends SessionPage {
+  isLightweight: true
+  /** Whether some of the workspace's sessions were put away. */
+  hasArchived: boolean
+}
+
+interface ListOptions {
+  archived?: ArchiveFilter
+  /** Lists every transcript of the user. Who lists many workspaces lets them share one listing. */
+  fallbackSessionFiles?: () => Promise<string[]>
+}
+
+type List<Options, Page> = (
+  projectName: string,
+  limit?: number,
+  offset?: number,
+  userId?: UserId,
+  options?: Options,
+) => Promise<Page>
+
+/** The sessions of a workspace, the latest first; only the transcripts of those that are shown are read. */
+export interface SessionList {
+  /** Leaves out what can't be read. */
+  getSessionsSummary: List<ListOptions, SessionSummaryPage>
+  /** Fails when a transcript can't be read. */
+  getSessions: List<Pick<ListOptions, 'archived'>, SessionPage>
+}
+
+interface Parts
+  extends Pick<SessionMetadataFile, 'loadSessionMetadata'>,
+    Pick<SessionRecords, 'parseJsonlSessions'> {
+  openWorkspaceTranscripts: OpenWorkspaceTranscripts
+  isSessionDeleted: IsSessionDeleted
+}
+
+/** The transcripts that are named after one session; they may lie in several folders. */
+interface Candidate {
+  sessionId: string
+  files: TranscriptFile[]
+  changedAt: number
+}
+
+export function createSessionList(env: Environment, needs: ListedSessionNeeds, parts: Parts): SessionList {
+  async function list(
+    projectName: string,
+    page: { limit: number; offset: number },
+    userId: UserId,
+    { archived, fallbackSessionFiles }: ListOptions,
+    parse: (file: string) => Promise<SessionRecord[]>,
+  ): Promise<SessionPage & { hasArchived: boolean }> {
+    const transcripts = await parts.openWorkspaceTranscripts(projectName, userId, {
+      listAll: fallbackSessionFiles,
+    })
+    const metadata = await parts.loadSessionMetadata(projectName, userId)
+    const { isVisible } = needs.assistant.sessionVisibilitySnapshot()
+
+    const read = async ({ files }: Candidate): Promise<SessionRecord[]> => {
+      const records = await Promise.all(
+        files.map(async ({ path }) =>
+          (await parse(path)).filter((record) => transcripts.isOwn(path, record.cwd)),
+        ),
+      )
+      return records.flat()
+    }
+    const isArchived = ({ id, lastActivity }: SessionRecord) =>
+      isSessionArchived(metadata[id], Date.parse(lastActivity))
+    /** Only a transcript that was written to since may belong to a session that is in use again. */
+    const isPutAway = async (candidate: Candidate) =>
+      isSessionArchived(metadata[candidate.sessionId], candidate.changedAt) ||
+      (await read(candidate)).every(isArchived)
+
+    const known = groupBySession(await transcripts.list()).filter(({ sessionId }) => isVisible(sessionId))
+    const marked = known.filter(({ sessionId }) => metadata[sessionId]?.archivedAt)
+    const answers = await mapInOrder(marked, TRANSCRIPTS_AT_ONCE, isPutAway)
+    const putAway = new Set(marked.filter((_, index) => answers[index]))
+    const candidates = known.filter((candidate) => passesArchiveFilter(archived, putAway.has(candidate)))
+
+    const sessions = new Map<string, SessionRecord>()
+    const wanted = page.offset + page.limit
+    let shown: SessionRecord[] = []
+    let next = 0
+    for (let ahead = 0; next < candidates.length; ) {
+      const missing = wanted - shown.length
+      if (missing <= 0) {
+        const earliest = Date.parse(shown[wanted - 1]?.lastActivity ?? '')
+        if (earliest >= candidates[next]!.changedAt || ahead === LOOK_AHEAD) break
+        ahead++
+      }
+      const batch = candidates.slice(next, next + Math.max(missing, 1))
+      next += batch.length
+      for (const record of (await mapInOrder(batch, TRANSCRIPTS_AT_ONCE, read)).flat()) {
+        if (!isVisible(record.id) || parts.isSessionDeleted(projectName, record.id, userId)) continue
+        sessions.set(record.id, merge(sessions.get(record.id), record))
+      }
+      shown = [...sessions.values()]
+        .filter((session) => passesArchiveFilter(archived, isArchived(session)))
+        .sort((a, b) => Date.parse(b.lastActivity) - Date.parse(a.lastActivity))
+    }
+
+    const total = shown.length + candidates.length - next
+    return {
+      sessions: shown
+        .slice(page.offset, wanted)
+        .map((session) => toListedSession(needs, session, metadata[session.id], userId)),
+      hasMore: total > wanted,
+      total,
+      hasArchived: putAway.size > 0,
+    }
+  }
+
+  return {
+    async getSessionsSummary(projectName, limit, offset, userId, options = {}) {
+      const parse = (file: string) =>
+        parts.parseJsonlSessions(file).catch((error) => {
+          env.log.warn(`Error reading session summary from ${file}:`, messageOf(error))
+          return []
+        })
+      const page = await list(projectName, pageOf(limit, offset), userId, options, parse)
+      const sessions = page.sessions.map((session) => ({ ...session, isLightweight: true as const }))
+      return { ...page, sessions, isLightweight: true }
+    },
+
+    async getSessions(projectName, limit, offset, userId, options = {}) {
+      const { hasArchived: _, ...page } = await list(
+        projectName,
+        pageOf(limit, offset),
+        userId,
+        options,
+        parts.parseJsonlSessions,
+      )
+      return page
+    },
+  }
+}
+
+/** What isn't a number was never said. */
+function pageOf(limit = DEFAULT_LIMIT, offset = 0) {
+  return {
+    limit: Number.isNaN(limit) ? DEFAULT_LIMIT : Math.max(0, limit),
+    offset: Number.isNaN(offset) ? 0 : Math.max(0, offset),
+  }
+}
+
+/** The one that was written to last comes first. */
+function groupBySession(files: TranscriptFile[]): Candidate[] {
+  const groups = new Map<string, Candidate>()
+  for (const file of files) {
+    const { sessionId, changedAt } = file
+    const group = groups.get(sessionId)
+    if (!group) groups.set(sessionId, { sessionId, changedAt, files: [file] })
+    else {
+      group.files.push(file)
+      group.changedAt = Math.max(group.changedAt, changedAt)
+    }
+  }
+  return [...groups.values()].sort((a, b) => b.changedAt - a.changedAt)
+}
+
+/** The same session from another file. */
+function merge(known: SessionRecord | undefined, record: SessionRecord): SessionRecord {
+  if (!known) return record
+  const { cwd = record.cwd } = known
+  const [createdAt] = [known.createdAt, record.createdAt].sort()
+  const [, lastActivity] = [known.lastActivity, record.lastActivity].sort()
+  return {
+    ...known,
+    summary: known.summary === UNTITLED ? record.summary : known.summary,
+    messageCount: known.messageCount + record.messageCount,
+    lastActivity: lastActivity!,
+    createdAt: createdAt!,
+    ...(cwd !== undefined && { cwd }),
+  }
+}

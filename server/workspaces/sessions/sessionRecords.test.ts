@@ -1,0 +1,70 @@
+import { appendFileSync } from 'node:fs'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createSessionRecords } from './sessionRecords.ts'
+import { buildSessionSummaryFromContent } from './sessionTitle.ts'
+import { createTestSessions, type TestSessions, turnOf } from './testSessions.ts'
+import { createTranscriptReader } from './transcriptLines.ts'
+
+let it: TestSessions
+beforeEach(() => {
+  it = createTestSessions()
+})
+afterEach(() => it.end())
+
+test('lines are told apart in every form in which they are written', async () => {
+  const key = it.addWorkspace('sales')
+  const [question, answer] = turnOf('s1', 'What does {"message":{ mean?') as [object, object]
+  const trap = '}{"message":{"role":"user"},"sessionId":"s1"'
+  const entries = [
+    question,
+    answer,
+    { ...answer, isSidechain: true },
+    { ...answer, type: 'api-request-blob' },
+    { type: 'api-request-blob', sessionId: 's1', message: { role: 'user', content: 'copy' } },
+    { type: 'progress', sessionId: 's1', data: { message: { role: 'user' } } },
+    { type: 'attachment', sessionId: 's1', attachment: { type: 'queued_command', prompt: 'and this' } },
+    { type: 'attachment', sessionId: 's1', attachment: { type: 'date', message: 'x' } },
+    { ...answer, sessionId: 's2' },
+    { ...answer, message: { role: 'assistant', content: trap } },
+    JSON.stringify(answer) + JSON.stringify(answer),
+    `${JSON.stringify(answer)}{"parentUuid":"cut`,
+    '',
+  ]
+  const file = it.writeTranscript(key, 's1', entries)
+  const find = async () =>
+    (await it.sessions.parseJsonlSessions(file)).map((each) => [each.id, each.messageCount])
+  expect(await find()).toEqual([
+    ['s1', 7],
+    ['s2', 1],
+  ])
+  // With a line too long for a piece, the others are told apart one by one.
+  const picture = { type: 'image', source: { type: 'base64', data: 'A'.repeat(3_000_000) } }
+  appendFileSync(file, `${JSON.stringify({ ...answer, message: { role: 'user', content: [picture] } })}\n`)
+  expect(await find()).toEqual([
+    ['s1', 8],
+    ['s2', 1],
+  ])
+})
+
+test('a transcript that is too large is left out, and that is said once', async () => {
+  const key = it.addWorkspace('sales')
+  const file = it.writeTranscript(key, 's1', turnOf('s1', 'words'))
+  const limits = { maxLineBytes: 1000, maxStringBytes: 1000, maxClampedLineBytes: 1000 }
+  const reader = createTranscriptReader(it.env, { maxFileBytes: 10, ...limits })
+  for (const _ of 'ab') {
+    expect(await createSessionRecords(it.env, reader).parseJsonlSessions(file)).toEqual([])
+  }
+  expect(it.env.logged.filter((line) => line.includes('Skipping large file'))).toHaveLength(1)
+})
+
+test.each([
+  [' HELLO ', null],
+  ['<command-name>/clear', null],
+  ['a'.repeat(50), 'a'.repeat(50)],
+  ['a'.repeat(51), `${'a'.repeat(50)}...`],
+  [`${'a'.repeat(49)}😀 and so on`, `${'a'.repeat(49)}...`],
+  [[{ type: 'text', text: '周报' }, { type: 'image' }], '周报'],
+  ['<!-- kavro:injected-context -->\nmemories\n<!-- /kavro:injected-context -->\n\nmy words', 'my words'],
+])('a session that begins with %j is called %j', (content, title) => {
+  expect(buildSessionSummaryFromContent(content)).toBe(title)
+})

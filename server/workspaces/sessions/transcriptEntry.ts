@@ -1,0 +1,41 @@
+import { isSdkBookkeepingTranscriptEntry } from '../../../contracts/conversation/transcriptEntries.ts'
+import { isRecord } from '../../../contracts/isRecord.ts'
+
+/** One line of a transcript as the agent program wrote it; only what is read here has a type. */
+export interface TranscriptEntry {
+  type?: unknown
+  sessionId?: unknown
+  session_id?: unknown
+  uuid?: unknown
+  timestamp?: unknown
+  cwd?: unknown
+  isSidechain?: unknown
+  message?: unknown
+  [field: string]: unknown
+}
+
+/** Entries of the conversation that carry no message: notices, summaries and the ends of turns. */
+const WITHOUT_MESSAGE: readonly unknown[] = ['system', 'summary', 'result']
+
+export function sessionIdOf(entry: TranscriptEntry): string | undefined {
+  const id = entry.sessionId ?? entry.session_id
+  return typeof id === 'string' && id !== '' ? id : undefined
+}
+
+/**
+ * The entry as a part of the conversation; null for the many others that the agent program keeps beside it:
+ * its requests to the model, and what it told the model about the machine.
+ */
+export function toConversationEntry(entry: TranscriptEntry): TranscriptEntry | null {
+  if (entry.type === 'attachment') return steeredWords(entry)
+  if (isSdkBookkeepingTranscriptEntry(entry)) return null
+  return isRecord(entry.message) || WITHOUT_MESSAGE.includes(entry.type) ? entry : null
+}
+
+/** What the user says while a turn is running is stored as an attachment of the turn, not as a message. */
+function steeredWords(entry: TranscriptEntry): TranscriptEntry | null {
+  const { attachment, rendered: _, renderedRole: __, ...rest } = entry
+  if (!isRecord(attachment) || attachment.type !== 'queued_command') return null
+  if ((attachment.commandMode ?? 'prompt') !== 'prompt' || !attachment.prompt) return null
+  return { ...rest, type: 'user', message: { role: 'user', content: attachment.prompt } }
+}

@@ -1,0 +1,32 @@
+import { AppError } from '../../base/errors.ts'
+
+export const projectNotFound = () =>
+  new AppError('PROJECT_NOT_FOUND', 'Project not found', { statusCode: 404 })
+
+export const lockTimeout = () =>
+  new AppError('SNAPSHOT_LOCK_TIMEOUT', 'Snapshot lock timeout', { statusCode: 423 })
+
+export const targetRefRequired = () =>
+  new AppError('TARGET_REF_REQUIRED', 'targetRef is required', { statusCode: 400 })
+
+export const invalidPath = () =>
+  new AppError('INVALID_PATH', 'filePath is outside the workspace', { statusCode: 400 })
+
+/** The path belongs to the system, or the ignore rules keep it out: protection points know nothing of it. */
+export const systemStatePath = () =>
+  new AppError(
+    'SYSTEM_STATE_PATH',
+    'filePath belongs to internal state and is outside snapshot restore scope',
+  )
+
+/** The file could not be put back; the message says why. */
+export const restoreFailed = (path: string, reason: string) =>
+  new AppError('SNAPSHOT_RESTORE_FAILED', `${path} could not be restored: ${reason}`)
+
+export const refUnavailable = (message: string, cause?: unknown) =>
+  new AppError('SNAPSHOT_REF_UNAVAILABLE', message, { cause })
+
+export const invalidObject = () => new AppError('INVALID_OBJECT', 'invalid object id')
+
+export const readFailed = (message: string, cause?: unknown) =>
+  new AppError('SNAPSHOT_READ_FAILED', message, { cause })

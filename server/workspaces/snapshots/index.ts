@@ -1,0 +1,118 @@
+import { resolve } from 'node:path'
+import type { Readable } from 'node:stream'
+import type { FastifyPluginAsync } from 'fastify'
+import type { Environment } from '../../base/environment.ts'
+import { isCommitId } from '../../base/git/safeRef.ts'
+import { openSnapshotBlobStream } from './blobStream.ts'
+import { type CaptureContext, readSnapshotCaptureContext } from './captureContext.ts'
+import { type DiffSummary, diffWorkspaceSnapshot, listSnapshotChanges } from './diff.ts'
+import { createMaintenance } from './maintenance.ts'
+import { type FileBytes, getFileBytesAtRef } from './readFiles.ts'
+import { listSnapshotTree, snapshotRefExists, type TreeEntry } from './readTree.ts'
+import { createSnapshotRepositories, getSnapshotStateDir, type SnapshotOptions } from './repository.ts'
+import { createSnapshotRoutes, type SnapshotRoutesNeeds } from './routes.ts'
+import { createSnapshotService, type ServiceNeeds, type WorkspaceSnapshotService } from './service.ts'
+import { createSnapshotLock } from './snapshotLock.ts'
+import { listSnapshotIgnoredUnder, readHead } from './staging.ts'
+
+export type SnapshotsNeeds = ServiceNeeds & SnapshotRoutesNeeds
+
+/**
+ * Points to go back to: the state of all user files of a workspace at one moment, kept in a private
+ * repository outside the workspace.
+ */
+export interface Snapshots extends WorkspaceSnapshotService, SnapshotReads {
+  /** True for what may be used as a protection point's id when a request names it. */
+  isValidSnapshotRef(ref: unknown): ref is string
+  routes: FastifyPluginAsync
+}
+
+/**
+ * For neighbours that read a protection point by the workspace's folder and project state folder, also while
+ * the workspace is locked for a rotation.
+ */
+export interface SnapshotReads {
+  getWorkspaceSnapshotHead(workspacePath: string, options?: SnapshotOptions): Promise<string | null>
+  snapshotRefExists(workspacePath: string, ref: string, options?: SnapshotOptions): Promise<boolean>
+  listSnapshotTree(
+    workspacePath: string,
+    ref: string,
+    prefix?: string | null,
+    options?: SnapshotOptions,
+  ): Promise<TreeEntry[]>
+  openSnapshotBlobStream(
+    workspacePath: string,
+    objectId: string,
+    options?: SnapshotOptions,
+  ): Promise<Readable>
+  getFileBytesAtRef(
+    workspacePath: string,
+    ref: string,
+    filePath: string,
+    options?: SnapshotOptions & { maxBytes?: number },
+  ): Promise<FileBytes>
+  listSnapshotChanges(
+    workspacePath: string,
+    refA: string,
+    refB: string,
+    options?: SnapshotOptions,
+  ): Promise<{ status: string; path: string }[]>
+  /** Without a second reference it looks at the live workspace, and waits for its lock to do so. */
+  diffWorkspaceSnapshot(
+    workspacePath: string,
+    refA: string,
+    refB?: string | null,
+    options?: SnapshotOptions & { maxFiles?: number },
+  ): Promise<DiffSummary>
+  listSnapshotIgnoredUnder(
+    workspacePath: string,
+    prefix?: string,
+    options?: SnapshotOptions,
+  ): Promise<string[]>
+  readSnapshotCaptureContext(
+    workspacePath: string,
+    ref: string,
+    options?: SnapshotOptions,
+  ): Promise<CaptureContext>
+}
+
+export function createSnapshots(env: Environment, needs: SnapshotsNeeds): Snapshots {
+  const ensureSnapshotRepo = createSnapshotRepositories(env)
+  const withSnapshotLock = createSnapshotLock()
+  const service = createSnapshotService(env, needs, {
+    ensureSnapshotRepo,
+    withSnapshotLock,
+    maintenance: createMaintenance(env),
+  })
+
+  const reads: SnapshotReads = {
+    getWorkspaceSnapshotHead: async (workspacePath, options) =>
+      (await readHead(await ensureSnapshotRepo(workspacePath, options)))?.commit ?? null,
+    snapshotRefExists: async (workspacePath, ref, options) =>
+      ref !== '' && snapshotRefExists(await ensureSnapshotRepo(workspacePath, options), ref),
+    listSnapshotTree: async (workspacePath, ref, prefix, options) =>
+      listSnapshotTree(await ensureSnapshotRepo(workspacePath, options), ref, prefix),
+    openSnapshotBlobStream: async (workspacePath, objectId, options) =>
+      openSnapshotBlobStream(await ensureSnapshotRepo(workspacePath, options), objectId),
+    getFileBytesAtRef: async (workspacePath, ref, filePath, options) =>
+      getFileBytesAtRef(await ensureSnapshotRepo(workspacePath, options), ref, filePath, options),
+    listSnapshotChanges: async (workspacePath, refA, refB, options) =>
+      listSnapshotChanges(await ensureSnapshotRepo(workspacePath, options), refA, refB),
+    async diffWorkspaceSnapshot(workspacePath, refA, refB, options) {
+      const repository = await ensureSnapshotRepo(workspacePath, options)
+      const compare = () => diffWorkspaceSnapshot(repository, refA, refB, options)
+      return refB ? compare() : withSnapshotLock(resolve(workspacePath), compare)
+    },
+    listSnapshotIgnoredUnder: async (workspacePath, prefix, options) =>
+      listSnapshotIgnoredUnder(await ensureSnapshotRepo(workspacePath, options), prefix),
+    readSnapshotCaptureContext: (workspacePath, ref, options) =>
+      readSnapshotCaptureContext(getSnapshotStateDir(env, workspacePath, options), ref),
+  }
+
+  return {
+    ...service,
+    ...reads,
+    isValidSnapshotRef: isCommitId,
+    routes: createSnapshotRoutes(env, needs, service),
+  }
+}

@@ -1,0 +1,46 @@
+import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
+import { GitError, runGit } from '../../base/git/runGit.ts'
+
+/** Keeps repositories small: git packs what has piled up, when there is enough of it. */
+export interface Maintenance {
+  /** Nobody waits for it, and it disturbs no reader or writer. */
+  start(repoDir: string): void
+  /** Before the repository is moved. */
+  stop(repoDir: string): Promise<void>
+}
+
+export function createMaintenance({ processes, log }: Environment): Maintenance {
+  const running = new Map<string, { abort: AbortController; ended: Promise<void> }>()
+
+  async function pack(repoDir: string, signal: AbortSignal): Promise<void> {
+    const args = [
+      // Not as a daemon, which would outlive the server.
+      ...['-c', 'gc.autoDetach=false'],
+      // Large packs stay as they are, and one processor has to do: the agent is likely at work.
+      ...['-c', 'gc.bigPackThreshold=64m', '-c', 'pack.threads=1'],
+      ...['gc', '--auto', '--quiet'],
+    ]
+    try {
+      await runGit(processes, args, { gitDir: repoDir, cwd: repoDir, signal })
+    } catch (error) {
+      const wasEnded = signal.aborted || (error instanceof GitError && error.exitCode === null)
+      if (!wasEnded) log.warn('[Snapshots] a repository could not be packed:', messageOf(error))
+    } finally {
+      running.delete(repoDir)
+    }
+  }
+
+  return {
+    start(repoDir) {
+      if (running.has(repoDir)) return
+      const abort = new AbortController()
+      running.set(repoDir, { abort, ended: pack(repoDir, abort.signal) })
+    },
+    async stop(repoDir) {
+      const work = running.get(repoDir)
+      work?.abort.abort()
+      await work?.ended
+    },
+  }
+}

@@ -1,0 +1,224 @@
+import { randomBytes } from 'node:crypto'
+import { chmod, copyFile, lstat, mkdir, readlink, rename, rm, rmdir, symlink, unlink } from 'node:fs/promises'
+import { join } from 'node:path'
+import { dirname as folderOf } from 'node:path/posix'
+import type { Environment } from '../../base/environment.ts'
+import { codeOf, messageOf } from '../../base/errors.ts'
+import { readSnapshotCaptureContext } from './captureContext.ts'
+import { ABSENT, type Change, isNestedRepository } from './changes.ts'
+import { onDisk } from './gitPaths.ts'
+import { pruneEmptyParentDirs } from './pruneEmptyParentDirs.ts'
+import type { SnapshotRepository } from './repository.ts'
+import { getIgnoredSnapshotPaths } from './workspacePaths.ts'
+
+const AT_ONCE = 16
+
+export interface PutBackResult {
+  /** How many paths the protection point has a say in. */
+  wanted: number
+  failures: { path: string; reason: string }[]
+}
+
+/**
+ * Brings files back to how a protection point holds them, given every change that leads there from a backup
+ * of the present state. Whatever that backup doesn't hold is never written over and never removed: files
+ * that are ignored, and what lies in nested repositories. All contents are read before the first file
+ * changes, and a server that stops waits until the last one has.
+ */
+export async function putBack(
+  env: Pick<Environment, 'closing'>,
+  repository: SnapshotRepository,
+  target: string,
+  changes: Change[],
+  leftOut: string[],
+): Promise<PutBackResult> {
+  const nested = [...leftOut, ...changes.filter(isNestedRepository).map(({ path }) => path)]
+  const own = changes.filter(
+    (change) =>
+      !isNestedRepository(change) && !nested.some((repository) => change.path.startsWith(`${repository}/`)),
+  )
+  const removals = own.filter(({ after }) => after === ABSENT).map(({ path }) => path)
+  const kept = await findIgnoredAt(repository, target, removals)
+  // The backup holds nothing that is ignored now, so only what it lacks can be.
+  const returning = own.filter(({ before }) => before === ABSENT).map(({ path }) => path)
+  const ignored = await getIgnoredSnapshotPaths(repository, returning)
+
+  const toRemove = removals.filter((path) => !kept.has(path))
+  const toWrite = own.filter(({ path, after }) => after !== ABSENT && !ignored.has(path))
+
+  return withFilesOf(repository, target, toWrite, async (source) => {
+    const busy = await findChangedSince(repository)
+    const work = replaceFiles({ workspacePath: repository.workspacePath, source, toRemove, toWrite, busy })
+    const forget = env.closing.add('the files being put back', () => work.then(() => {}))
+    const failures = await work.finally(forget)
+    return { wanted: toRemove.length + toWrite.length, failures }
+  })
+}
+
+interface Replacement {
+  workspacePath: string
+  /** Where the contents lie ready. */
+  source: string
+  toRemove: string[]
+  toWrite: Change[]
+  busy: Set<string>
+}
+
+async function replaceFiles({
+  workspacePath,
+  source,
+  toRemove,
+  toWrite,
+  busy,
+}: Replacement): Promise<PutBackResult['failures']> {
+  const failures: PutBackResult['failures'] = []
+  const attempt = async (path: string, work: () => Promise<void>) => {
+    if (busy.has(path)) failures.push({ path, reason: 'it was changed in the meantime' })
+    else await work().catch((error) => failures.push({ path, reason: messageOf(error) }))
+  }
+
+  const removed: string[] = []
+  const leadsTo = createWay(workspacePath, { makeMissing: false })
+  await forEach(toRemove, (path) =>
+    attempt(path, async () => {
+      if (!(await leadsTo(folderOf(path)))) return
+      await unlink(onDisk(workspacePath, path)).catch(ignoreMissing)
+      removed.push(path)
+    }),
+  )
+  await pruneEmptyParentDirs(workspacePath, removed)
+
+  const makeWay = createWay(workspacePath, { makeMissing: true })
+  await forEach(toWrite, (change) =>
+    attempt(change.path, async () => {
+      if (!(await makeWay(folderOf(change.path)))) throw new Error('something else lies where its folder was')
+      await place(source, workspacePath, change)
+    }),
+  )
+  return failures
+}
+
+async function place(from: string, to: string, { path, before, after }: Change): Promise<void> {
+  const source = onDisk(from, path)
+  const target = onDisk(to, path)
+  const present = await lstat(target).catch(() => null)
+  // Removes only an empty folder.
+  if (present?.isDirectory()) await rmdir(target)
+  else if (present && before === ABSENT) throw new Error('something else lies in its place')
+  // Git knows only whether a file can be run; who may read it is the user's own choice.
+  if (present?.isFile() && before === after) await chmod(source, present.mode & 0o777)
+  await rename(source, target).catch(async (error) => {
+    if (codeOf(error) !== 'EXDEV') throw error
+    const beside = onDisk(to, join(folderOf(path), `.restored-${randomBytes(6).toString('hex')}`))
+    await copyThenRename(source, beside, target)
+  })
+}
+
+/** For a workspace on another disk than the system's own folders. */
+async function copyThenRename(
+  source: string | Buffer,
+  beside: string | Buffer,
+  target: string | Buffer,
+): Promise<void> {
+  try {
+    const isLink = (await lstat(source)).isSymbolicLink()
+    await (isLink ? symlink(await readlink(source), beside) : copyFile(source, beside))
+    await rename(beside, target)
+  } catch (error) {
+    await rm(beside, { force: true })
+    throw error
+  }
+}
+
+/**
+ * Tells whether only real folders lead to a place in the workspace: behind a link we would write and remove
+ * files somewhere else.
+ */
+function createWay(root: string, { makeMissing }: { makeMissing: boolean }) {
+  const known = new Map<string, Promise<boolean>>()
+  const look = async (folder: string): Promise<boolean> => {
+    if (!(await way(folderOf(folder)))) return false
+    const path = onDisk(root, folder)
+    const status = await lstat(path).catch(ignoreMissing)
+    if (!status && makeMissing) await mkdir(path)
+    return status ? status.isDirectory() : makeMissing
+  }
+  function way(folder: string): Promise<boolean> {
+    if (folder === '.') return Promise.resolve(true)
+    const answer = known.get(folder) ?? look(folder)
+    known.set(folder, answer)
+    return answer
+  }
+  return way
+}
+
+/** Somebody else may be writing in the workspace: their latest work is in no backup. */
+async function findChangedSince(repository: SnapshotRepository): Promise<Set<string>> {
+  const args = ['diff', '--name-only', '-z', '--no-renames', '--ignore-submodules']
+  return new Set(await repository.list(args, { folder: repository.workspacePath }))
+}
+
+/** Reads the files out of the repository, beside the workspace, so that nothing has changed when that fails. */
+async function withFilesOf<T>(
+  repository: SnapshotRepository,
+  ref: string,
+  files: { path: string }[],
+  use: (folder: string) => Promise<T>,
+): Promise<T> {
+  const temporary = join(repository.stateDir, 'restoring')
+  const folder = join(temporary, 'files')
+  await rm(temporary, { recursive: true, force: true })
+  try {
+    await mkdir(folder, { recursive: true })
+    if (files.length > 0) {
+      const options = { folder, variables: { GIT_INDEX_FILE: join(temporary, 'index') } }
+      const paths = files.map(({ path }) => path)
+      await repository.read(['read-tree', ref], options)
+      await repository.read(['checkout-index', '-z', '--stdin'], { ...options, paths })
+    }
+    return await use(folder)
+  } finally {
+    await rm(temporary, { recursive: true, force: true })
+  }
+}
+
+/**
+ * Picks the paths that were ignored when the protection point was taken. Such a file may have lain there all
+ * along, so that its absence from the point is no reason to remove it.
+ */
+async function findIgnoredAt(
+  repository: SnapshotRepository,
+  ref: string,
+  paths: string[],
+): Promise<Set<string>> {
+  if (paths.length === 0) return new Set()
+  const context = await readSnapshotCaptureContext(repository.stateDir, ref).catch(() => null)
+  if (context) {
+    const ignored = new Set(context.ignoredPaths)
+    return new Set(
+      paths.filter((path) => ignored.has(path) || foldersAbove(path).some((f) => ignored.has(f))),
+    )
+  }
+  // Without a list made at that time, the rules of that time have to do.
+  const all = await repository.list(['ls-tree', '-r', '-z', '--name-only', ref])
+  const rules = all.filter((path) => /(^|\/)\.gitignore$/.test(path)).map((path) => ({ path }))
+  return withFilesOf(repository, ref, rules, (folder) => getIgnoredSnapshotPaths(repository, paths, folder))
+}
+
+/** `a/b/c` lies in `a/` and `a/b/`. */
+function foldersAbove(path: string): string[] {
+  return [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index + 1))
+}
+
+function ignoreMissing(error: unknown): undefined {
+  if (codeOf(error) !== 'ENOENT') throw error
+}
+
+async function forEach<T>(items: T[], work: (item: T) => Promise<void>): Promise<void> {
+  const rest = items.values()
+  await Promise.all(
+    Array.from({ length: AT_ONCE }, async () => {
+      for (const item of rest) await work(item)
+    }),
+  )
+}

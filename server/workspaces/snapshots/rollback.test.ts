@@ -1,0 +1,263 @@
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createTestWorkspace, type TestWorkspace } from './testWorkspace.ts'
+
+let it: TestWorkspace
+beforeEach(() => {
+  it = createTestWorkspace()
+})
+afterEach(() => it.env.end())
+
+const everyKind = {
+  '季度/销售 报表.md': '一月\r\n二月\r\n',
+  'crlf.txt': 'a\r\nb\n$Id$\r\n',
+  // Asks git to change what it stores and gives back.
+  '.gitattributes': '*.txt text eol=lf ident working-tree-encoding=UTF-16\n*.md text\n',
+  'utf16.txt': Buffer.from('\ufeff报表\r\n', 'utf16le'),
+  'bytes.bin': Buffer.from(Array.from({ length: 512 }, (_, index) => index % 256)),
+  ':(top)x': 'looks like a pattern',
+  '*.txt': 'so does this',
+  '[a]b': 'and this',
+  'a "quoted"\tname\n.txt': 'a name over two lines',
+  '-n': 'looks like an option',
+  'run.sh': { program: '#!/bin/sh\n' },
+  link: { link: '季度/销售 报表.md' },
+  outside: { link: '/etc' },
+  'was a file': 'x',
+  'was a folder/deep/file': 'y',
+  empty: '',
+}
+
+test('brings back every kind of file byte for byte, and undoes that as well', async () => {
+  it.write(everyKind)
+  const before = it.read()
+  const target = await it.take()
+
+  rmSync(join(it.folder, 'was a folder'), { recursive: true })
+  it.write({
+    '季度/销售 报表.md': '改了\n',
+    'crlf.txt': 'a\nb\n',
+    '.gitattributes': null,
+    ':(top)x': null,
+    '*.txt': 'changed, and crlf.txt is not meant',
+    'a "quoted"\tname\n.txt': null,
+    '-n': null,
+    'run.sh': '#!/bin/sh\n',
+    link: 'a file now',
+    outside: null,
+    'was a file': null,
+    'was a folder': 'a file now',
+    '新/建/文件.txt': 'new',
+  })
+  it.write({ 'was a file/inside': 'a folder now' })
+  const changed = it.read()
+
+  const rollback = await it.snapshots.rollbackSnapshot(it.name, target, { actor: '小明', reason: '重来' })
+  expect(it.read()).toEqual(before)
+  expect(existsSync(join(it.folder, '新'))).toBe(false)
+  expect(rollback).toMatchObject({ rolledBack: true, partial: false, remainingPaths: [], warnings: [] })
+  expect(await it.snapshots.headRef(it.name)).toBe(rollback.commitId)
+  expect(await it.snapshots.diffSnapshot(it.name, rollback.commitId!)).toMatchObject({ totalFiles: 0 })
+  expect((await it.snapshots.listSnapshots(it.name)).slice(0, 2)).toMatchObject([
+    { type: 'rollback', targetRef: target, actor: '小明', reason: '重来', origin: null },
+    { type: 'snapshot', commitId: rollback.backupRef, origin: 'pre-rollback' },
+  ])
+
+  const undo = await it.snapshots.rollbackSnapshot(it.name, rollback.backupRef)
+  expect(it.read()).toEqual(changed)
+  expect(undo).toMatchObject({ partial: false, backupRef: rollback.commitId })
+
+  const again = await it.snapshots.rollbackSnapshot(it.name, undo.commitId!)
+  expect(again).toMatchObject({ rolledBack: true, backupRef: undo.commitId, partial: false })
+  expect(again).not.toHaveProperty('commitId')
+})
+
+test('changes nothing when the target is no protection point', async () => {
+  it.write({ a: '1' })
+  await it.take()
+  it.write({ a: '2' })
+  for (const ref of ['f'.repeat(40), '--help', 'HEAD:a']) {
+    await expect(it.snapshots.rollbackSnapshot(it.name, ref)).rejects.toThrow()
+  }
+  expect(it.read()).toEqual({ a: '2' })
+  expect(await it.snapshots.listSnapshots(it.name)).toHaveLength(1)
+})
+
+test('neither writes nor removes what is ignored now', async () => {
+  it.write({ '.task/note': 'never held', 'data/live.db': 'old', 'data/gone.db': 'old', a: '1' })
+  const target = await it.take()
+  it.write({ '.gitignore': 'data/\n', 'data/live.db': 'live', 'data/gone.db': null, '.task/note': 'live' })
+  await it.take()
+
+  const result = await it.snapshots.rollbackSnapshot(it.name, target)
+  expect(it.read()).toEqual({ '.task/note': 'live', 'data/live.db': 'live', a: '1' })
+  expect(result).toMatchObject({
+    rolledBack: true,
+    partial: true,
+    remainingPaths: ['data/gone.db', 'data/live.db'],
+  })
+})
+
+test.each(['with the list of that time', 'by the rules of that time'])(
+  'keeps a file that was merely ignored at the target, %s',
+  async (how) => {
+    it.write({ '.gitignore': '*.key\n/out/\n', 'my.key': 'secret', 'out/deep/result': 'precious', a: '1' })
+    const target = await it.take()
+    if (how.startsWith('by')) rmSync(join(it.stateDir, 'capture-contexts', `${target}.json`))
+    it.write({ '.gitignore': null, 'new.txt': 'made since' })
+    await it.take()
+
+    const { backupRef } = await it.snapshots.rollbackSnapshot(it.name, target)
+    const files = { 'my.key': 'secret', 'out/deep/result': 'precious', a: '1' }
+    expect(it.read()).toEqual({ ...files, '.gitignore': '*.key\n/out/\n' })
+    await it.snapshots.rollbackSnapshot(it.name, backupRef)
+    expect(it.read()).toEqual({ ...files, 'new.txt': 'made since' })
+  },
+)
+
+test('leaves nested repositories alone, with and without a commit, and tells of them', async () => {
+  it.write({ a: '1', 'one/kept': 'held by the target', 'two/kept': 'held by the target' })
+  const target = await it.take()
+  rmSync(join(it.folder, 'one'), { recursive: true })
+  rmSync(join(it.folder, 'two'), { recursive: true })
+  await it.take()
+  it.write({ a: '2', 'one/kept': 'the repository’s own', 'two/kept': 'the repository’s own', 'two/new': '' })
+  it.git('one', 'init', '-q')
+  it.git('one', 'add', '.')
+  it.git('one', 'commit', '-qm', 'first')
+  it.git('two', 'init', '-q')
+
+  const result = await it.snapshots.rollbackSnapshot(it.name, target)
+  const own = 'the repository’s own'
+  const latin = Buffer.from(own).toString('latin1')
+  expect(it.read()).toEqual({ a: '1', 'one/kept': latin, 'two/kept': latin, 'two/new': '' })
+  expect(result.partial).toBe(true)
+  expect(result.warnings.sort((a, b) => a.path.localeCompare(b.path))).toEqual([
+    { path: 'one', dirty: false, error: null },
+    { path: 'two', dirty: true, error: null },
+  ])
+})
+
+test('goes on past a path that something else has taken, and says that the rollback is partial', async () => {
+  it.write({ taken: 'a file', 'way/file': 'x', a: '1' })
+  const target = await it.take()
+  rmSync(join(it.folder, 'way'), { recursive: true })
+  // Ignored files and a link out of the workspace stand where the target has a file and a folder.
+  it.write({ taken: null, a: '2' })
+  it.write({ 'taken/logs/today': 'ignored', '.gitignore': '/way\n', way: { link: '/tmp' } })
+
+  const result = await it.snapshots.rollbackSnapshot(it.name, target)
+  expect(it.read()).toEqual({ 'taken/logs/today': 'ignored', way: 'link to /tmp', a: '1' })
+  expect(result).toMatchObject({
+    rolledBack: true,
+    partial: true,
+    remainingPaths: ['taken', 'way', 'way/file'],
+  })
+})
+
+test('keeps who may read a file, and sets only whether it can be run', async () => {
+  it.write({ secret: '1', 'run.sh': { program: 'x' } })
+  chmodSync(join(it.folder, 'secret'), 0o600)
+  const target = await it.take()
+  it.write({ 'run.sh': 'x' })
+  it.write({ secret: '2' })
+  chmodSync(join(it.folder, 'secret'), 0o600)
+
+  await it.snapshots.rollbackSnapshot(it.name, target)
+  expect(it.read()).toEqual({ secret: '1', 'run.sh': 'program x' })
+  expect(lstatSync(join(it.folder, 'secret')).mode & 0o777).toBe(0o600)
+})
+
+test('leaves no temporary file, and empty folders of the user stay', async () => {
+  mkdirSync(join(it.folder, 'empty'))
+  it.write({ a: '1' })
+  const target = await it.take()
+  it.write({ a: '2' })
+  await it.snapshots.rollbackSnapshot(it.name, target)
+  expect(readdirSync(it.folder)).toEqual(['a', 'empty'])
+  expect(readdirSync(it.stateDir).sort()).toEqual(['capture-contexts', 'snapshot-ignore', 'snapshots.git'])
+})
+
+test('a server that stops lets the files be put back to the last one', async () => {
+  const files = Object.fromEntries(Array.from({ length: 200 }, (_, index) => [`folder/${index}`, 'old']))
+  it.write(files)
+  const target = await it.take()
+  it.write(Object.fromEntries(Object.keys(files).map((path) => [path, 'new'])))
+
+  const { closing } = it.env
+  const { add } = closing
+  const stopped = new Promise<void>((resolve) => {
+    closing.add = (name, end) => {
+      const forget = add(name, end)
+      if (name === 'the files being put back') resolve(closing.closeAll())
+      return forget
+    }
+  })
+  const rollback = it.snapshots.rollbackSnapshot(it.name, target).catch(() => {})
+  await stopped
+  expect(it.read()).toEqual(files)
+  await rollback
+})
+
+test('leaves alone what somebody else writes while the rollback runs', async () => {
+  it.write({ a: '1', b: '1', c: '1' })
+  const target = await it.take()
+  it.write({ a: '2', b: '2', c: null, added: 'x', other: 'x' })
+  const { processes } = it.env
+  const { run } = processes
+  processes.run = async (command, args, options) => {
+    if (args.includes('checkout-index')) it.write({ a: 'the latest', added: 'the latest', c: 'the latest' })
+    return run(command, args, options)
+  }
+  const result = await it.snapshots.rollbackSnapshot(it.name, target)
+  expect(it.read()).toEqual({ a: 'the latest', b: '1', c: 'the latest', added: 'the latest' })
+  expect(result).toMatchObject({ rolledBack: true, partial: true, remainingPaths: ['a', 'added', 'c'] })
+})
+
+// Other systems refuse such names altogether.
+test.runIf(process.platform === 'linux')('brings back files whose names are no UTF-8', async () => {
+  const gbk = Buffer.from([0xd6, 0xd0, 0xce, 0xc4])
+  const inFolder = (...names: (string | Buffer)[]) =>
+    Buffer.concat([it.folder, '/资料/', ...names].map((part) => Buffer.from(part as string)))
+  it.write({ '资料/a': '1' })
+  mkdirSync(inFolder(gbk))
+  writeFileSync(inFolder(gbk, '/', gbk, '.txt'), 'old')
+  const target = await it.take()
+  rmSync(inFolder(gbk, '/', gbk, '.txt'))
+  rmdirSync(inFolder(gbk))
+  writeFileSync(inFolder('new', gbk), 'new')
+
+  expect(await it.snapshots.rollbackSnapshot(it.name, target)).toMatchObject({ partial: false })
+  expect(readFileSync(inFolder(gbk, '/', gbk, '.txt'), 'utf8')).toBe('old')
+  expect(existsSync(inFolder('new', gbk))).toBe(false)
+})
+
+test.runIf(existsSync('/dev/shm'))('also in a workspace on another disk', async () => {
+  const folder = mkdtempSync('/dev/shm/workspace-test-')
+  try {
+    it.needs.catalogue.resolveProjectFullPath = async () => folder
+    writeFileSync(join(folder, 'a'), '1')
+    symlinkSync('a', join(folder, 'link'))
+    const target = await it.take()
+    writeFileSync(join(folder, 'a'), '2')
+    rmSync(join(folder, 'link'))
+    expect(await it.snapshots.rollbackSnapshot(it.name, target)).toMatchObject({ partial: false })
+    expect(readFileSync(join(folder, 'link'), 'utf8')).toBe('1')
+    expect(readdirSync(folder)).toEqual(['a', 'link'])
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
+})

@@ -1,0 +1,61 @@
+import type { Environment } from '../../base/environment.ts'
+import { readChanges } from './changes.ts'
+import { findGitRepos, getRepoStatus, type RepositoryStatus } from './nestedRepositories.ts'
+import { putBack } from './putBack.ts'
+import { resolveCommit } from './readTree.ts'
+import type { SnapshotRepository } from './repository.ts'
+import { backUp } from './restoreFile.ts'
+import { stageWorkspace } from './staging.ts'
+import { commitStaged, type SnapshotCause } from './takeSnapshot.ts'
+
+const REMAINING_PATHS_SHOWN = 20
+
+export interface RollbackResult {
+  /** False only when files should have changed and none could. */
+  rolledBack: boolean
+  /** Absent when the workspace was in that state already. */
+  commitId?: string
+  /** The protection point that holds the state before; rolling back to it undoes this. */
+  backupRef: string
+  /** Some paths still differ from the target. */
+  partial: boolean
+  /** The first of them. */
+  remainingPaths: string[]
+  /** The git repositories inside the workspace, which a rollback leaves alone. */
+  warnings: RepositoryStatus[]
+}
+
+/** Brings all user files of the workspace back to their state at a protection point. */
+export async function rollbackWorkspaceSnapshot(
+  env: Environment,
+  repository: SnapshotRepository,
+  targetRef: string,
+  { reason, ...cause }: SnapshotCause & { reason?: string | null | undefined } = {},
+): Promise<RollbackResult> {
+  const target = await resolveCommit(repository, targetRef)
+  const { backupRef, leftOut } = await backUp(repository, { ...cause, reason: 'pre-rollback backup' })
+  const changes = await readChanges(repository, backupRef, target)
+  const { wanted, failures } = await putBack(env, repository, target, changes, leftOut)
+  if (failures.length > 0) {
+    env.log.warn(`[Snapshots] ${failures.length} paths could not be rolled back:`, failures.slice(0, 5))
+  }
+
+  const staged = await stageWorkspace(repository)
+  const subject = { ...cause, type: 'rollback', targetRef, reason: reason || 'rollback' }
+  const commit = staged.changed ? await commitStaged(repository, staged, subject) : null
+  const remaining = await readChanges(repository, target, commit?.commitId ?? backupRef)
+  return {
+    rolledBack: wanted === 0 || failures.length < wanted,
+    ...(commit && { commitId: commit.commitId }),
+    backupRef,
+    partial: remaining.length > 0,
+    remainingPaths: remaining.slice(0, REMAINING_PATHS_SHOWN).map(({ path }) => path.toWellFormed()),
+    warnings: await listRepositories(env, repository.workspacePath),
+  }
+}
+
+async function listRepositories(env: Environment, workspacePath: string): Promise<RepositoryStatus[]> {
+  const warnings: RepositoryStatus[] = []
+  for (const folder of await findGitRepos(workspacePath)) warnings.push(await getRepoStatus(env, folder))
+  return warnings
+}

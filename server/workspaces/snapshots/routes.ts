@@ -1,0 +1,185 @@
+import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
+import type { Environment } from '../../base/environment.ts'
+import { AppError, codeOf } from '../../base/errors.ts'
+import { isCommitId } from '../../base/git/safeRef.ts'
+import { answerErrors } from '../../base/http/errorAnswers.ts'
+import { projectNotFound } from './errors.ts'
+import type { WorkspaceSnapshotService } from './service.ts'
+
+type UndoMark = Record<string, unknown>
+
+export interface SnapshotRoutesNeeds {
+  catalogue: {
+    findProjectByName(projectName: string, userId: string): Promise<{ fullPath: string } | null>
+  }
+  sessions: {
+    markSessionRunChangeSummaryUndoReverted(
+      projectName: string,
+      sessionId: string,
+      runId: string,
+      mark: UndoMark,
+      userId: string,
+    ): Promise<unknown>
+  }
+  files: {
+    clearProjectFileCache(projectName: string): void
+    reconcileFilesAfterRestore(projectName: string, userId: string, path?: string): void
+  }
+  deliveries: {
+    /** Rolls the workspace back together with the deliveries that were published from its files. */
+    undoRunWithDeliveries(input: {
+      projectName: string
+      workspacePath: string
+      targetRef: string
+      actor: string
+      operationId: string | null
+      markUndoReverted: (run: { sessionId: string; runId: string; patch: UndoMark }) => Promise<void>
+    }): Promise<{ conflict?: boolean; reason?: string; [field: string]: unknown }>
+  }
+}
+
+interface OfProject {
+  Params: { projectName: string }
+  Querystring: Record<string, unknown>
+}
+interface OfSnapshot extends OfProject {
+  Params: { projectName: string; ref: string }
+}
+
+const MAX_DIFF_FILES = 500
+
+/** What the page does with a workspace's protection points. */
+export function createSnapshotRoutes(
+  env: Environment,
+  needs: SnapshotRoutesNeeds,
+  service: WorkspaceSnapshotService,
+): FastifyPluginAsync {
+  const routes: FastifyPluginAsync = async (app) => {
+    app.setErrorHandler((error) => {
+      throw inPageWords(error)
+    })
+
+    app.get<OfProject>('/', async ({ params, query }) => {
+      const snapshots = await service.listSnapshots(params.projectName, { limit: integerOf(query.limit) })
+      return { success: true, snapshots }
+    })
+
+    app.post<OfProject>('/', async (request) => {
+      const { reason, allowEmpty } = bodyOf(request)
+      const result = await service.createSnapshot(request.params.projectName, {
+        reason: textOf(reason),
+        allowEmpty: allowEmpty === true,
+        actor: actorOf(request),
+      })
+      return { success: true, ...result }
+    })
+
+    app.get<OfProject>('/file-history', async ({ params, query }) => {
+      const limit = integerOf(query.limit)
+      const history = await service.fileHistory(params.projectName, filePathOf(query), { limit })
+      return { success: true, history }
+    })
+
+    app.get<OfSnapshot>('/:ref/diff', async ({ params, query }) => {
+      const ref = refOf(params.ref)
+      const base = query.base ? refOf(query.base, 'base') : null
+      const wanted = integerOf(query.maxFiles)
+      const maxFiles = wanted === undefined ? wanted : Math.min(Math.max(wanted, 1), MAX_DIFF_FILES)
+      return { success: true, ...(await service.diffSnapshot(params.projectName, ref, { base, maxFiles })) }
+    })
+
+    app.get<OfSnapshot>('/:ref/file', async ({ params, query }) => {
+      const ref = refOf(params.ref)
+      return { success: true, ...(await service.fileAtRef(params.projectName, ref, filePathOf(query))) }
+    })
+
+    app.get<OfSnapshot>('/:ref/patch', async ({ params, query }) => {
+      const ref = refOf(params.ref)
+      const filePath = filePathOf(query)
+      const base = refOf(query.base, 'base')
+      return { success: true, ...(await service.filePatch(params.projectName, base, ref, filePath)) }
+    })
+
+    app.post<OfSnapshot>('/:ref/restore-file', async (request) => {
+      const { projectName } = request.params
+      const ref = refOf(request.params.ref)
+      const filePath = filePathOf(bodyOf(request))
+      const cause = { actor: actorOf(request), origin: 'manual' }
+      const result = await service.restoreFile(projectName, ref, filePath, cause)
+      needs.files.clearProjectFileCache(projectName)
+      needs.files.reconcileFilesAfterRestore(projectName, String(request.user.id), filePath)
+      return { success: true, ...result }
+    })
+
+    app.post<OfSnapshot>('/:ref/rollback', async (request, reply) => {
+      const { projectName } = request.params
+      const targetRef = refOf(request.params.ref)
+      const userId = String(request.user.id)
+      const project = await needs.catalogue.findProjectByName(projectName, userId)
+      if (!project) throw projectNotFound()
+      try {
+        const result = await needs.deliveries.undoRunWithDeliveries({
+          projectName,
+          workspacePath: project.fullPath,
+          targetRef,
+          actor: actorOf(request),
+          operationId: textOf(bodyOf(request).operationId) || null,
+          async markUndoReverted({ sessionId, runId, patch }) {
+            const markReverted = needs.sessions.markSessionRunChangeSummaryUndoReverted
+            await markReverted(projectName, sessionId, runId, patch, userId)
+          },
+        })
+        const outcome = result.conflict ? { success: false, error: result.reason } : { success: true }
+        return reply.code(result.conflict ? 409 : 200).send({ ...outcome, ...result })
+      } finally {
+        // Also after a failure: it may have come when the files were already rolled back.
+        needs.files.clearProjectFileCache(projectName)
+        needs.files.reconcileFilesAfterRestore(projectName, userId)
+      }
+    })
+  }
+
+  return async (app) => {
+    answerErrors(app, 'plain', env.log)
+    await app.register(routes, { prefix: '/api/projects/:projectName/snapshots' })
+  }
+}
+
+function inPageWords(error: unknown): unknown {
+  const code = codeOf(error)
+  if (code === 'SNAPSHOT_LOCK_TIMEOUT') {
+    return new AppError(code, 'Snapshot busy, please retry', { statusCode: 423, cause: error })
+  }
+  return code === 'INVALID_PATH' ? badRequest('Invalid file path') : error
+}
+
+function badRequest(message: string): AppError {
+  return new AppError('BAD_REQUEST', message, { statusCode: 400 })
+}
+
+function refOf(value: unknown, name = 'snapshot'): string {
+  if (isCommitId(value)) return value
+  throw badRequest(`Invalid ${name} ref`)
+}
+
+function filePathOf({ filePath }: Record<string, unknown>): string {
+  if (typeof filePath === 'string' && filePath !== '') return filePath
+  throw badRequest('filePath is required')
+}
+
+function integerOf(value: unknown): number | undefined {
+  const number = Number.parseInt(String(value), 10)
+  return Number.isNaN(number) ? undefined : number
+}
+
+function textOf(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined
+}
+
+function bodyOf({ body }: FastifyRequest): Record<string, unknown> {
+  return typeof body === 'object' && body !== null ? (body as Record<string, unknown>) : {}
+}
+
+function actorOf({ user }: FastifyRequest): string {
+  return user.username || 'system'
+}

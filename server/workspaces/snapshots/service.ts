@@ -1,0 +1,304 @@
+import { relative, resolve } from 'node:path'
+import type { Environment } from '../../base/environment.ts'
+import { parseSnapshotMessage, sanitizeLabel } from './commitSubject.ts'
+import { type DiffSummary, diffWorkspaceSnapshot, type FilePatch, getSnapshotFilePatch } from './diff.ts'
+import { projectNotFound, targetRefRequired } from './errors.ts'
+import { describeRecord, getFileHistory, readHistory } from './history.ts'
+import type { Maintenance } from './maintenance.ts'
+import { type FileBytes, type FileText, getFileAtRef, getFileBytesAtRef } from './readFiles.ts'
+import type { EnsureSnapshotRepo, SnapshotRepository } from './repository.ts'
+import { type RestoreResult, restoreFileFromSnapshot } from './restoreFile.ts'
+import { type RollbackResult, rollbackWorkspaceSnapshot } from './rollback.ts'
+import { type RotationOptions, type RotationResult, rotateSnapshotRepoIfNeeded } from './rotation.ts'
+import type { SnapshotLock } from './snapshotLock.ts'
+import { readHead } from './staging.ts'
+import {
+  createWorkspaceSnapshot,
+  type SnapshotCause,
+  type SnapshotResult,
+  type TakeSnapshotOptions,
+  warmWorkspaceSnapshotRepo,
+} from './takeSnapshot.ts'
+
+export interface ServiceNeeds {
+  catalogue: {
+    resolveProjectFullPath(projectName: string): Promise<string | null>
+    findProjectByName(projectName: string): Promise<{ fullPath: string } | null>
+  }
+  runs: {
+    /** The agent runs of this process, with the workspace that each belongs to. */
+    listActiveConversations(): { projectName?: string | null; projectPath?: string | null }[]
+  }
+  deliveries: {
+    /** How far the workspace's deliveries are; fails while an undo holds the workspace. */
+    capturePublicationBaseline(projectName: string): unknown
+    /** Fails while an accepted delivery still has to be read from a protection point. */
+    sealSnapshotInputsBeforeRotation(projectName: string, workspacePath: string): Promise<unknown>
+  }
+  versions: {
+    persistUnstoredVersionsBeforeRotation(options: {
+      workspaceId: string
+      workspacePath: string
+      readSnapshotBytes(version: { ref: string; relPath: string; maxBytes?: number }): Promise<FileBytes>
+    }): Promise<unknown>
+  }
+}
+
+export interface SnapshotProject {
+  name: string
+  fullPath: string
+}
+
+type CreateOptions = Omit<TakeSnapshotOptions, 'captureContext'>
+type ListedSnapshot = ReturnType<typeof describeRecord> & { targetRef: string | null; summary: string }
+
+/** The paths of the warnings are relative to the workspace. */
+export interface ProjectRollback extends Omit<RollbackResult, 'warnings'> {
+  warnings: { path: string; dirty: boolean; error: string | null }[]
+}
+
+/** The protection points of a workspace, which everybody names by its key. */
+export interface WorkspaceSnapshotService {
+  getProjectByName(projectName: string): Promise<SnapshotProject>
+  createSnapshot(projectName: string, options?: CreateOptions): Promise<SnapshotResult>
+  /** The point before or after an agent run; without a change the last one stands for it. */
+  createRunSnapshot(
+    projectName: string,
+    options: SnapshotCause & { taskSummary?: string | null; phase?: 'pre' | 'post' },
+  ): Promise<SnapshotResult>
+  /** The newest protection point, or null. */
+  headRef(projectName: string): Promise<string | null>
+  /** Reads the whole workspace ahead of the first point, which then only has to look for changes. */
+  warmSnapshotRepo(projectName: string): Promise<{ workspacePath: string; repoDir: string }>
+  /** From a protection point to `base`, or to the workspace as it is now. */
+  diffSnapshot(
+    projectName: string,
+    ref: string,
+    options?: { base?: string | null | undefined; maxFiles?: number | undefined },
+  ): Promise<DiffSummary>
+  fileHistory(
+    projectName: string,
+    filePath: string,
+    options?: { limit?: number | undefined },
+  ): Promise<ReturnType<typeof describeRecord>[]>
+  fileAtRef(
+    projectName: string,
+    ref: string,
+    filePath: string,
+    options?: { maxBytes?: number },
+  ): Promise<FileText>
+  fileBytesAtRef(
+    projectName: string,
+    ref: string,
+    filePath: string,
+    options?: { maxBytes?: number },
+  ): Promise<FileBytes>
+  filePatch(
+    projectName: string,
+    olderRef: string,
+    newerRef: string,
+    filePath: string,
+    options?: { maxBytes?: number },
+  ): Promise<FilePatch>
+  restoreFile(
+    projectName: string,
+    ref: string,
+    filePath: string,
+    options?: SnapshotCause,
+  ): Promise<RestoreResult>
+  /** Nothing is moved while an agent works in the workspace: its run still needs the older points. */
+  rotateIfNeeded(projectName: string, options?: RotationOptions): Promise<RotationResult>
+  rollbackSnapshot(
+    projectName: string,
+    targetRef: string,
+    options?: SnapshotCause & { reason?: string | null },
+  ): Promise<ProjectRollback>
+  listSnapshots(projectName: string, options?: { limit?: number | undefined }): Promise<ListedSnapshot[]>
+}
+
+interface Parts {
+  ensureSnapshotRepo: EnsureSnapshotRepo
+  withSnapshotLock: SnapshotLock
+  maintenance: Maintenance
+}
+
+const DEFAULT_LIMIT = 50
+const MAX_LIMIT = 200
+const TASK_SUMMARY_LENGTH = 80
+
+export function createSnapshotService(
+  env: Environment,
+  needs: ServiceNeeds,
+  { ensureSnapshotRepo, withSnapshotLock, maintenance }: Parts,
+): WorkspaceSnapshotService {
+  async function getProjectByName(projectName: string): Promise<SnapshotProject> {
+    const { catalogue } = needs
+    const fullPath =
+      (await catalogue.resolveProjectFullPath(projectName)) ??
+      (await catalogue.findProjectByName(projectName))?.fullPath
+    if (!fullPath) throw projectNotFound()
+    // Also the name of the workspace's lock.
+    return { name: projectName, fullPath: resolve(fullPath) }
+  }
+
+  const optionsOf = (projectName: string) => ({ snapshotStateDir: env.paths.getProjectStateDir(projectName) })
+
+  async function openProject(projectName: string): Promise<SnapshotRepository> {
+    const { fullPath } = await getProjectByName(projectName)
+    return ensureSnapshotRepo(fullPath, optionsOf(projectName))
+  }
+
+  async function measured<T>(action: string, work: () => Promise<T>): Promise<T> {
+    const startedAt = Date.now()
+    env.metrics.incrementMetric('workspace_snapshot.request', { action })
+    try {
+      const result = await work()
+      env.metrics.incrementMetric('workspace_snapshot.success', { action })
+      return result
+    } catch (error) {
+      env.metrics.incrementMetric('workspace_snapshot.failure', { action })
+      throw error
+    } finally {
+      env.metrics.recordTiming('workspace_snapshot', startedAt, { action })
+    }
+  }
+
+  /** Runs what writes to the repository: alone, and measured under the action's name. */
+  async function writing<T>(
+    projectName: string,
+    action: string,
+    work: (repository: SnapshotRepository) => Promise<T>,
+  ): Promise<T> {
+    const { fullPath } = await getProjectByName(projectName)
+    return measured(action, () =>
+      withSnapshotLock(fullPath, async () =>
+        work(await ensureSnapshotRepo(fullPath, optionsOf(projectName))),
+      ),
+    )
+  }
+
+  const service: WorkspaceSnapshotService = {
+    getProjectByName,
+
+    createSnapshot: (projectName, options = {}) =>
+      writing(projectName, 'create', async (repository) => {
+        const result = await createWorkspaceSnapshot(repository, {
+          ...options,
+          actor: sanitizeLabel(options.actor) || 'system',
+          reason: sanitizeLabel(options.reason) || 'snapshot',
+          captureContext: { delivery: await needs.deliveries.capturePublicationBaseline(projectName) },
+        })
+        if (result.committed) maintenance.start(repository.repoDir)
+        return result
+      }),
+
+    async createRunSnapshot(projectName, { taskSummary, phase, ...cause }) {
+      const isEnd = phase === 'post'
+      const summary = [...sanitizeLabel(taskSummary)].slice(0, TASK_SUMMARY_LENGTH).join('').trim()
+      await getProjectByName(projectName)
+      return measured(isEnd ? 'run_post' : 'run_pre', () =>
+        service.createSnapshot(projectName, {
+          ...cause,
+          reason: summary || (isEnd ? 'task finished' : 'task started'),
+          origin: isEnd ? 'run-post' : 'run-pre',
+        }),
+      )
+    },
+
+    headRef: async (projectName) => (await readHead(await openProject(projectName)))?.commit ?? null,
+
+    async warmSnapshotRepo(projectName) {
+      const { fullPath } = await getProjectByName(projectName)
+      return withSnapshotLock(fullPath, async () =>
+        warmWorkspaceSnapshotRepo(await ensureSnapshotRepo(fullPath, optionsOf(projectName))),
+      )
+    },
+
+    diffSnapshot: (projectName, ref, { base, maxFiles } = {}) =>
+      writing(projectName, 'diff', (repository) =>
+        diffWorkspaceSnapshot(repository, ref, base, { maxFiles }),
+      ),
+
+    async fileHistory(projectName, filePath, options) {
+      return (await getFileHistory(await openProject(projectName), filePath, options)).map(describeRecord)
+    },
+
+    fileAtRef: async (projectName, ref, filePath, options) =>
+      getFileAtRef(await openProject(projectName), ref, filePath, options),
+
+    fileBytesAtRef: async (projectName, ref, filePath, options) =>
+      getFileBytesAtRef(await openProject(projectName), ref, filePath, options),
+
+    filePatch: async (projectName, olderRef, newerRef, filePath, options) =>
+      getSnapshotFilePatch(await openProject(projectName), olderRef, newerRef, filePath, options),
+
+    restoreFile: (projectName, ref, filePath, options = {}) =>
+      writing(projectName, 'restore_file', (repository) =>
+        restoreFileFromSnapshot(env, repository, ref, filePath, {
+          ...options,
+          actor: sanitizeLabel(options.actor) || 'system',
+        }),
+      ),
+
+    async rotateIfNeeded(projectName, options) {
+      const { fullPath } = await getProjectByName(projectName)
+      return measured('rotate', () =>
+        withSnapshotLock(fullPath, () => {
+          const captureContext: { delivery: unknown } = { delivery: null }
+          const isAtWork = needs.runs
+            .listActiveConversations()
+            .some((run) => run.projectName === projectName || run.projectPath === fullPath)
+          return rotateSnapshotRepoIfNeeded(env, ensureSnapshotRepo, maintenance, fullPath, {
+            async beforeRotate({ workspacePath }) {
+              await needs.deliveries.sealSnapshotInputsBeforeRotation(projectName, workspacePath)
+              // An undo that has to be finished later needs its points where they are.
+              captureContext.delivery = await needs.deliveries.capturePublicationBaseline(projectName)
+              const repository = await ensureSnapshotRepo(workspacePath, optionsOf(projectName))
+              await needs.versions.persistUnstoredVersionsBeforeRotation({
+                workspaceId: projectName,
+                workspacePath,
+                // The lock is held here: another way through this service would wait for itself.
+                readSnapshotBytes: ({ ref, relPath, maxBytes }) =>
+                  getFileBytesAtRef(repository, ref, relPath, { maxBytes }),
+              })
+            },
+            captureContext,
+            ...options,
+            ...(isAtWork && { maxCommits: Number.POSITIVE_INFINITY, maxRepoBytes: Number.POSITIVE_INFINITY }),
+            ...optionsOf(projectName),
+          })
+        }),
+      )
+    },
+
+    async rollbackSnapshot(projectName, targetRef, options = {}) {
+      if (!targetRef) throw targetRefRequired()
+      return writing(projectName, 'rollback', async (repository) => {
+        const result = await rollbackWorkspaceSnapshot(env, repository, targetRef, {
+          ...options,
+          actor: sanitizeLabel(options.actor) || 'system',
+          reason: sanitizeLabel(options.reason) || 'rollback',
+        })
+        const warnings = result.warnings.map(({ path, dirty, error = null }) => ({
+          path: relative(repository.workspacePath, path) || '.',
+          dirty,
+          error,
+        }))
+        return { ...result, warnings }
+      })
+    },
+
+    async listSnapshots(projectName, { limit } = {}) {
+      const repository = await openProject(projectName)
+      const wanted = Number.isInteger(limit) ? Math.min(Math.max(limit!, 1), MAX_LIMIT) : DEFAULT_LIMIT
+      // A repository without a protection point has no log.
+      const records = await measured('list', () => readHistory(repository, wanted)).catch(() => [])
+      return records.map((record) => ({
+        ...describeRecord(record),
+        targetRef: parseSnapshotMessage(record.subject).targetRef ?? null,
+        summary: record.subject,
+      }))
+    },
+  }
+  return service
+}

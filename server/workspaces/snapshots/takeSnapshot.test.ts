@@ -1,0 +1,162 @@
+import {
+  appendFileSync,
+  existsSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createTestWorkspace, type TestWorkspace } from './testWorkspace.ts'
+
+let it: TestWorkspace
+beforeEach(() => {
+  it = createTestWorkspace()
+})
+afterEach(() => it.env.end())
+
+const pathsAt = async (ref: string) =>
+  (await it.snapshots.listSnapshotTree(it.folder, ref, null, it.options)).map(({ path }) => path)
+
+test('makes a point only when something has changed, or when asked to', async () => {
+  const { snapshots, name } = it
+  const nothing = { committed: false, reason: 'no_changes' }
+  expect(await snapshots.createSnapshot(name)).toEqual({ ...nothing, headCommit: null })
+  const first = await snapshots.createSnapshot(name, { allowEmpty: true })
+  expect(first).toMatchObject({ committed: true, commitId: await snapshots.headRef(name) })
+  expect(await snapshots.createSnapshot(name)).toEqual({
+    ...nothing,
+    headCommit: await snapshots.headRef(name),
+  })
+  it.write({ 报告: '' })
+  expect(await pathsAt(await it.take())).toEqual(['报告'])
+})
+
+test('keeps the system’s state and whatever is ignored out, also what an older point still holds', async () => {
+  it.write({ a: '1', 'cache/old': 'x', 'sub/.task/tasks.db': 'x', 'node_modules/m/index.js': 'x' })
+  const first = await it.take()
+  it.write({ 'cache/new': 'y', '.gitignore': 'cache/\n' })
+  const second = await it.take()
+  expect(await pathsAt(first)).toEqual(['a', 'cache/old'])
+  expect(await pathsAt(second)).toEqual(['.gitignore', 'a'])
+  expect(it.read()).toMatchObject({ 'cache/old': 'x', 'cache/new': 'y' })
+
+  // Rules that ignore themselves, as some tools write them into the folders that they fill.
+  it.write({ 'env/bin': 'x' })
+  expect(await pathsAt(await it.take())).toContain('env/bin')
+  it.write({ 'env/.gitignore': '*\n' })
+  expect(await pathsAt(await it.take())).toEqual(['.gitignore', 'a'])
+
+  // The list of what was kept out belongs to its moment, and to nobody else's eyes.
+  it.write({ 'logs/today': 'z' })
+  const context = await it.snapshots.readSnapshotCaptureContext(it.folder, second, it.options)
+  expect(context).toEqual({
+    schema: 1,
+    ref: second,
+    ignoredPaths: ['cache/', 'node_modules/', 'sub/.task/'],
+    delivery: { epoch: 3, states: { 'file:a.md': 1 } },
+  })
+  expect(statSync(join(it.stateDir, 'capture-contexts', `${second}.json`)).mode & 0o777).toBe(0o600)
+  expect(await it.snapshots.listSnapshotIgnoredUnder(it.folder, 'logs', it.options)).toEqual(['logs/'])
+
+  const unavailable = { code: 'SNAPSHOT_REF_UNAVAILABLE' }
+  for (const ref of [first.slice(1), 'a'.repeat(40)]) {
+    await expect(it.snapshots.readSnapshotCaptureContext(it.folder, ref, it.options)).rejects.toMatchObject(
+      unavailable,
+    )
+  }
+})
+
+test('takes the user’s own ignore entries, and brings back a default that was deleted', async () => {
+  it.write({ a: '1' })
+  await it.take()
+  const path = join(it.stateDir, 'snapshot-ignore')
+  const defaults = readFileSync(path, 'utf8')
+  writeFileSync(path, defaults.replace('logs/\n', '').trimEnd())
+  appendFileSync(path, '\n# drafts\n*.draft')
+  it.write({ 'b.draft': 'x', 'logs/x': 'x', c: '1' })
+  expect(await pathsAt(await it.take())).toEqual(['a', 'c'])
+  expect(readFileSync(path, 'utf8')).toMatch(/\n# drafts\n\*\.draft\nlogs\/\n$/)
+})
+
+test('only the assistant’s own workspace hides its control plane', async () => {
+  const files = { 'employees/ada.md': 'x', 'registry.json': '{}', 'notes.md': 'x' }
+  it.write(files)
+  expect(await pathsAt(await it.take())).toEqual(Object.keys(files).sort())
+
+  const own = createTestWorkspace('mivo')
+  try {
+    own.write(files)
+    const ref = await own.take()
+    const tree = await own.snapshots.listSnapshotTree(own.folder, ref, null, own.options)
+    expect(tree.map(({ path }) => path)).toEqual(['notes.md'])
+  } finally {
+    await own.env.end()
+  }
+})
+
+test('records a nested repository by its commit, leaves out one without, and takes its files once it is none', async () => {
+  it.write({ 'with/a': '1', 'with’out/a': '1', b: '1' })
+  it.git('with', 'init', '-q')
+  it.git('with', 'add', '.')
+  it.git('with', 'commit', '-qm', 'first')
+  it.git('with’out', 'init', '-q')
+  const ref = await it.take()
+  expect(await it.snapshots.listSnapshotTree(it.folder, ref, null, it.options)).toMatchObject([
+    { path: 'b', mode: '100644', type: 'blob', size: 1 },
+    { path: 'with', mode: '160000', type: 'commit', size: null },
+  ])
+  for (const folder of ['with', 'with’out']) rmSync(join(it.folder, folder, '.git'), { recursive: true })
+  expect(await pathsAt(await it.take())).toEqual(['b', 'with/a', 'with’out/a'])
+})
+
+test('recovers from what a crash or a power failure leaves in the repository', async () => {
+  const inRepository = (path: string) => join(it.stateDir, 'snapshots.git', path)
+  it.write({ a: '1' })
+  await it.take()
+  const longAgo = new Date(Date.now() - 86_400_000)
+  for (const lock of ['index.lock', 'HEAD.lock']) {
+    writeFileSync(inRepository(lock), '')
+    utimesSync(inRepository(lock), longAgo, longAgo)
+  }
+  it.write({ a: '2' })
+  await it.take()
+
+  writeFileSync(inRepository('index'), '')
+  it.write({ a: '3' })
+  expect(await pathsAt(await it.take())).toEqual(['a'])
+
+  // This one may belong to a git that still runs.
+  writeFileSync(inRepository('index.lock'), '')
+  it.write({ a: '4' })
+  await expect(it.take()).rejects.toThrow('index.lock')
+  expect(existsSync(inRepository('index.lock'))).toBe(true)
+  rmSync(inRepository('index.lock'))
+
+  // An unfinished repository is finished; a damaged head is no empty one, whose history could begin anew.
+  rmSync(inRepository('config'))
+  await it.take()
+  const head = readFileSync(inRepository('HEAD'), 'utf8').slice('ref: '.length).trim()
+  writeFileSync(inRepository(head), '')
+  await expect(it.snapshots.createSnapshot(it.name)).rejects.toThrow('broken')
+})
+
+test('says in one line who made a point and why', async () => {
+  it.write({ a: '1' })
+  const cause = {
+    actor: '.',
+    reason: 'one |\n two | three',
+    sessionId: 's 1',
+    runId: ' | ',
+    origin: 'elsewhere',
+  }
+  await it.snapshots.createSnapshot(it.name, cause)
+  const [listed] = await it.snapshots.listSnapshots(it.name)
+  expect(listed).toMatchObject({ type: 'snapshot', actor: '.', reason: 'one / two / three', sessionId: 's1' })
+  expect(listed).toMatchObject({ runId: null, origin: null, author: 'Workspace Snapshot' })
+  expect(listed!.summary).toMatch(
+    /^snapshot \| actor:\. \| reason:one \/ two \/ three \| time:\d{4}-\d\d-\d\dT[\d:.]{12}Z \| session:s1$/,
+  )
+})

@@ -1,0 +1,70 @@
+import { writeCaptureContext } from './captureContext.ts'
+import { buildCommitEnv, buildCommitMessage, type SnapshotSubject } from './commitSubject.ts'
+import type { SnapshotRepository } from './repository.ts'
+import { type StagedWorkspace, stageWorkspace } from './staging.ts'
+
+/** Who or what asked for a protection point. */
+export interface SnapshotCause {
+  actor?: string | null | undefined
+  sessionId?: string | null | undefined
+  runId?: string | null | undefined
+  origin?: string | null | undefined
+}
+
+export interface TakeSnapshotOptions extends SnapshotCause {
+  reason?: string | null | undefined
+  /** Makes a point also when nothing has changed since the last one. */
+  allowEmpty?: boolean | undefined
+  captureContext?: { delivery?: unknown } | undefined
+}
+
+export type SnapshotResult =
+  | { committed: true; commitId: string; message: string }
+  | { committed: false; reason: 'no_changes'; headCommit: string | null }
+
+/** Keeps the state of all user files of the workspace as a protection point. */
+export async function createWorkspaceSnapshot(
+  repository: SnapshotRepository,
+  { allowEmpty, captureContext, ...cause }: TakeSnapshotOptions = {},
+): Promise<SnapshotResult> {
+  const staged = await stageWorkspace(repository)
+  if (!staged.changed && !allowEmpty) {
+    return { committed: false, reason: 'no_changes', headCommit: staged.head?.commit ?? null }
+  }
+  const subject = {
+    ...cause,
+    type: 'snapshot',
+    reason: cause.reason || 'snapshot',
+    origin: cause.origin || 'manual',
+  }
+  return { committed: true, ...(await commitStaged(repository, staged, subject, captureContext?.delivery)) }
+}
+
+/** Writes the contents of the whole workspace ahead of the first protection point; nothing is committed. */
+export async function warmWorkspaceSnapshotRepo(
+  repository: SnapshotRepository,
+): Promise<{ workspacePath: string; repoDir: string }> {
+  await stageWorkspace(repository)
+  const { workspacePath, repoDir } = repository
+  return { workspacePath, repoDir }
+}
+
+/**
+ * Commits what was staged. The head moves only from where it stood when the workspace was read, so that no
+ * other point can be lost.
+ */
+export async function commitStaged(
+  repository: SnapshotRepository,
+  { tree, head, ignoredPaths }: StagedWorkspace,
+  subject: SnapshotSubject,
+  delivery: unknown = null,
+): Promise<{ commitId: string; message: string }> {
+  const actor = subject.actor || 'system'
+  const message = buildCommitMessage({ ...subject, actor, time: new Date().toISOString() })
+  const parent = head ? ['-p', head.commit] : []
+  const options = { variables: buildCommitEnv(actor), input: `${message}\n` }
+  const commitId = (await repository.write(['commit-tree', tree, ...parent], options)).trim()
+  await repository.write(['update-ref', 'HEAD', commitId, head?.commit ?? ''])
+  await writeCaptureContext(repository.stateDir, { ref: commitId, ignoredPaths, delivery })
+  return { commitId, message }
+}

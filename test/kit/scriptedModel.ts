@@ -1,0 +1,300 @@
+import { once } from 'node:events'
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { isAbsolute, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+
+// biome-ignore lint/suspicious/noExplicitAny: scripts and tests look into blocks of every type
+type Block = Record<string, any>
+
+/** What a client of the Messages API sends, as far as scripts care. */
+export interface MessagesBody {
+  model: string
+  max_tokens?: number
+  stream?: boolean
+  system?: string | Block[]
+  messages: { role: string; content: string | Block[] }[]
+  tools?: Block[]
+  [other: string]: unknown
+}
+
+export interface ModelRequest {
+  method: string
+  /** Without the query. */
+  path: string
+  headers: IncomingHttpHeaders
+  body: MessagesBody
+  /** What the person said last, without the reminders that the agent program adds. */
+  said: string
+  /** What the tools answered to the calls of the reply before. */
+  toolResults: { id: string; text: string; failed: boolean }[]
+}
+
+export interface ModelReply {
+  thinking?: string
+  text?: string
+  toolCalls?: { name: string; input: Record<string, unknown>; id?: string }[]
+  stopReason?: string
+  /** Added to the counted tokens. */
+  usage?: Record<string, unknown>
+  /** Refuses the request; everything above is ignored. */
+  error?: { status: number; type?: string; message?: string }
+  headers?: Record<string, string>
+  /** How long nothing at all is sent. */
+  delayMs?: number
+  /** How long each streamed piece waits for the next. */
+  pauseMs?: number
+  /** Breaks the connection after the last piece of the contents, before the message has ended. */
+  breakOff?: boolean
+}
+
+/** A text is a reply of that text; a function writes the HTTP answer by itself. */
+export type Scripted = string | ModelReply | ((response: ServerResponse) => void | Promise<void>)
+export type Script = (request: ModelRequest) => Scripted | Promise<Scripted>
+
+/** A model endpoint on loopback that answers as its script says. */
+export interface ScriptedModel {
+  url: string
+  /** Every request so far, in order. */
+  requests: ModelRequest[]
+  /** Queues replies, one for each of the next message requests; the script answers when none is left. */
+  say(...replies: Scripted[]): void
+  close(): Promise<void>
+}
+
+export async function startScriptedModel(script: Script = simpleConversation): Promise<ScriptedModel> {
+  const requests: ModelRequest[] = []
+  const queue: Scripted[] = []
+  const closing = new AbortController()
+
+  async function answer(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    const request = await readRequest(incoming)
+    requests.push(request)
+    if (!request.headers['x-api-key'] && !request.headers.authorization) {
+      return refuse(response, { status: 401, message: 'A key is missing' })
+    }
+    switch (`${request.method} ${request.path}`) {
+      case 'POST /v1/messages': {
+        const scripted = queue.shift() ?? (await script(request))
+        if (typeof scripted === 'function') return scripted(response)
+        const reply = typeof scripted === 'string' ? { text: scripted } : scripted
+        return sendReply(response, request.body, reply, closing.signal)
+      }
+      case 'POST /v1/messages/count_tokens':
+        return sendJson(response, 200, { input_tokens: countTokens(request.body) })
+      case 'GET /v1/models':
+        return sendJson(response, 200, modelList())
+      default:
+        return refuse(response, { status: 404, message: `${request.path} does not exist` })
+    }
+  }
+
+  const server = createServer((incoming, response) => {
+    answer(incoming, response).catch((error) => {
+      if (closing.signal.aborted || response.headersSent) return response.destroy()
+      // A faulty script shows up in the test, not as a client that waits.
+      refuse(response, { status: 400, message: `The script failed: ${error}` })
+    })
+  })
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    requests,
+    say: (...replies) => void queue.push(...replies),
+    async close() {
+      closing.abort()
+      const closed = once(server, 'close')
+      server.close()
+      server.closeAllConnections()
+      await closed
+    },
+  }
+}
+
+/** Writes a file when asked to, tells what the tools answered, and repeats anything else. */
+export const simpleConversation: Script = ({ body, said, toolResults }) => {
+  if (toolResults.length > 0) {
+    const failed = toolResults.some((result) => result.failed)
+    return `${failed ? 'That did not work' : 'Done'}: ${toolResults.map((result) => result.text).join('\n')}`
+  }
+  const file = /[\w./-]*\w\.[a-z]\w{0,4}\b/i.exec(said)?.[0]
+  const canWrite = body.tools?.some((tool) => tool.name === 'Write')
+  if (file && canWrite && /\b(write|create|save|make)\b|写|创建|保存|生成/i.test(said)) {
+    const content = /["“'「](.+?)["”'」]/s.exec(said)?.[1] ?? 'Written by the scripted model.'
+    const folder = /Primary working directory: (.+?)(?:\\n|\n|"|$)/.exec(JSON.stringify(body))?.[1] ?? '/'
+    return {
+      text: `I write ${file}.`,
+      toolCalls: [
+        { name: 'Write', input: { file_path: isAbsolute(file) ? file : join(folder, file), content } },
+      ],
+    }
+  }
+  return `You said: ${said}`
+}
+
+/** The reply as the events of a stream, each with the blank line that ends it. */
+export function toEvents(reply: ModelReply, body: MessagesBody = { model: 'scripted', messages: [] }) {
+  const message = toMessage(reply, body)
+  const event = (type: string, members: object) =>
+    `event: ${type}\ndata: ${JSON.stringify({ type, ...members })}\n\n`
+  const start = { ...message, content: [], stop_reason: null, usage: { ...message.usage, output_tokens: 1 } }
+  const contents = message.content.flatMap((block, index) => {
+    const { empty, deltas } = inPieces(block)
+    return [
+      event('content_block_start', { index, content_block: empty }),
+      ...deltas.map((delta) => event('content_block_delta', { index, delta })),
+      event('content_block_stop', { index }),
+    ]
+  })
+  return {
+    contents: [event('message_start', { message: start }), event('ping', {}), ...contents],
+    end: [
+      event('message_delta', {
+        delta: { stop_reason: message.stop_reason, stop_sequence: null },
+        usage: { ...reply.usage, output_tokens: message.usage.output_tokens },
+      }),
+      event('message_stop', {}),
+    ],
+  }
+}
+
+async function sendReply(
+  response: ServerResponse,
+  body: MessagesBody,
+  reply: ModelReply,
+  closing: AbortSignal,
+): Promise<void> {
+  if (reply.delayMs) await wait(reply.delayMs, undefined, { signal: closing })
+  for (const [name, value] of Object.entries(reply.headers ?? {})) response.setHeader(name, value)
+  if (reply.error) return refuse(response, reply.error)
+  if (!body.stream) {
+    const text = JSON.stringify(toMessage(reply, body))
+    response.setHeader('content-type', 'application/json')
+    if (!reply.breakOff) return void response.end(text)
+    response.setHeader('content-length', Buffer.byteLength(text))
+    return void response.write(text.slice(0, -10), () => response.destroy())
+  }
+  const { contents, end } = toEvents(reply, body)
+  response.setHeader('content-type', 'text/event-stream')
+  for (const event of contents) {
+    if (response.destroyed) return
+    response.write(event)
+    if (reply.pauseMs) await wait(reply.pauseMs, undefined, { signal: closing })
+  }
+  if (reply.breakOff) response.write('', () => response.destroy())
+  else response.end(end.join(''))
+}
+
+function toMessage(reply: ModelReply, body: MessagesBody) {
+  const content: Block[] = []
+  if (reply.thinking) content.push({ type: 'thinking', thinking: reply.thinking, signature: 'c2lnbmVk' })
+  if (reply.text) content.push({ type: 'text', text: reply.text })
+  for (const { name, input, id = newId('toolu') } of reply.toolCalls ?? []) {
+    content.push({ type: 'tool_use', id, name, input })
+  }
+  return {
+    id: newId('msg'),
+    type: 'message',
+    role: 'assistant',
+    model: body.model,
+    content,
+    stop_reason: reply.stopReason ?? (reply.toolCalls?.length ? 'tool_use' : 'end_turn'),
+    stop_sequence: null,
+    usage: { input_tokens: countTokens(body), output_tokens: countTokens(content), ...reply.usage },
+  }
+}
+
+/** A block as a stream begins it, and the pieces that fill it. */
+function inPieces(block: Block): { empty: Block; deltas: Block[] } {
+  const pieces = (text: string) => text.match(/.{1,24}/gsu) ?? []
+  switch (block.type) {
+    case 'thinking':
+      return {
+        empty: { type: 'thinking', thinking: '', signature: '' },
+        deltas: [
+          ...pieces(block.thinking).map((thinking) => ({ type: 'thinking_delta', thinking })),
+          { type: 'signature_delta', signature: block.signature },
+        ],
+      }
+    case 'text':
+      return {
+        empty: { type: 'text', text: '' },
+        deltas: pieces(block.text).map((text) => ({ type: 'text_delta', text })),
+      }
+    default:
+      return {
+        empty: { ...block, input: {} },
+        deltas: pieces(JSON.stringify(block.input)).map((partial_json) => ({
+          type: 'input_json_delta',
+          partial_json,
+        })),
+      }
+  }
+}
+
+async function readRequest(incoming: IncomingMessage): Promise<ModelRequest> {
+  const chunks: Buffer[] = []
+  for await (const chunk of incoming) chunks.push(chunk)
+  const text = Buffer.concat(chunks).toString()
+  const body: MessagesBody = { model: '', messages: [], ...(text ? JSON.parse(text) : {}) }
+  // The agent program puts messages of its own, with the role "system", behind the person's.
+  const content = body.messages.findLast((message) => message.role === 'user')?.content ?? []
+  const blocks = typeof content === 'string' ? [{ type: 'text', text: content }] : content
+  return {
+    method: incoming.method ?? '',
+    path: (incoming.url ?? '').split('?')[0]!,
+    headers: incoming.headers,
+    body,
+    said: textOf(blocks.filter((block) => !block.text?.startsWith('<system-reminder>'))).trim(),
+    toolResults: blocks
+      .filter((block) => block.type === 'tool_result')
+      .map((block) => ({
+        id: block.tool_use_id,
+        text: typeof block.content === 'string' ? block.content : textOf(block.content ?? []),
+        failed: block.is_error === true,
+      })),
+  }
+}
+
+function textOf(blocks: Block[]): string {
+  return blocks.flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n')
+}
+
+function refuse(response: ServerResponse, error: NonNullable<ModelReply['error']>): void {
+  const { status, type = ERROR_TYPES[status] ?? 'api_error', message = 'Refused by the script' } = error
+  sendJson(response, status, { type: 'error', error: { type, message } })
+}
+
+const ERROR_TYPES: Record<number, string> = {
+  400: 'invalid_request_error',
+  401: 'authentication_error',
+  403: 'permission_error',
+  404: 'not_found_error',
+  429: 'rate_limit_error',
+  529: 'overloaded_error',
+}
+
+function sendJson(response: ServerResponse, status: number, value: unknown): void {
+  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(value))
+}
+
+function modelList() {
+  const data = ['scripted-large', 'scripted-small'].map((id) => ({
+    type: 'model',
+    id,
+    display_name: id,
+    created_at: '2026-01-01T00:00:00Z',
+  }))
+  return { data, has_more: false, first_id: data[0]!.id, last_id: data.at(-1)!.id }
+}
+
+/** Near enough: a token is about four characters. */
+function countTokens(value: unknown): number {
+  return Math.ceil(JSON.stringify(value).length / 4)
+}
+
+function newId(kind: string): string {
+  return `${kind}_${crypto.randomUUID().replaceAll('-', '')}`
+}

@@ -1,0 +1,131 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { type ChatSocket, openChatSocket } from './chatSocket.ts'
+import { cleanVariables } from './cleanVariables.ts'
+
+const entry = fileURLToPath(new URL('../../server/main.ts', import.meta.url))
+
+export interface Account {
+  username: string
+  password: string
+}
+
+/** The real server in a process of its own, on a free port and a temporary workspace root. */
+export interface RunningServer {
+  url: string
+  workspaceRoot: string
+  variables: Record<string, string>
+  process: ChildProcess
+  /** Everything the server has printed so far. */
+  output(): string
+  /** Registers the installation's first account, or signs in when there is one, and keeps its token. */
+  signIn(account?: Account): Promise<string>
+  /** Asks with the token of the account that signed in; a plain object goes as a JSON body. */
+  request(method: string, path: string, body?: unknown, headers?: Record<string, string>): Promise<Response>
+  /** The same, and the parsed answer; anything but a success fails with the answer's text. */
+  // biome-ignore lint/suspicious/noExplicitAny: tests look into answers of every shape
+  json(method: string, path: string, body?: unknown): Promise<any>
+  /** Makes a folder below the workspace root a workspace, and answers its key and the folder. */
+  addWorkspace(name: string): Promise<{ key: string; folder: string }>
+  openSocket(query?: Record<string, string>): Promise<ChatSocket>
+  /** Ends the server in order and answers its exit code. */
+  stop(): Promise<number | null>
+  /** Ends it without a warning, as a power cut would. */
+  kill(): Promise<void>
+  /** Starts it again on the same files. */
+  restart(variables?: Record<string, string>): Promise<RunningServer>
+}
+
+/** Variables that stand for nothing are left out; the rest is made from nothing. */
+export async function startServer(given: Record<string, string | undefined> = {}): Promise<RunningServer> {
+  const variables = cleanVariables({ PORT: String(await findFreePort()), HOST: '127.0.0.1', ...given })
+  mkdirSync(variables.HOME!, { recursive: true })
+  const url = `http://127.0.0.1:${variables.PORT}`
+  const child = spawn(process.execPath, [entry], { env: variables, stdio: ['ignore', 'pipe', 'pipe'] })
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text: string) => {
+      output += text
+    })
+  }
+  const exited = once(child, 'exit').then(([code]) => code as number | null)
+  let token = ''
+
+  const request: RunningServer['request'] = (method, path, body, headers = {}) => {
+    const isForm = body instanceof FormData || body instanceof Uint8Array || typeof body === 'string'
+    return fetch(url + path, {
+      method,
+      headers: {
+        ...(token ? { authorization: `Bearer ${token}` } : {}),
+        ...(body === undefined || isForm ? {} : { 'content-type': 'application/json' }),
+        ...headers,
+      },
+      ...(body === undefined ? {} : { body: isForm ? body : JSON.stringify(body) }),
+    })
+  }
+
+  const json: RunningServer['json'] = async (method, path, body) => {
+    const answer = await request(method, path, body)
+    const text = await answer.text()
+    if (!answer.ok) throw new Error(`${method} ${path} answered ${answer.status}: ${text}`)
+    return text === '' ? undefined : JSON.parse(text)
+  }
+
+  await waitUntilHealthy(url, child, () => output)
+  return {
+    url,
+    workspaceRoot: variables.WORKSPACE_PATH!,
+    variables,
+    process: child,
+    output: () => output,
+    request,
+    json,
+    async signIn(account = { username: 'somebody', password: 'a long password' }) {
+      const { needsSetup } = await json('GET', '/api/auth/status')
+      const answer = await json('POST', needsSetup ? '/api/auth/register' : '/api/auth/login', account)
+      token = answer.token
+      return token
+    },
+    async addWorkspace(name) {
+      const folder = join(variables.WORKSPACE_PATH!, name)
+      mkdirSync(folder, { recursive: true })
+      const { project } = await json('POST', '/api/projects/create-manual', { path: folder })
+      return { key: project.name, folder }
+    },
+    openSocket: (query = {}) => openChatSocket(`${url.replace('http', 'ws')}/ws`, { token, ...query }),
+    async stop() {
+      child.kill('SIGTERM')
+      return exited
+    },
+    async kill() {
+      child.kill('SIGKILL')
+      await exited
+    },
+    restart: (more = {}) => startServer({ ...variables, ...more }),
+  }
+}
+
+export async function findFreePort(): Promise<number> {
+  const probe = createServer()
+  probe.listen(0, '127.0.0.1')
+  await once(probe, 'listening')
+  const { port } = probe.address() as { port: number }
+  probe.close()
+  await once(probe, 'close')
+  return port
+}
+
+async function waitUntilHealthy(url: string, child: ChildProcess, output: () => string): Promise<void> {
+  for (;;) {
+    if (child.exitCode !== null || child.signalCode !== null) {
+      throw new Error(`The server ended before it answered:\n${output()}`)
+    }
+    const answer = await fetch(`${url}/api/health`).catch(() => null)
+    if (answer?.ok) return
+    await new Promise((resolve) => setTimeout(resolve, 25))
+  }
+}
