@@ -1,0 +1,66 @@
+import type { Variables } from '../../../../base/processes.ts'
+import type { Options } from '../../agentSdk.ts'
+import type { RunChannel } from '../../request/channels/runChannel.ts'
+import type { RunRequest } from '../../request/runRequest.ts'
+import type { ToolSettings } from '../../types.ts'
+import { resolveSettingSources } from '../context/settingSources.ts'
+import { type AgentEnvironment, mayStartWithFullAccess } from '../run/agentEnvironment.ts'
+import { compileNativeSdkOptions } from './compileNativeSdkOptions.ts'
+
+export interface NativeOptionsInput
+  extends Required<Pick<Options, 'agents' | 'allowedTools' | 'disallowedTools' | 'mcpServers'>> {
+  request: RunRequest
+  channel: RunChannel
+  /** An outsider's words drive the run. */
+  isUntrusted: boolean
+  place: { workingDir: string }
+  agent: AgentEnvironment
+  toolSettings: ToolSettings
+  flagSettings: Exclude<Options['settings'], string | undefined> | null
+  promptAppend: string
+  additionalDirectories: string[]
+  effort: string | null
+  /** Made with the agent's process, and kept as long as that. */
+  callbacks: Required<Pick<Options, 'hooks' | 'spawnClaudeCodeProcess'>>
+  installBridgeShells(options: Options): Options
+}
+
+/** The record from which the agent program is started, now or ahead of time. */
+export function buildNativeOptions(variables: Variables, input: NativeOptionsInput): Options {
+  const { request, channel, agent, agents, additionalDirectories, flagSettings } = input
+  const wantsFullAccess = input.toolSettings.permissionMode === 'bypassPermissions'
+  const hasFullAccess = wantsFullAccess && mayStartWithFullAccess(agent.env)
+  const resumed = request.resumeMode === 'new' ? null : request.providerConversationRef
+  const agentProgram = variables.CLAUDE_CODE_PATH
+
+  const options = input.installBridgeShells({
+    cwd: input.place.workingDir,
+    env: agent.env,
+    abortController: new AbortController(),
+    // Where the program refuses full access, the host's callback allows what full access allows.
+    permissionMode:
+      wantsFullAccess && !hasFullAccess ? 'default' : (input.toolSettings.permissionMode ?? 'default'),
+    allowDangerouslySkipPermissions: hasFullAccess,
+    allowedTools: input.allowedTools,
+    disallowedTools: input.disallowedTools,
+    settingSources: resolveSettingSources({ channel, untrustedChannel: input.isUntrusted }),
+    systemPrompt: { type: 'preset', preset: 'claude_code', append: input.promptAppend },
+    mcpServers: input.mcpServers,
+    includePartialMessages: true,
+    ...input.callbacks,
+    ...(agent.model && { model: agent.model }),
+    ...(resumed && { resume: resumed }),
+    ...(flagSettings && { settings: flagSettings }),
+    ...(agentProgram && { pathToClaudeCodeExecutable: agentProgram }),
+    ...(additionalDirectories.length > 0 && { additionalDirectories }),
+    ...(Object.keys(agents).length > 0 && { agents }),
+  })
+  const runPolicy = {
+    channel,
+    maxTurns: request.maxTurns,
+    maxBudgetUsd: request.maxBudgetUsd,
+    thinking: request.thinking ?? request.thinkingConfig,
+    effort: input.effort,
+  }
+  return compileNativeSdkOptions(options, { runPolicy, structuredTask: request.structuredTask })
+}

@@ -1,0 +1,72 @@
+import type { Environment } from '../../../../base/environment.ts'
+import { messageOf } from '../../../../base/errors.ts'
+import { withTimeout } from '../../../../base/withTimeout.ts'
+import type { RuntimeUserContext } from '../../../../host/identity/runtimeUserContext.ts'
+import type { AgentRuntimeEnv } from '../../../../host/settings/configResolver.ts'
+import type { RunRequest } from '../../request/runRequest.ts'
+import { applyAutoCompactWindowDefault } from '../compaction/autoCompactWindow.ts'
+import { applySessionStateEventEnv, applyTaskProgressToolEnv } from '../startup/startupContract.ts'
+import type { RunPlace } from './runPlace.ts'
+
+/** The first preparation of a keychain may take this long; later runs find it ready. */
+const KEYCHAIN_WAIT_MS = 5000
+/** On Windows programs look for a person's files under another name. */
+const HOME_VARIABLES = process.platform === 'win32' ? ['HOME', 'USERPROFILE'] : ['HOME']
+
+type AgentEnv = Record<string, string>
+
+export interface AgentEnvironmentNeeds {
+  settings: {
+    buildAgentRuntimeEnv(user?: Partial<RuntimeUserContext> | null): Promise<AgentRuntimeEnv>
+  }
+  live: {
+    /** On macOS, so that no program of the agent makes the system ask the user for a keychain. */
+    ensureExecutionDomainKeychain(homeDir: string): Promise<unknown>
+    /** Null when there is none that only this server's user can reach. */
+    ensureRunScratchDir(request: { userId: string; workingDir: string }): string | null
+    applyRunScratchDirEnv(env: AgentEnv, folder: string | null): AgentEnv
+  }
+}
+
+export interface AgentEnvironment extends AgentRuntimeEnv {
+  /** Null when neither the request nor the provider names one: the agent program's environment decides. */
+  model: string | null
+  /** The run's own temporary folder. */
+  scratchDir: string | null
+}
+
+/** The environment in which the agent and everything that it starts runs. */
+export async function buildAgentEnvironment(
+  host: Pick<Environment, 'log' | 'paths' | 'variables'>,
+  needs: AgentEnvironmentNeeds,
+  request: RunRequest,
+  { userId, workingDir }: RunPlace,
+): Promise<AgentEnvironment> {
+  const { env, resolved, hostModelMayServe } = await needs.settings.buildAgentRuntimeEnv(request.userContext)
+  host.paths.ensureUserClaudeHomeStructure(userId)
+  const home = host.paths.getUserClaudeHomeDir(userId)
+  for (const name of HOME_VARIABLES) env[name] = home
+  await withTimeout(needs.live.ensureExecutionDomainKeychain(home), KEYCHAIN_WAIT_MS).catch((error) =>
+    host.log.warn('[AgentDiag] The keychain of the agent home is not ready:', messageOf(error)),
+  )
+
+  applySessionStateEventEnv(applyTaskProgressToolEnv(applyAutoCompactWindowDefault(env)))
+  // What is to be remembered goes to the memory service, where the user can see and withdraw it.
+  env.CLAUDE_CODE_DISABLE_AUTO_MEMORY = '1'
+  const { IS_SANDBOX } = host.variables
+  if (IS_SANDBOX) env.IS_SANDBOX = IS_SANDBOX
+  const scratchDir = needs.live.ensureRunScratchDir({ userId, workingDir })
+  needs.live.applyRunScratchDirEnv(env, scratchDir)
+
+  const hostModel = hostModelMayServe ? env.ANTHROPIC_MODEL : undefined
+  const model = request.model?.trim() || resolved.runtime.defaultModel || hostModel || null
+  return { env, resolved, hostModelMayServe, model, scratchDir }
+}
+
+/**
+ * As root, which is how containers run the server, the agent program refuses to start with full access unless
+ * it is told that it stands in a sandbox.
+ */
+export function mayStartWithFullAccess(env: AgentEnv): boolean {
+  return process.getuid?.() !== 0 || env.IS_SANDBOX === '1'
+}

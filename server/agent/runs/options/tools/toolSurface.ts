@@ -1,0 +1,163 @@
+import { isRecord } from '../../../../../contracts/isRecord.ts'
+import type { Variables } from '../../../../base/processes.ts'
+import type { ResolvedIntents } from '../../../intents/intentEngine.ts'
+import type {
+  applyBlockingJudgement,
+  IntentJudgement,
+  JudgementRequest,
+} from '../../../intents/judge/intentJudgement.ts'
+import type { AskedQuestion } from '../../../intents/judge/judgeQuestions.ts'
+import type {
+  CapabilitySnapshot,
+  ConnectorActivation,
+  RunRequest as IntentRun,
+} from '../../../intents/runRequest.ts'
+import type { RuntimeHint } from '../../../intents/runtimeHints.ts'
+import type { RunChannel as WordsFrom } from '../../../tools/allowedTools.ts'
+import type { InvokedSkill } from '../../../tools/capabilities/skills.ts'
+import type { CapabilityContextOptions } from '../../../tools/capabilities/workspaceCapabilities.ts'
+import type { WorkspaceCapabilitySnapshot } from '../../../tools/capabilities/workspaceCapabilitySnapshot.ts'
+import type { ArtifactRequest, ArtifactVerdict } from '../../../tools/projection/judgedArtifacts.ts'
+import type {
+  ProjectionLogContext,
+  RuntimeToolProjection,
+} from '../../../tools/projection/runtimeToolProjection.ts'
+import type { RunRequest } from '../../request/runRequest.ts'
+import type { EmployeeContext } from '../../types.ts'
+import type { RunPlace } from '../run/runPlace.ts'
+
+type Hints = Record<string, unknown>
+
+export interface ToolSurfaceNeeds {
+  sessions: { getSessionContext(id: string | null): Promise<{ runtimeHints?: Hints } | null> }
+  intents: {
+    resolveIntents(run: IntentRun): ResolvedIntents
+    collectJudgeQuestions(resolved: ResolvedIntents, options?: { actorType?: string | null }): AskedQuestion[]
+    startIntentJudgement(request: JudgementRequest): IntentJudgement
+    applyBlockingJudgement: typeof applyBlockingJudgement
+  }
+  tools: {
+    buildWorkspaceCapabilityContext(
+      options: CapabilityContextOptions,
+    ): Promise<{ snapshot: WorkspaceCapabilitySnapshot; prompt: string }>
+    createRuntimeToolProjection(run: IntentRun): RuntimeToolProjection
+    extractIntentRatchetHints(
+      projection: RuntimeToolProjection,
+      existingHints: Hints,
+      run: WordsFrom,
+    ): Record<string, RuntimeHint> | null
+    mergeJudgedArtifactUserIntent(
+      projection: RuntimeToolProjection,
+      verdict: ArtifactVerdict,
+    ): ArtifactRequest[]
+    logRuntimeToolProjection(projection: RuntimeToolProjection, context: ProjectionLogContext): void
+  }
+}
+
+/** Keeps for the conversation's next runs what this one has turned out to need. Never fails. */
+export type PersistRuntimeHints = (hints: {
+  conversationId: string | null
+  runtimeHints: Record<string, RuntimeHint> | null
+  source: string
+  toolName: string | null
+  projectName: string | null
+  workspacePath: string | null
+}) => Promise<unknown>
+
+export interface ToolSurface {
+  projection: RuntimeToolProjection
+  snapshot: WorkspaceCapabilitySnapshot
+  capabilityPrompt: string
+  runtimeHints: Hints
+}
+
+/** Finds out what the run is about, and with that which tools it gets. */
+export async function resolveToolSurface(
+  needs: ToolSurfaceNeeds,
+  persistRuntimeHints: PersistRuntimeHints,
+  run: {
+    request: RunRequest
+    place: RunPlace
+    agent: { env: Variables }
+    material: {
+      employee: EmployeeContext | null
+      picked: { skills: readonly InvokedSkill[] }
+      connectorActivation: ConnectorActivation
+    }
+  },
+): Promise<ToolSurface> {
+  const { request, place, agent } = run
+  const { employee, picked, connectorActivation } = run.material
+  const { conversationId, providerConversationRef, projectName = null, userMessage } = request
+  const { actorType } = place.actor
+  const sessionId = providerConversationRef ?? conversationId
+  const runtimeHints = await readRuntimeHints(needs, request)
+  const intentRun: IntentRun = { ...request, actorType, runtimeHints, connectorActivation }
+
+  // The judge is a model; it answers while the workspace is looked through.
+  const judgement = needs.intents.startIntentJudgement({
+    questions: needs.intents.collectJudgeQuestions(needs.intents.resolveIntents(intentRun), { actorType }),
+    userMessage,
+    conversationId,
+    envOverride: agent.env,
+  })
+  const { snapshot, prompt } = await needs.tools.buildWorkspaceCapabilityContext({
+    workspacePath: place.workingDir,
+    userId: place.userId,
+    sessionId,
+    projectName,
+    actorType,
+    employee,
+    invokedSkills: picked.skills,
+    connectorActivation,
+  })
+
+  const project = (hints: Hints) =>
+    needs.tools.createRuntimeToolProjection({
+      ...intentRun,
+      workspaceCapabilitySnapshot: snapshot as CapabilitySnapshot,
+      runtimeHints: hints,
+    })
+  const { projection } = await needs.intents.applyBlockingJudgement({
+    projection: project(runtimeHints),
+    judgement,
+    runtimeHints,
+    rebuild: project,
+  })
+  const ratchetHints = needs.tools.extractIntentRatchetHints(projection, runtimeHints, wordsOf(request))
+  const workspacePath = place.workingDir
+  if (ratchetHints && !request.runtime30Prewarm) {
+    await persistRuntimeHints({
+      conversationId: sessionId,
+      runtimeHints: ratchetHints,
+      source: 'intent_ratchet',
+      toolName: null,
+      projectName,
+      workspacePath,
+    })
+  }
+
+  const verdict = { questions: judgement.questions, decisions: await judgement.all() }
+  if (isRecord(projection.artifact)) {
+    const userIntentMatches = needs.tools.mergeJudgedArtifactUserIntent(projection, verdict)
+    projection.artifact = { ...projection.artifact, userIntentMatches }
+  }
+  needs.tools.logRuntimeToolProjection(projection, { conversationId, projectName, workspacePath })
+  return { projection, snapshot, capabilityPrompt: prompt, runtimeHints }
+}
+
+/** Whose words a run follows. */
+export const wordsOf = ({ untrustedChannel = null, externalChannel = null }: RunRequest): WordsFrom => ({
+  untrustedChannel,
+  externalChannel,
+})
+
+/** A conversation's first turn had no other id than our own. */
+async function readRuntimeHints(
+  { sessions }: ToolSurfaceNeeds,
+  { conversationId, providerConversationRef }: RunRequest,
+): Promise<Hints> {
+  const ids = [...new Set([conversationId, providerConversationRef])]
+  const contexts = await Promise.all(ids.map((id) => sessions.getSessionContext(id)))
+  return Object.assign({}, ...contexts.map((context) => context?.runtimeHints))
+}
