@@ -52,7 +52,7 @@ export async function openChatSocket(
           waiting.delete(look)
           const seen = frames.map((frame) => frame.type).join(', ')
           reject(new Error(`No "${type}" within ${timeoutMs} ms; there were: ${seen || 'no frames'}`))
-        }, timeoutMs)
+        }, timeoutMs).unref()
         waiting.add(look)
         look()
       }),

@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -8,6 +8,8 @@ import { join } from 'node:path'
  */
 export function cleanVariables(variables: Record<string, string | undefined> = {}): Record<string, string> {
   const folder = mkdtempSync(join(tmpdir(), 'workspace-try-'))
+  // Kept until then: a server may be started again on the same files.
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
   const clean: Record<string, string | undefined> = {
     PATH: process.env.PATH,
     HOME: join(folder, 'home'),

@@ -3,6 +3,7 @@ import type { Database } from '../../base/databases.ts'
 import type { Environment } from '../../base/environment.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
 import { prepareOnce } from '../../base/preparedStatements.ts'
+import { createAccountLookup } from './accountLookup.ts'
 import { createAccountRoutes } from './accountRoutes.ts'
 import { initializeDatabase, openApplicationDatabase } from './applicationDatabase.ts'
 import { createKeyGuards } from './keyGuards.ts'
@@ -57,7 +58,7 @@ export function createAccounts(env: Environment, needs: AccountsNeeds): Accounts
   const userDb = createUserDb(prepareOnce(database), env.log)
   const tokens = createSessionTokens(env.variables, needs, userDb, jwtSecret)
   const { generateToken } = tokens
-  const guard = createSessionGuard(env.log, needs, userDb, tokens)
+  const guard = createSessionGuard(env.log, needs, createAccountLookup(database, userDb), tokens)
   const { isLocalAuthAllowed } = guard
 
   return {

@@ -2,9 +2,9 @@ import type { FastifyReply, FastifyRequest } from 'fastify'
 import { messageOf } from '../../base/errors.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
 import type { Log } from '../../base/log.ts'
+import type { FindAccount } from './accountLookup.ts'
 import type { AccountsNeeds } from './index.ts'
 import { type SessionClaims, type SessionTokens, tokenMatchesUser } from './sessionTokens.ts'
-import type { UserDb } from './userDb.ts'
 
 /** The signed-in account of a socket, under the names of the account row and those that runs read. */
 export interface SocketUser extends RequestUser {
@@ -19,7 +19,7 @@ type Admission = { user: RequestUser } | { refusal: { error: string; reauth?: tr
 export function createSessionGuard(
   log: Log,
   needs: Pick<AccountsNeeds, 'cloud'>,
-  userDb: UserDb,
+  findAccount: FindAccount,
   tokens: SessionTokens,
 ) {
   /** Once members sign in through the cloud, nobody else may claim the installation or stay in it. */
@@ -75,7 +75,7 @@ export function createSessionGuard(
   }
 
   function admit(claims: SessionClaims): Admission {
-    const user = userDb.getUserById(claims.userId)
+    const user = findAccount(claims.userId)
     if (!user) return { refusal: { error: 'Invalid token. User not found.' } }
     if (!tokenMatchesUser(claims, user)) {
       return { refusal: { error: 'Session identity mismatch. Please sign in again.', reauth: true } }

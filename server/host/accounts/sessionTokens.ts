@@ -18,6 +18,9 @@ export type SessionClaims = z.infer<typeof sessionClaims>
 
 export type SessionTokens = ReturnType<typeof createSessionTokens>
 
+/** More sessions than any installation has open at once. */
+const MOST_KNOWN = 10_000
+
 /** Issues and reads the tokens that pages sign their requests with; the server keeps no list of them. */
 export function createSessionTokens(
   variables: Variables,
@@ -27,6 +30,8 @@ export function createSessionTokens(
 ) {
   // Made once: a text would first be tried as a public key, at every request.
   const key = createSecretKey(secret, 'utf8')
+  /** What tokens say whose signature was right: a page signs each of its requests with the same one. */
+  const known = new Map<string, SessionClaims>()
 
   /** A member's session never outlives what the cloud has granted them. */
   function generateToken(user: AccountIdentity): string {
@@ -62,10 +67,19 @@ export function createSessionTokens(
     }
   }
 
+  function readClaims(token: string): SessionClaims {
+    const before = known.get(token)
+    if (before) return before
+    const payload = jwt.verify(token, key, { algorithms: ['HS256'], ignoreExpiration: true })
+    const claims = Object.freeze(sessionClaims.parse(payload))
+    if (known.size >= MOST_KNOWN) known.clear()
+    known.set(token, claims)
+    return claims
+  }
+
   /** Fails for whatever was not signed here; an expired token is told apart, since it may be renewed. */
   function readToken(token: string): { claims: SessionClaims; isExpired: boolean } {
-    const payload = jwt.verify(token, key, { algorithms: ['HS256'], ignoreExpiration: true })
-    const claims = sessionClaims.parse(payload)
+    const claims = readClaims(token)
     return { claims, isExpired: claims.exp !== undefined && claims.exp * 1000 <= Date.now() }
   }
 

@@ -1,5 +1,4 @@
 import type { Environment } from '../../base/environment.ts'
-import type { DesktopSettingsFile } from './desktopSettings.ts'
 import { type EnvironmentProvider, getEnvFallbackSnapshot } from './environmentProvider.ts'
 import type { GlobalSettings } from './globalSettings.ts'
 import { normalizeProvider, type ProviderEntry, providerIdOf } from './providerEntry.ts'
@@ -23,9 +22,9 @@ export type ClientSettingsAccess = ReturnType<typeof createClientSettings>
 
 export function createClientSettings(
   { variables }: Pick<Environment, 'variables'>,
-  parts: { document: SettingsDocument; desktopFile: DesktopSettingsFile; secrets: ProviderSecrets },
+  parts: { document: SettingsDocument; secrets: ProviderSecrets },
 ) {
-  const { document, desktopFile, secrets } = parts
+  const { document, secrets } = parts
 
   async function serializeSettingsForClient(): Promise<ClientSettings> {
     const settings = await ensureProviderSelection(document, secrets)
@@ -59,7 +58,11 @@ export function createClientSettings(
         ? current.agent.providers
         : await saveProviders(agent.providers, current.agent.providers, sent)
       const { workspaceRootPath, autoRestartService, openWorkspaceOnLaunch } = recordOf(input.desktop)
-      await desktopFile.save({ workspaceRootPath, autoRestartService, openWorkspaceOnLaunch })
+      await document.saveDesktopBootstrapSettings({
+        workspaceRootPath,
+        autoRestartService,
+        openWorkspaceOnLaunch,
+      })
       return {
         ...current,
         ...input,

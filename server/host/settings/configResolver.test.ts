@@ -95,8 +95,8 @@ describe('everybody else', () => {
     })
   })
 
-  test("the agent's environment loses the model of the host when its provider names none", async () => {
-    const settings = begin({ ANTHROPIC_MODEL: 'host-model', JWT_SECRET: 'server-secret' })
+  test("nothing of the host's own model service stays in the agent's environment beside a provider", async () => {
+    const settings = begin({ ANTHROPIC_MODEL: 'host-model', CLAUDE_CODE_USE_BEDROCK: '1' })
     const without = await settings.buildAgentRuntimeEnv()
     expect(without).toMatchObject({ env: { ANTHROPIC_MODEL: 'host-model' }, hostModelMayServe: true })
     await settings.saveOnboardingProviderConfig({ providerType: 'zhipu-glm', apiKey: 'sk-1' })

@@ -25,6 +25,10 @@ export interface AgentRuntimeEnv {
   hostModelMayServe: boolean
 }
 
+/** Switches that lead the agent program past its provider, to an account that the machine has elsewhere. */
+const otherBackend =
+  /^CLAUDE_CODE_USE_(BEDROCK|VERTEX|FOUNDRY|MANTLE|GATEWAY|ANTHROPIC_AWS|ANTHROPIC_GOOGLE_CLOUD)$/i
+
 /** Finds the provider that answers a user, for agent runs and for direct model calls alike. */
 export function createConfigResolver(
   { variables }: Pick<Environment, 'variables'>,
@@ -125,12 +129,16 @@ export function createConfigResolver(
     /** The agent program's environment: what may leave the server, with the user's provider laid over it. */
     async buildAgentRuntimeEnv(user: AiUser | null = null): Promise<AgentRuntimeEnv> {
       const { env: provider, ...resolved } = await resolveAiConfig(user)
+      const hasProvider = resolved.source !== 'default'
       const env = { ...needs.live.filterHostEnvForAgent(variables) }
+      for (const name of Object.keys(env)) {
+        if (hasProvider && otherBackend.test(name)) delete env[name]
+      }
       for (const [name, value] of Object.entries(provider)) {
         if (value === undefined) delete env[name]
         else env[name] = value
       }
-      return { env, resolved, hostModelMayServe: resolved.source === 'default' }
+      return { env, resolved, hostModelMayServe: !hasProvider }
     },
   }
 }

@@ -27,6 +27,17 @@ export class AiServiceNotConfiguredError extends AppError {
 export const envProviderMissing = () =>
   new AppError('ENV_PROVIDER_MISSING', '未检测到可导入的环境变量 Provider 配置', { statusCode: 400 })
 
+export const providerUnknown = () =>
+  new AppError('PROVIDER_UNKNOWN', '设置中没有这个服务商，请刷新页面后重新选择', { statusCode: 404 })
+
+export const providerSwitchedOff = (label: string) =>
+  new AppError('PROVIDER_SWITCHED_OFF', `“${label}”尚未启用，请先在设置中启用它`, { statusCode: 409 })
+
+export const providerIncomplete = (label: string) =>
+  new AppError('PROVIDER_INCOMPLETE', `“${label}”还缺少 API Key 或服务地址，请先填写并保存`, {
+    statusCode: 409,
+  })
+
 export const providerUnsupported = () =>
   new AppError(
     'PROVIDER_UNSUPPORTED',

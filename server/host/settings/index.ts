@@ -71,7 +71,7 @@ export function createSettings(env: Environment, needs: SettingsNeeds): Settings
   const desktopFile = createDesktopSettingsFile(env)
   const document = createSettingsDocument(env, desktopFile)
   const secrets = createProviderSecrets(env)
-  const clientSettings = createClientSettings(env, { document, desktopFile, secrets })
+  const clientSettings = createClientSettings(env, { document, secrets })
   const providerChanges = createProviderChanges(env, { document, secrets, clientSettings })
   const organisation = createOrganisationProvider(env, needs)
   const resolver = createConfigResolver(env, needs, { document, secrets, organisation })

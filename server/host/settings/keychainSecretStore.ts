@@ -18,7 +18,10 @@ export function createKeychainSecretStore(
       result = await processes.run('security', args)
     } catch (error) {
       // The starter's own error lists the arguments, and with them the secret.
-      throw keychainFailed(`无法启动 security（${codeOf(error) ?? '原因不明'}）`)
+      const code = codeOf(error) ?? '原因不明'
+      throw keychainFailed(
+        `无法启动 security（${code}）；没有系统钥匙串时，请将 KAVRO_SECRET_STORE 设为 file`,
+      )
     }
     if (result.code === 0) return result.stdout.toString('utf8').trim()
     const reason = result.stderr.toString('utf8').trim()

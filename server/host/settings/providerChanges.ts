@@ -1,9 +1,16 @@
 import type { Environment } from '../../base/environment.ts'
 import type { ClientSettings, ClientSettingsAccess } from './clientSettings.ts'
 import { getEnvFallbackSnapshot, readEnvironmentToken } from './environmentProvider.ts'
-import { envProviderMissing, providerUnsupported } from './errors.ts'
+import {
+  envProviderMissing,
+  providerIncomplete,
+  providerSwitchedOff,
+  providerUnknown,
+  providerUnsupported,
+} from './errors.ts'
 import { type ProviderPreset, presetOfType } from './providerPresets.ts'
 import type { ProviderSecrets } from './providerSecrets.ts'
+import { findReplacement } from './providerSelection.ts'
 import type { SettingsDocument } from './settingsDocument.ts'
 import { type JsonRecord, textOf } from './storedJson.ts'
 
@@ -15,11 +22,16 @@ export function createProviderChanges(
   const { document, secrets, clientSettings } = parts
 
   return {
+    /** Refuses an entry in whose place another one would answer: nobody chose that one. */
     async activateProvider(providerId: string): Promise<ClientSettings> {
-      await document.change((current) => ({
-        ...current,
-        agent: { ...current.agent, activeProviderId: providerId },
-      }))
+      await document.change(async (current) => {
+        const entry = current.agent.providers.find(({ id }) => id === providerId)
+        if (!entry) throw providerUnknown()
+        if (!entry.enabled) throw providerSwitchedOff(entry.label)
+        const next = { ...current, agent: { ...current.agent, activeProviderId: providerId } }
+        if (await findReplacement(next, secrets)) throw providerIncomplete(entry.label)
+        return next
+      })
       return clientSettings.serializeSettingsForClient()
     },
 

@@ -27,7 +27,7 @@ export async function ensureProviderSelection(
 }
 
 /** Null when the active provider can be used, and when no entry can. */
-async function findReplacement(
+export async function findReplacement(
   { agent }: GlobalSettings,
   secrets: ProviderSecrets,
 ): Promise<ProviderEntry | null> {

@@ -3,10 +3,14 @@ import { mkdir } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import Fastify from 'fastify'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { testProviderConnection } from './connectionTest.ts'
 import { buildCandidateEndpoints, listProviderModels } from './modelCatalogue.ts'
-import { DEEPSEEK_PROVIDER_ID as DEEPSEEK, ZHIPU_PROVIDER_ID as ZHIPU } from './providerPresets.ts'
+import {
+  DEEPSEEK_PROVIDER_ID as DEEPSEEK,
+  MINIMAX_PROVIDER_ID as MINIMAX,
+  ZHIPU_PROVIDER_ID as ZHIPU,
+} from './providerPresets.ts'
 import { createTestSettings } from './testSettings.ts'
 
 /** A provider on loopback that keeps what it was asked and answers as the test says. */
@@ -86,9 +90,9 @@ describe('the settings page', () => {
 
   test('is told in the words of the failure that nothing was saved', async () => {
     await mkdir(t.documentPath)
-    const { status, body } = await ask('PUT', '/global', {})
-    expect(status).toBe(500)
-    expect(body).toEqual({ success: false, error: expect.stringContaining('EISDIR') })
+    const told = { status: 500, body: { success: false, error: expect.stringContaining('EISDIR') } }
+    expect(await ask('PUT', '/global', {})).toEqual(told)
+    expect(await ask('POST', '/providers/activate', { providerId: DEEPSEEK })).toEqual(told)
   })
 
   test("changes nothing of the providers for an organisation's member", async () => {
@@ -139,6 +143,23 @@ describe('the settings page', () => {
     expect(await t.settings.resolveAiConfig()).toMatchObject({
       env: { ANTHROPIC_API_KEY: 'sk-environment', ANTHROPIC_MODEL: 'only-a-model' },
     })
+  })
+
+  test('keeps its provider when the one that is picked could not answer, and is told why', async () => {
+    await saveProvider()
+    const providers = [{ id: ZHIPU, enabled: true }, { id: MINIMAX }, { id: DEEPSEEK }]
+    await ask('PUT', '/global', {
+      config: { agent: { providers } },
+      providerSecrets: { [MINIMAX]: 'sk-2' },
+    })
+    const picked = async (providerId: string) => {
+      const { status, body } = await ask('POST', '/providers/activate', { providerId })
+      return [status, body.error]
+    }
+    expect(await picked(ZHIPU)).toEqual([409, expect.stringContaining('缺少 API Key')])
+    expect(await picked(MINIMAX)).toEqual([409, expect.stringContaining('尚未启用')])
+    expect(await picked('removed in another tab')).toEqual([404, expect.stringContaining('刷新页面')])
+    expect((await ask('GET', '/global')).body.config.agent.activeProviderId).toBe(DEEPSEEK)
   })
 
   test('reaches the mailbox settings, with their own refusals', async () => {
@@ -250,6 +271,20 @@ describe('the connection test', () => {
     await provider.end()
     const refused = await testProviderConnection({ baseUrl, token: 'sk' })
     expect(refused.message).toContain('ECONNREFUSED')
+  })
+
+  test('takes a token without an address to the vendor of its own type', async () => {
+    const sent = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response())
+    try {
+      await testProviderConnection({ type: 'minimax', token: 'sk' })
+      await testProviderConnection({ token: 'sk' })
+      expect(sent.mock.calls.map(([url]) => new URL(String(url)).host)).toEqual([
+        'api.minimaxi.com',
+        'open.bigmodel.cn',
+      ])
+    } finally {
+      sent.mockRestore()
+    }
   })
 
   test.each([

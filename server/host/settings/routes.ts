@@ -42,15 +42,19 @@ export function createSettingsRoutes(
 ): FastifyPluginAsync {
   const { clientSettings, providerChanges } = parts
 
-  /** The settings page acts on the status of its family of routes and shows the failure's own words. */
+  /** The settings page shows every failure in its own words; most routes have one status for them all. */
   const answer =
-    (failureStatus: number, work: (request: FastifyRequest) => Promise<object>, words = 'error') =>
+    (failureStatus: number | 'own', work: (request: FastifyRequest) => Promise<object>, words = 'error') =>
     async (request: FastifyRequest, reply: FastifyReply) => {
       try {
         return await work(request)
       } catch (error) {
-        if (!(error instanceof AppError)) log.error(`${request.method} ${request.url} failed:`, error)
-        return reply.code(failureStatus).send({ success: false, [words]: messageOf(error) })
+        const isOurs = error instanceof AppError
+        if (!isOurs) log.error(`${request.method} ${request.url} failed:`, error)
+        const ownStatus = isOurs ? error.statusCode : 500
+        return reply
+          .code(failureStatus === 'own' ? ownStatus : failureStatus)
+          .send({ success: false, [words]: messageOf(error) })
       }
     }
 
@@ -101,10 +105,13 @@ export function createSettingsRoutes(
       preHandler: (request: FastifyRequest, reply: FastifyReply) =>
         needs.cloud.requireLocalConfigMutable(request, reply),
     }
-    app.post('/api/settings/providers/test', async ({ body }) => {
-      const { provider } = recordOf(body)
-      return testProviderConnection(await resolveProviderForTest(recordOf(provider ?? body)))
-    })
+    app.post(
+      '/api/settings/providers/test',
+      answer('own', async ({ body }) => {
+        const { provider } = recordOf(body)
+        return testProviderConnection(await resolveProviderForTest(recordOf(provider ?? body)))
+      }),
+    )
     app.post(
       '/api/settings/providers/models',
       answer(
@@ -116,14 +123,19 @@ export function createSettingsRoutes(
         'message',
       ),
     )
-    app.post('/api/settings/providers/activate', lock, async ({ body }) => {
-      const { providerId } = parseInput(z.object({ providerId: z.string().trim().min(1) }), body)
-      return { success: true, ...(await providerChanges.activateProvider(providerId)) }
-    })
-    app.post('/api/settings/providers/import-env', lock, async () => ({
-      success: true,
-      ...(await providerChanges.importEnvSettings()),
-    }))
+    app.post(
+      '/api/settings/providers/activate',
+      lock,
+      answer('own', async ({ body }) => {
+        const { providerId } = parseInput(z.object({ providerId: z.string().trim().min(1) }), body)
+        return { success: true, ...(await providerChanges.activateProvider(providerId)) }
+      }),
+    )
+    app.post(
+      '/api/settings/providers/import-env',
+      lock,
+      answer('own', async () => ({ success: true, ...(await providerChanges.importEnvSettings()) })),
+    )
   }
 
   function mountMailbox(app: FastifyInstance): void {

@@ -28,7 +28,11 @@ export function createTestSettings(variables: Variables = {}) {
       requireLocalConfigMutable: async (request, reply) =>
         request.user.auth_mode === 'kavro-cloud' ? reply.code(423).send({ success: false }) : undefined,
     },
-    live: { filterHostEnvForAgent: ({ PATH = '', ANTHROPIC_MODEL = '' }) => ({ PATH, ANTHROPIC_MODEL }) },
+    live: {
+      filterHostEnvForAgent: ({ PATH = '', ANTHROPIC_MODEL = '', CLAUDE_CODE_USE_BEDROCK = '' }) => ({
+        ...{ PATH, ANTHROPIC_MODEL, CLAUDE_CODE_USE_BEDROCK },
+      }),
+    },
     mail: {
       serializeEmailSettingsForClient: async () => ({ connectorCount: 1, meta: 'of the mailbox' }),
       saveEmailSettingsFromClient: async () => {

@@ -39,6 +39,8 @@ export interface WorkspaceCreation {
   ): Promise<Workspace>
   /** Registers a folder that exists already. */
   addProjectManually(path: string, displayName?: string | null): Promise<AddedWorkspace>
+  /** Makes a folder that was just created a workspace, also where an archived one used to be. */
+  registerNewFolder(folder: string): Promise<void>
   /** A blank name brings the generated one back. */
   renameProject(projectName: string, displayName: string | null | undefined): Promise<true>
 }
@@ -168,6 +170,15 @@ export function createWorkspaceCreation(
         isManuallyAdded: true,
         sessions: [],
       }
+    },
+
+    async registerNewFolder(folder) {
+      await updateProjectConfig((config) => {
+        const entry = entryToChange(config, encodeProjectKey(folder))
+        Object.assign(entry, { autoCreated: true, originalPath: folder })
+        delete entry.deleted
+        delete entry.deletedAt
+      })
     },
 
     async renameProject(projectName, displayName) {

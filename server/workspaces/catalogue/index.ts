@@ -85,7 +85,7 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
     ensureMivoOutputStyles,
   })
   const deletion = createWorkspaceDeletion(env, needs, { ...config, ...list })
-  const broadcastProjectsUpdated = createBroadcastProjectsUpdated(env, needs, cache.getProjects)
+  const broadcastProjectsUpdated = createBroadcastProjectsUpdated(env, needs, cache)
   const { collectListedProjects, ...lookups } = list
 
   const warmedSnapshotProjects = new Set<string>()

@@ -169,7 +169,7 @@ export function createProjectRoutes(
       return reply
     })
 
-    app.delete<InProject>('/api/projects/:projectName', async (request) => {
+    app.delete<InProject>('/api/projects/:projectName', async (request, reply) => {
       const { projectName } = request.params
       const options = parseInput(Deletion, request.body)
       const userId = userOf(request)
@@ -182,13 +182,17 @@ export function createProjectRoutes(
         }
         await needs.progress.progressEventStore.deleteProject(projectName, userId)
       }
-      return { success: true }
+      reply.send({ success: true })
+      await parts.broadcastProjectsUpdated(options.deleteWorkspace ? 'project-deleted' : 'project-archived')
+      return reply
     })
 
-    app.post('/api/projects/create-manual', async (request) => {
+    app.post('/api/projects/create-manual', async (request, reply) => {
       const path = isJsonObject(request.body) ? textOf(request.body.path) : ''
       if (!path) throw refusal('ADDED_PATH_REQUIRED')
-      return { success: true, project: await parts.addProjectManually(path) }
+      reply.send({ success: true, project: await parts.addProjectManually(path) })
+      await parts.broadcastProjectsUpdated('project-added')
+      return reply
     })
 
     app.post('/api/settings/setup-default-permissions', async () => ({

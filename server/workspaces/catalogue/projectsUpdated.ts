@@ -1,6 +1,7 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import type { UserId, Workspace } from './workspace.ts'
+import type { ProjectListCache } from './projectListCache.ts'
+import type { Workspace } from './workspace.ts'
 
 export interface ProjectsUpdatedNeeds {
   sockets: {
@@ -23,9 +24,11 @@ export interface ProjectsUpdatedNeeds {
 export function createBroadcastProjectsUpdated(
   env: Environment,
   needs: ProjectsUpdatedNeeds,
-  getProjects: (userId?: UserId) => Promise<Workspace[]>,
+  { getProjects, invalidateProjectsCache }: ProjectListCache,
 ): (changeType: string) => Promise<void> {
   return async (changeType) => {
+    // A change of a session touches no configuration, which would have done this.
+    invalidateProjectsCache()
     try {
       const users = Array.from(needs.sockets.connectedClients, (client) => client.user?.userId)
       await needs.sessions.publishProjectSnapshots({

@@ -12,6 +12,11 @@ export function temporaryUploadName(fileName: string): string {
   return `.upload-${Date.now()}-${randomLetters()}${extension}`
 }
 
+/** As an ignore pattern: half a file belongs in no protection point, and no rollback may take it away. */
+export function temporaryUploadPattern(): string {
+  return `.upload-${'[0-9]'.repeat(13)}-${'[0-9a-z]'.repeat(8)}*`
+}
+
 /** Removes what a server that was killed in the middle of an upload has left in a workspace. */
 export async function removeAbandonedUploads(folder: string): Promise<void> {
   const names = await readdir(folder).catch(() => [])

@@ -23,7 +23,8 @@ export async function createTestGit(variables: Variables = {}) {
   const needs: GitNeeds = {
     catalogue: {
       resolveProjectFullPath: async (key) => (key === project ? folder : null),
-      invalidateProjectsCache() {},
+      async registerNewFolder() {},
+      async broadcastProjectsUpdated() {},
     },
     snapshots: {
       async createSnapshot(_project, { reason }) {

@@ -89,7 +89,7 @@ test.each([
   expect(await it.sessions.loadSessionMetadata(key, '1')).toEqual({})
 })
 
-test('a session is renamed, and the pages hear when it comes back', async () => {
+test('a session is renamed and archived, and the pages hear of it', async () => {
   addSession('s1')
   const displayName = '😀'.repeat(200)
   expect(await ask('PATCH', '/s1', { displayName, archived: false })).toEqual({
@@ -98,7 +98,8 @@ test('a session is renamed, and the pages hear when it comes back', async () => 
   })
   await ask('PATCH', '/s1', { model: 'm' })
   await ask('PATCH', '/s1', { archived: true })
-  expect(it.broadcasts).toEqual(['session-unarchived', 'session-archived'])
+  await ask('PATCH', '/s1', { displayName: 'x' })
+  expect(it.broadcasts).toEqual(['session-unarchived', 'session-archived', 'session-renamed'])
 })
 
 test('a branching is refused in codes', async () => {

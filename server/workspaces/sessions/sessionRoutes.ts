@@ -148,8 +148,10 @@ export function createSessionRoutes(
       }
       const metadata = await parts.updateSessionMetadata(projectName, sessionId, fields, userId)
       reply.send({ success: true, metadata })
-      if (archived !== undefined) {
-        await needs.catalogue.broadcastProjectsUpdated(archived ? 'session-archived' : 'session-unarchived')
+      const change = archived === undefined ? 'renamed' : archived ? 'archived' : 'unarchived'
+      // No list shows the model.
+      if (change !== 'renamed' || fields.displayName) {
+        await needs.catalogue.broadcastProjectsUpdated(`session-${change}`)
       }
       return reply
     })
@@ -184,7 +186,9 @@ export function createSessionRoutes(
         }
         await needs.catalogue.deleteSession(projectName, sessionId, userId)
         await deleteProgress(sessionId, userId)
-        return { success: true }
+        reply.send({ success: true })
+        await needs.catalogue.broadcastProjectsUpdated('session-deleted')
+        return reply
       },
     )
 

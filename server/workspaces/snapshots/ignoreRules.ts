@@ -10,6 +10,7 @@ import {
   SYSTEM_STATE_DIRS,
   SYSTEM_STATE_FILES,
 } from '../../base/systemPaths.ts'
+import { temporaryUploadPattern } from '../files/temporaryFile.ts'
 
 const asFolder = (name: string) => `${name}/`
 
@@ -19,6 +20,7 @@ const BASE_DEFAULT_IGNORE = [
   'logs/',
   // What can be installed again would only fill the repository.
   ...['node_modules/', '.venv/', '__pycache__/'],
+  temporaryUploadPattern(),
 ]
 
 export function getSnapshotIgnorePath(stateDir: string): string {

@@ -183,8 +183,8 @@ async function withFilesOf<T>(
 }
 
 /**
- * Picks the paths that were ignored when the protection point was taken. Such a file may have lain there all
- * along, so that its absence from the point is no reason to remove it.
+ * Picks the paths that were ignored at the protection point. Such a file may have lain there all along, so that
+ * its absence from the point is no reason to remove it.
  */
 async function findIgnoredAt(
   repository: SnapshotRepository,
@@ -193,16 +193,17 @@ async function findIgnoredAt(
 ): Promise<Set<string>> {
   if (paths.length === 0) return new Set()
   const context = await readSnapshotCaptureContext(repository.stateDir, ref).catch(() => null)
-  if (context) {
-    const ignored = new Set(context.ignoredPaths)
-    return new Set(
-      paths.filter((path) => ignored.has(path) || foldersAbove(path).some((f) => ignored.has(f))),
-    )
-  }
-  // Without a list made at that time, the rules of that time have to do.
+  const listed = new Set(context?.ignoredPaths)
+  const found = paths.filter((path) => listed.has(path) || foldersAbove(path).some((f) => listed.has(f)))
+
+  // What came under the rules of that time only later, as an `.env` that was made since, is in no list.
   const all = await repository.list(['ls-tree', '-r', '-z', '--name-only', ref])
   const rules = all.filter((path) => /(^|\/)\.gitignore$/.test(path)).map((path) => ({ path }))
-  return withFilesOf(repository, ref, rules, (folder) => getIgnoredSnapshotPaths(repository, paths, folder))
+  if (rules.length === 0) return new Set(found)
+  const ruled = await withFilesOf(repository, ref, rules, (folder) =>
+    getIgnoredSnapshotPaths(repository, paths, folder),
+  )
+  return ruled.union(new Set(found))
 }
 
 /** `a/b/c` lies in `a/` and `a/b/`. */

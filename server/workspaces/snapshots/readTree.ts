@@ -51,7 +51,10 @@ export async function findEntry(
 
 /** A reference that the repository doesn't hold, or no longer since it was replaced by a new one. */
 export function isUnknownRef(error: unknown): boolean {
-  return error instanceof GitError && /not a valid object|bad object|not a tree object/i.test(error.message)
+  return (
+    error instanceof GitError &&
+    /not a valid object|bad object|not a tree object|needed a single revision/i.test(error.message)
+  )
 }
 
 function parseEntries(records: string[]): TreeEntry[] {

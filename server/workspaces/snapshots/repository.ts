@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { mkdir, readFile, rm, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { writeFileAtomic } from '../../base/atomicFile.ts'
 import type { Environment } from '../../base/environment.ts'
 import { GitError, runGit, runGitForBytes, startGit } from '../../base/git/runGit.ts'
@@ -84,8 +85,9 @@ const SETTINGS = `[user]
 /** Every byte comes back as it was, whatever a `.gitattributes` in the workspace asks for. */
 const ATTRIBUTES = '* -text -ident -filter !working-tree-encoding\n'
 
-/** A git that was killed leaves its lock behind. A younger one may belong to a git that still runs. */
+/** A git that was killed leaves its lock behind. A younger one may belong to a git that outlived its server. */
 const LEFT_BEHIND_MS = 10_000
+const LOOK_AGAIN_MS = 100
 /** An index, a lock of the head and one of its branch. */
 const MOST_REMAINS = 3
 
@@ -203,7 +205,8 @@ function literally(args: readonly string[]): readonly string[] {
 
 /**
  * Clears away what a crash or a power failure left, since otherwise no protection point could be taken ever
- * again: the lock of a git that is gone, or half an index, which git makes anew from the files.
+ * again: the lock of a git that is gone, or half an index, which git makes anew from the files. It waits for a
+ * git that may still be at work.
  */
 async function removeRemains(repoDir: string, error: unknown): Promise<boolean> {
   if (!(error instanceof GitError)) return false
@@ -213,11 +216,12 @@ async function removeRemains(repoDir: string, error: unknown): Promise<boolean> 
   }
   const lock = /Unable to create '(.+\.lock)': File exists/.exec(error.stderr)?.[1]
   if (!lock || !isPathInside(repoDir, lock)) return false
-  const lockedAt = await stat(lock).then(
-    ({ mtimeMs }) => mtimeMs,
-    () => 0,
-  )
-  if (lockedAt > Date.now() - LEFT_BEHIND_MS) return false
+  for (;;) {
+    const status = await stat(lock).catch(() => null)
+    if (!status) return true
+    if (status.mtimeMs < Date.now() - LEFT_BEHIND_MS) break
+    await wait(LOOK_AGAIN_MS)
+  }
   await rm(lock, { force: true })
   return true
 }

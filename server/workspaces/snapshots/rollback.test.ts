@@ -151,6 +151,19 @@ test('leaves nested repositories alone, with and without a commit, and tells of 
   ])
 })
 
+test('ends in a point from which the workspace doesn’t differ, also where a folder became a repository', async () => {
+  it.write({ a: '1' })
+  const target = await it.take()
+  it.write({ 'site/index.html': 'x' })
+  await it.take()
+  it.git('site', 'init', '-q')
+  it.git('site', 'add', '.')
+  it.git('site', 'commit', '-qm', 'first')
+
+  const { commitId } = await it.snapshots.rollbackSnapshot(it.name, target)
+  expect(await it.snapshots.diffSnapshot(it.name, commitId!)).toMatchObject({ totalFiles: 0 })
+})
+
 test('goes on past a path that something else has taken, and says that the rollback is partial', async () => {
   it.write({ taken: 'a file', 'way/file': 'x', a: '1' })
   const target = await it.take()

@@ -40,7 +40,10 @@ export async function rollbackWorkspaceSnapshot(
     env.log.warn(`[Snapshots] ${failures.length} paths could not be rolled back:`, failures.slice(0, 5))
   }
 
-  const staged = await stageWorkspace(repository)
+  const warnings = await listRepositories(env, repository.workspacePath)
+  let staged = await stageWorkspace(repository)
+  // Git takes a folder for a repository of its own only once none of the folder's files are in the index.
+  if (warnings.length > 0) staged = await stageWorkspace(repository)
   const subject = { ...cause, type: 'rollback', targetRef, reason: reason || 'rollback' }
   const commit = staged.changed ? await commitStaged(repository, staged, subject) : null
   const remaining = await readChanges(repository, target, commit?.commitId ?? backupRef)
@@ -50,7 +53,7 @@ export async function rollbackWorkspaceSnapshot(
     backupRef,
     partial: remaining.length > 0,
     remainingPaths: remaining.slice(0, REMAINING_PATHS_SHOWN).map(({ path }) => path.toWellFormed()),
-    warnings: await listRepositories(env, repository.workspacePath),
+    warnings,
   }
 }
 

@@ -3,7 +3,8 @@ import type { Environment } from '../../base/environment.ts'
 import { AppError, codeOf } from '../../base/errors.ts'
 import { isCommitId } from '../../base/git/safeRef.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
-import { projectNotFound } from './errors.ts'
+import { projectNotFound, refUnavailable } from './errors.ts'
+import { isUnknownRef } from './readTree.ts'
 import type { WorkspaceSnapshotService } from './service.ts'
 
 type UndoMark = Record<string, unknown>
@@ -150,7 +151,10 @@ function inPageWords(error: unknown): unknown {
   if (code === 'SNAPSHOT_LOCK_TIMEOUT') {
     return new AppError(code, 'Snapshot busy, please retry', { statusCode: 423, cause: error })
   }
-  return code === 'INVALID_PATH' ? badRequest('Invalid file path') : error
+  if (code === 'INVALID_PATH') return badRequest('Invalid file path')
+  return isUnknownRef(error)
+    ? refUnavailable('This protection point no longer exists. Choose another one from the list.', error)
+    : error
 }
 
 function badRequest(message: string): AppError {

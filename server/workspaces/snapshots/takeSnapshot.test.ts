@@ -8,6 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestWorkspace, type TestWorkspace } from './testWorkspace.ts'
 
@@ -128,15 +129,18 @@ test('recovers from what a crash or a power failure leaves in the repository', a
   it.write({ a: '3' })
   expect(await pathsAt(await it.take())).toEqual(['a'])
 
-  // This one may belong to a git that still runs.
+  // This one belongs to a git that still runs.
   writeFileSync(inRepository('index.lock'), '')
   it.write({ a: '4' })
-  await expect(it.take()).rejects.toThrow('index.lock')
+  const taken = it.take()
+  await wait(500)
   expect(existsSync(inRepository('index.lock'))).toBe(true)
   rmSync(inRepository('index.lock'))
+  expect(await pathsAt(await taken)).toEqual(['a'])
 
   // An unfinished repository is finished; a damaged head is no empty one, whose history could begin anew.
   rmSync(inRepository('config'))
+  it.write({ a: '5' })
   await it.take()
   const head = readFileSync(inRepository('HEAD'), 'utf8').slice('ref: '.length).trim()
   writeFileSync(inRepository(head), '')

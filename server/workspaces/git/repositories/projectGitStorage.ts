@@ -7,6 +7,7 @@ import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { runGit } from '../../../base/git/runGit.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
+import type { RemoteLogin } from '../remotes/askpass.ts'
 import type { CloneRepository } from './cloneRepository.ts'
 
 /** A folder that is a repository, or shall become one. */
@@ -26,7 +27,9 @@ export interface ProjectGitStorage {
   /** Answers what git printed. A repository that the folder has already is taken over with its history. */
   initProjectGitRepository(place: RepositoryPlace): Promise<string>
   /** Creates the folder, and leaves nothing behind when the clone fails. */
-  cloneProjectGitRepository(place: RepositoryPlace & { url: string; branch: string | null }): Promise<string>
+  cloneProjectGitRepository(
+    place: RepositoryPlace & { url: string; branch: string | null; login: RemoteLogin | null },
+  ): Promise<string>
   removeProjectGitState(repoRoot: string): Promise<void>
   /** Finds the git directory again after the workspace or the whole data folder has moved. */
   followMovedRepository(place: RepositoryPlace): Promise<void>
@@ -100,7 +103,7 @@ export function createProjectGitStorage(
       return output
     },
 
-    async cloneProjectGitRepository({ url, branch, ...place }) {
+    async cloneProjectGitRepository({ url, branch, login, ...place }) {
       const folder = place.repoRoot
       // Fails for a folder that exists: what a failure removes is surely the clone's own.
       await mkdir(folder)
@@ -108,7 +111,7 @@ export function createProjectGitStorage(
       try {
         const gitDir = await newGitDir(place)
         made.push(gitDir)
-        const output = await cloneRepository({ url, branch, folder, gitDir })
+        const output = await cloneRepository({ url, branch, folder, gitDir, login })
         await pinProjectGitWorkTree(folder, gitDir)
         return output
       } catch (error) {

@@ -6,10 +6,10 @@ import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import { assertSafeRef } from '../../../base/git/safeRef.ts'
 import { hasGitRepository } from '../../../base/workspaceType/gitRemotes.ts'
-import { isProjectScanCandidate } from '../../catalogue/projectKey.ts'
+import { encodeProjectKey, isProjectScanCandidate } from '../../catalogue/projectKey.ts'
 import { ensureGitUserConfig } from '../defaultAuthor.ts'
 import { badRequest, describeFailure, entriesInTheWay, invalid, type KnownFailure } from '../errors.ts'
-import type { RemoteCredentials } from '../remotes/remoteCredentials.ts'
+import type { RemoteCredential, RemoteCredentials } from '../remotes/remoteCredentials.ts'
 import { resolveRemoteAuth } from '../remotes/remoteLogins.ts'
 import { isEmptyRepository } from '../repositories/branches.ts'
 import type { CloneRepository } from '../repositories/cloneRepository.ts'
@@ -23,8 +23,8 @@ import type { Protect } from './protect.ts'
 
 export interface CloneNeeds {
   catalogue: {
-    /** The next list of workspaces shall show the new one. */
-    invalidateProjectsCache(): void
+    registerNewFolder(folder: string): Promise<void>
+    broadcastProjectsUpdated(changeType: string): Promise<void>
   }
 }
 
@@ -62,14 +62,23 @@ export function createCloneRoutes(env: Environment, needs: CloneNeeds, parts: Pa
     throw invalid('repository path')
   }
 
+  /** For the next pull. The files are here, whatever comes of it. */
+  async function saveCredential(project: string, url: string, credential: RemoteCredential | null) {
+    if (!credential || credential.authType === 'none') return
+    await credentials.saveRemoteCredential(project, 'origin', url, credential).catch((error) => {
+      env.log.error('The credential for a cloned repository could not be saved:', messageOf(error))
+    })
+  }
+
   return async (app) => {
-    app.post(`${GIT_PATH}/clone-new-project`, async (request) => {
+    app.post(`${GIT_PATH}/clone-new-project`, async (request, reply) => {
       const { url, projectName } = textsOf(
         request,
         ['url', 'projectName'],
         'Repository URL and project name are required',
       )
       const branch = optionalText(fieldsOf(request).branch)
+      const credential = credentialOf(request)
       try {
         const repoRoot = newWorkspaceFolder(projectName)
         const address = assertSafeRemoteUrl(url)
@@ -77,17 +86,23 @@ export function createCloneRoutes(env: Environment, needs: CloneNeeds, parts: Pa
         const output = await storage.cloneProjectGitRepository({
           ...{ projectKey: projectName, repoRoot, repoPath: '', url: address },
           branch: branch && assertSafeRef(branch, 'branch name'),
+          login: resolveRemoteAuth(env.variables, address, credential),
         })
         await ensureGitUserConfig(gitIn(env.processes, repoRoot))
-        needs.catalogue.invalidateProjectsCache()
-        return {
+        await saveCredential(encodeProjectKey(repoRoot), address, credential)
+        await needs.catalogue.registerNewFolder(repoRoot).catch((error) => {
+          env.log.warn(`The clone ${repoRoot} could not be registered as a workspace:`, messageOf(error))
+        })
+        reply.send({
           ...{ success: true, output, projectPath: repoRoot, projectName },
           message: 'New project created from repository successfully',
-        }
+        })
       } catch (error) {
         if (codeOf(error) === 'EEXIST') throw badRequest('Project directory already exists')
         throw describeFailure(error, CLONE_FAILURES, 'Clone failed')
       }
+      await needs.catalogue.broadcastProjectsUpdated('project-added')
+      return reply
     })
 
     app.post(`${GIT_PATH}/clone`, async (request) => {
@@ -121,11 +136,7 @@ export function createCloneRoutes(env: Environment, needs: CloneNeeds, parts: Pa
         await replaceEmptyRepository(repoRoot, folder, REPLACEABLE)
         await storage.initProjectGitRepository(repository)
         await ensureGitUserConfig(git)
-        if (credential && credential.authType !== 'none') {
-          await credentials.saveRemoteCredential(project, 'origin', address, credential).catch((error) => {
-            env.log.error('The credential for a cloned repository could not be saved:', messageOf(error))
-          })
-        }
+        await saveCredential(project, address, credential)
         return { success: true, output, message: 'Repository cloned into the workspace successfully' }
       } finally {
         await rm(folder, { recursive: true, force: true })

@@ -41,7 +41,14 @@ const PUBLISH_FAILURES: readonly KnownFailure[] = [
   ...CONNECTION_FAILURES,
 ]
 
+const SIGN_IN_REFUSED: KnownFailure = [
+  /Authentication failed|could not read (Username|Password)/,
+  'Authentication failed',
+  'The remote did not accept the sign-in. Remove the remote, then add it again with a user name and a token or password.',
+]
+
 const PUSH_FAILURES: readonly KnownFailure[] = [
+  SIGN_IN_REFUSED,
   [/rejected/, 'Push rejected', 'The remote has commits that are not here yet. Pull first, then push again.'],
   ...CONNECTION_FAILURES,
 ]
@@ -81,7 +88,7 @@ export function createSyncRoutes(
       if (!upstream) throw badRequest('No remote tracking branch configured')
       const { remoteName, trackingBranch } = upstream
       await fetchFrom(repository, remoteName).catch((error) => {
-        throw describeFailure(error, FETCH_FAILURES, 'Pull failed')
+        throw describeFailure(error, [SIGN_IN_REFUSED, ...FETCH_FAILURES], 'Pull failed')
       })
       await ensureGitUserConfig(git)
       try {

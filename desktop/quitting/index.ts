@@ -1,0 +1,106 @@
+import { messageOf } from '../../server/base/errors.ts'
+import type { ShellEnvironment } from '../environment.ts'
+import type { EmbeddedServer } from '../server/index.ts'
+import { requestServer } from '../server/requestServer.ts'
+import type { MainWindow } from '../window/index.ts'
+
+export interface QuittingNeeds {
+  server: Pick<EmbeddedServer, 'getReadyPort' | 'stopEmbeddedServer' | 'stopEmbeddedServerAndWait'>
+  window: Pick<MainWindow, 'getMainWindow' | 'focusMainWindow'>
+}
+
+/** The way out: work that still runs is asked about, and the server is gone before the shell is. */
+export interface Quitting {
+  isQuitting(): boolean
+  /** From here on nothing is asked, and the server's end is expected. */
+  beginQuitting(): void
+  /** Asks before every quit from now on. */
+  guardQuits(): void
+  /** Tells that the server has ended by itself, and quits. */
+  quitWithoutServer(): void
+}
+
+const QUIT_COUNT_TIMEOUT_MS = 2000
+
+export function createQuitting({ platform, logs }: ShellEnvironment, needs: QuittingNeeds): Quitting {
+  const { logMain } = logs
+  let isQuitting = false
+  let quitConfirmed = false
+  let quitPrompting = false
+
+  async function readRunningCount(): Promise<number> {
+    const port = needs.server.getReadyPort()
+    if (port === null) return 0
+    try {
+      const { text } = await requestServer(port, '/api/desktop/running-count', QUIT_COUNT_TIMEOUT_MS)
+      const { count } = JSON.parse(text ?? '{}') as { count?: unknown }
+      return typeof count === 'number' && count > 0 ? count : 0
+    } catch {
+      return 0
+    }
+  }
+
+  async function confirmQuitWithRunningWork(): Promise<boolean> {
+    const running = await readRunningCount()
+    if (running === 0) return true
+    const choice = await platform.ask({
+      kind: 'question',
+      message: `还有 ${running} 件在做，退出会停下它。`,
+      buttons: ['不退出', '退出并停下'],
+      parent: needs.window.getMainWindow(),
+    })
+    const isAgreed = choice === 1
+    logMain('INFO', `Quit confirmation | running=${running} | choice=${isAgreed ? 'quit' : 'stay'}`)
+    return isAgreed
+  }
+
+  async function askAndQuit(): Promise<void> {
+    quitPrompting = true
+    const isAgreed = await confirmQuitWithRunningWork().catch((error) => {
+      logMain('WARN', `Quit confirmation failed: ${messageOf(error)}`)
+      return true
+    })
+    quitPrompting = false
+    if (isAgreed) {
+      quitConfirmed = true
+      platform.quit()
+    } else if (!needs.window.getMainWindow()) {
+      // Closing the window was what asked.
+      await needs.window.focusMainWindow()
+    }
+  }
+
+  function beginQuitting(): void {
+    isQuitting = true
+  }
+
+  return {
+    isQuitting: () => isQuitting,
+    beginQuitting,
+
+    guardQuits() {
+      platform.onBeforeQuit((hold) => {
+        if (!isQuitting && !quitConfirmed && needs.server.getReadyPort() !== null) {
+          hold()
+          if (quitPrompting) return
+          askAndQuit().catch((error) => {
+            logMain('ERROR', `Main window could not be opened again: ${messageOf(error)}`)
+          })
+          return
+        }
+        beginQuitting()
+        logMain('INFO', 'App before-quit received')
+        needs.server.stopEmbeddedServer()
+      })
+      platform.onQuit(() => needs.server.stopEmbeddedServerAndWait())
+    },
+
+    quitWithoutServer() {
+      const text = `后台服务意外结束，应用需要关闭。已保存的内容不受影响，重新启动应用即可继续。\n\n日志：${logs.serverLogPath}`
+      platform
+        .showErrorBox('KavroTembry 后台服务已停止', text)
+        .catch((error) => logMain('ERROR', `Error box could not be shown: ${messageOf(error)}`))
+        .finally(() => platform.quit())
+    },
+  }
+}

@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest'
+import { RESERVED_SYSTEM_MCP_SERVER_NAMES } from '../../../runs/mcp/reservedNames.ts'
+import { isExternalToolName, mcpServerOfToolName, SYSTEM_MCP_SERVER_NAMES } from './systemServerNames.ts'
+
+it.each([
+  ['mcp__mail__send_email', 'mail', false],
+  ['mcp__interaction__ask_user_question', 'interaction', false],
+  ['mcp__my_crm__find__customer', 'my_crm', true],
+  // Runs in a program of its own.
+  ['mcp__excel__create_workbook', 'excel', true],
+  ['mcp__mail', null, false],
+  ['Bash', null, false],
+  [undefined, null, false],
+])('%s belongs to %s', (toolName, server, isExternal) => {
+  expect([mcpServerOfToolName(toolName), isExternalToolName(toolName)]).toEqual([server, isExternal])
+})
+
+it('lets nobody configure a server of such a name', () => {
+  expect(RESERVED_SYSTEM_MCP_SERVER_NAMES).toEqual(SYSTEM_MCP_SERVER_NAMES)
+})

@@ -1,0 +1,79 @@
+import { messageOf } from '../../../../base/errors.ts'
+import type { Log } from '../../../../base/log.ts'
+import type { ToolServerRun } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { BuiltInTool, ToolAnswer } from '../../builtInTool.ts'
+import { getSystemToolMetadata } from '../../registry/systemToolRegistry.ts'
+
+/** Shapes, counts and small values; never what a file, a record or the user says. */
+type Summary = Record<string, unknown>
+
+/** How a call ended. */
+export interface CallEnd {
+  /** How many things were answered. */
+  resultSize?: number | null | undefined
+  /** In the place of a size, where a server tells apart how calls end. */
+  outcome?: string
+  /** The call has only previewed. */
+  dryRun?: true
+  error?: string
+}
+
+/** One line in the log for each call of a server's tools. */
+export interface ToolCallLog {
+  /** For a server that tells the end itself: takes the time, and answers what writes the line. */
+  begin(toolName: string, inputSummary: Summary): (end: CallEnd) => void
+  /** The tool as it is, with a line for each call; whatever it throws still reaches the model. */
+  wrap(
+    tool: BuiltInTool,
+    describe: {
+      input(input: Record<string, unknown>): Summary
+      end(payload: Record<string, unknown>, answer: ToolAnswer): CallEnd
+    },
+  ): BuiltInTool
+}
+
+export function createToolCallLog(
+  log: Log,
+  server: string,
+  { actor, scope }: Pick<ToolServerRun, 'actor' | 'scope'>,
+  /** Stands in each of the server's lines. */
+  more: Summary = {},
+): ToolCallLog {
+  const begin: ToolCallLog['begin'] = (toolName, inputSummary) => {
+    const startedAt = Date.now()
+    const { userId, projectName, conversationId } = actor
+    const { type: scopeType, workspaceId } = scope
+    const impact = getSystemToolMetadata(server, toolName)?.audit.operationImpact
+    return ({ outcome, resultSize = null, dryRun, error = null }) => {
+      try {
+        log.info('[SystemMcpTool]', {
+          ...{ userId, projectName, ...more, conversationId, scopeType, workspaceId, toolName, inputSummary },
+          ...(outcome === undefined ? { resultSize } : { outcome }),
+          ...(dryRun && { dryRun }),
+          ...{ policyDecision: 'allow', operationImpact: impact ?? 'read_only' },
+          ...{ durationMs: Date.now() - startedAt, error },
+        })
+      } catch {
+        // What the tool has done is done; there is no other place to say that the log is full.
+      }
+    }
+  }
+
+  return {
+    begin,
+    wrap: (tool, describe) => ({
+      ...tool,
+      async handler(input, extra) {
+        const finish = begin(tool.name, describe.input(input))
+        try {
+          const answer = await tool.handler(input, extra)
+          finish(describe.end(answer.structuredContent ?? {}, answer))
+          return answer
+        } catch (error) {
+          finish({ error: messageOf(error) })
+          throw error
+        }
+      },
+    }),
+  }
+}

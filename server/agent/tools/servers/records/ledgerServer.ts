@@ -1,0 +1,35 @@
+import type { Environment } from '../../../../base/environment.ts'
+import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import { mcpToolName } from '../../registry/mcpToolName.ts'
+import { createToolCallLog } from '../frame/toolCallLog.ts'
+import { answering } from './answering.ts'
+import { LEDGER_MCP_SERVER_NAME, type LedgerServerNeeds, type LedgerSession } from './ledger/ledgerSession.ts'
+import { createQueryLedgerTool } from './ledger/queryLedgerTool.ts'
+import { createRecordFactTool } from './ledger/recordFactTool.ts'
+
+/** Lets a workspace agent read what the organisation has confirmed, and stamp facts that its skills declare. */
+export function createLedgerServer({ log }: Pick<Environment, 'log'>, needs: LedgerServerNeeds): MakeTools {
+  return (run) => {
+    const { actor, projection, projectedTools } = run
+    const session: LedgerSession = { log, needs, actor, declared: projection.ledger }
+    const frame = { isOn: () => needs.ledger.isLedgerEnabled(), defaultCode: 'LEDGER_TOOL_ERROR' }
+    const calls = createToolCallLog(log, LEDGER_MCP_SERVER_NAME, run)
+    const tools = [
+      answering(createQueryLedgerTool(session), frame),
+      answering(createRecordFactTool(session), {
+        ...frame,
+        whileOff: { recorded: false },
+        begin: ({ factType, actorKind, confirmationRef, ruleRef }) =>
+          calls.begin('record_fact', {
+            ...{ factType, actorKind },
+            ...{ hasConfirmationRef: Boolean(confirmationRef), hasRuleRef: Boolean(ruleRef) },
+          }),
+        endOf: ({ data }) => ({
+          outcome: (data as { duplicate: boolean }).duplicate ? 'duplicate' : 'recorded',
+        }),
+      }),
+    ]
+    // Who only asks about the ledger gets no tool that writes into it.
+    return tools.filter(({ name }) => projectedTools.includes(mcpToolName(LEDGER_MCP_SERVER_NAME, name)))
+  }
+}

@@ -1,0 +1,69 @@
+import { z } from 'zod'
+import type { Dataset } from '../../../../../records/datasets/catalogue/dataset.ts'
+import { type BuiltInTool, defineBuiltInTool, toolAnswer } from '../../../builtInTool.ts'
+import { READ_ONLY } from '../../frame/declareTool.ts'
+import { RECORDS_MCP_SERVER_NAME, type RecordsSession } from '../recordsSession.ts'
+import { findDataset, notRegistered } from './findDataset.ts'
+
+/** Which datasets there are, and how one is made up. */
+export function createCatalogueTools({ needs, actor }: RecordsSession): BuiltInTool[] {
+  const { datasets, ledger } = needs
+
+  function findFile(datasetId: string): string | null {
+    try {
+      return datasets.resolveMaterializedPath({ datasetId, userId: actor.userId })
+    } catch {
+      // The dataset is described without its file.
+      return null
+    }
+  }
+
+  return [
+    defineBuiltInTool(RECORDS_MCP_SERVER_NAME, {
+      name: 'list_datasets',
+      description: 'List the datasets of this installation. Their ids are opaque: use them as returned.',
+      inputSchema: {
+        status: z.string().optional().describe('active (default), deprecated or all'),
+        limit: z.number().optional().describe('At most 200, which is the default'),
+      },
+      annotations: READ_ONLY,
+      async handler({ status = 'active', limit }) {
+        const listed = datasets.listDatasets({ status, limit }).map(toCatalogueRow)
+        const data = { enabled: true, orgId: ledger.readOrgId(), count: listed.length, datasets: listed }
+        return toolAnswer({ ok: true, data }, { compact: true })
+      },
+    }),
+    defineBuiltInTool(RECORDS_MCP_SERVER_NAME, {
+      name: 'describe_dataset',
+      description:
+        'Describe one dataset: its fields, its business key, how many records it has, and the file in which scripts find them.',
+      inputSchema: { datasetId: z.string().describe('Id as list_datasets returns it') },
+      annotations: READ_ONLY,
+      async handler({ datasetId }) {
+        const dataset = findDataset(needs, datasetId)
+        if (!dataset) return notRegistered(datasetId)
+        const { businessKey, schema, currentSourceRef, sourceFingerprint, consumers } = dataset
+        const { total, candidates = 0 } = datasets.getDatasetRecordSummary(dataset.id)
+        const data = {
+          ...{ enabled: true, found: true, ...toCatalogueRow(dataset) },
+          ...{ businessKey, schema, currentSourceRef, sourceFingerprint, consumers },
+          ...{ recordCount: total, candidateCount: candidates },
+          ...{ materialize: dataset.materialize, materializedPath: findFile(dataset.id) },
+          ...{ createdAt: dataset.createdAt, updatedAt: dataset.updatedAt },
+        }
+        return toolAnswer({ ok: true, data })
+      },
+    }),
+  ]
+}
+
+const toCatalogueRow = (dataset: Dataset) => ({
+  id: dataset.id,
+  label: dataset.label,
+  ownerOrgId: dataset.ownerOrgId,
+  declaredBy: dataset.declaredBy,
+  declaredVersion: dataset.declaredVersion,
+  currentSourceKind: dataset.currentSourceKind,
+  revision: dataset.revision,
+  status: dataset.status,
+})

@@ -1,0 +1,43 @@
+import type { AppPaths } from '../../../../base/appPaths.ts'
+import type { Datasets } from '../../../../records/datasets/index.ts'
+import type { Ledger } from '../../../../records/ledger/index.ts'
+import type { Confirmations } from '../../../permissions/confirmation/confirmations.ts'
+import type { ToolServerActor } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+
+export const RECORDS_MCP_SERVER_NAME = 'records'
+
+export interface RecordsServerNeeds {
+  datasets: Pick<
+    Datasets,
+    | 'adoptRecord'
+    | 'checkDatasetAccess'
+    | 'describeRecordForReceipt'
+    | 'discardRecord'
+    | 'getDataset'
+    | 'getDatasetRecordSummary'
+    | 'getRecord'
+    | 'importRecords'
+    | 'listActiveRecords'
+    | 'listDatasets'
+    | 'materializeDatasetQuietly'
+    | 'proposeRecord'
+    | 'queryRecords'
+    | 'resolveAccessibleDataset'
+    | 'resolveMaterializedPath'
+    | 'resolveWritableDataset'
+    | 'saveRecord'
+  >
+  /** Whose data it is comes from here and never from what a call says. */
+  ledger: Pick<Ledger, 'createActorNameResolver' | 'deriveOriginInstanceId' | 'isLedgerEnabled' | 'readOrgId'>
+  permissions: Pick<
+    Confirmations,
+    'createConfirmationTool' | 'readConfirmationPlan' | 'validateProductConfirmationToken'
+  >
+}
+
+/** What the tools of one server share. */
+export interface RecordsSession {
+  paths: AppPaths
+  needs: RecordsServerNeeds
+  actor: ToolServerActor
+}

@@ -1,0 +1,60 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Variables } from '../../../../base/processes.ts'
+import { createTestConfirmation } from '../../../../records/datasets/confirmation/testConfirmation.ts'
+import { createTestPermissions } from '../../../permissions/testPermissions.ts'
+import type { ToolServerRun } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import { startTestToolServer } from '../frame/testToolServer.ts'
+import { createRecordsToolServers } from './index.ts'
+
+/** What a skill declares that stamps facts about the roster. */
+export const ROSTER_CHECK = {
+  type: 'roster.check',
+  description: '花名册核对',
+  subjectKeyRule: '工号',
+  fieldHints: { level: '职级' },
+  declaredBy: 'hr-skill',
+}
+
+/** Both servers on real records, a real ledger and real permissions, in the installation of "org-1". */
+export async function startRecordsServers(variables: Variables = {}) {
+  const known = createTestConfirmation(variables)
+  const given = createTestPermissions()
+  const { env, datasets, ledger } = known
+  const workspacePath = join(env.root, 'sales')
+  mkdirSync(workspacePath)
+  const catalogue = {
+    listProjectsMetadata: async (): Promise<{ id: string; name: string; displayName: string }[]> => [
+      { id: 'sales', name: 'sales-key', displayName: '销售部' },
+    ],
+  }
+  const servers = createRecordsToolServers(env, {
+    ...{ datasets, ledger, catalogue },
+    permissions: given.permissions,
+  })
+  const place = {
+    ...{ workspacePath, projectName: 'sales-key' },
+    employee: { employeeId: 'employee-1', name: '小林', skills: [], directiveVersion: 1 },
+  }
+  const startLedger = (
+    projectedTools = ['mcp__ledger__query_ledger', 'mcp__ledger__record_fact'],
+    factTypes: object[] = [ROSTER_CHECK],
+  ) => {
+    const projection = { ledger: { factTypes } } as unknown as ToolServerRun['projection']
+    return startTestToolServer(
+      'ledger',
+      (run) => servers.ledger({ ...run, projection, projectedTools }),
+      place,
+    )
+  }
+  const records = await startTestToolServer('records', servers.records, place)
+  return {
+    ...known,
+    ...{ catalogue, servers, records, startLedger, workspacePath, permissions: given.permissions },
+    async end() {
+      await records.end()
+      await given.end()
+      await known.end()
+    },
+  }
+}

@@ -1,0 +1,96 @@
+import type { ToolInput } from '../../../../permissions/approval/toolInput.ts'
+import type { Confirmations } from '../../../../permissions/confirmation/confirmations.ts'
+import type { ToolServerActor } from '../../../../runs/mcp/toolServers/toolServerRun.ts'
+import { type ToolAnswer, toolAnswer } from '../../../builtInTool.ts'
+import { mcpToolName } from '../../../registry/mcpToolName.ts'
+import { createTakeApproval, type GatedToolNeeds } from '../../frame/gatedTool.ts'
+import type { FileProvenance, FoundFile, RegisteredFile } from './findFile.ts'
+
+/** A version that can be signed: its bytes are there. */
+export interface PreparedFinalization {
+  file: RegisteredFile
+  version: { version: number; contentHash: string }
+  /** What is signed now. */
+  previous: { version: number } | null
+}
+
+export interface FinalizeFileNeeds extends GatedToolNeeds {
+  versions: {
+    /** Fails when the bytes are gone, or when the version that the caller names isn't the current one any more. */
+    prepareFinalize(request: {
+      fileId: string
+      version?: number
+      workspaceId: string
+      workspacePath: string | null
+      orgId: string | null
+      ctx: FileProvenance
+    }): Promise<PreparedFinalization>
+    buildFinalizeSummaryLine(prepared: PreparedFinalization): string
+    commitFinalize(signature: {
+      prepared: PreparedFinalization
+      note: string | null
+      confirmedBy: string
+      confirmationRef: string
+      workspacePath: string | null
+      provenance: { employeeId: string | null; runId: string; conversationId: string }
+      auditContext: { channel: string; sessionActor: Record<string, unknown> }
+    }): Promise<{ version: number; cite: string; stored: boolean; corrected: boolean }>
+  }
+  permissions: GatedToolNeeds['permissions'] & Pick<Confirmations, 'readConfirmationPlan'>
+}
+
+export const FINALIZE = 'finalize_file'
+const SERVER = 'workspace-files'
+const FINGERPRINT_LENGTH = 12
+
+/** Previews what signing a file would mean, or signs it when a person has approved exactly that. */
+export function createFinalizeFile(needs: FinalizeFileNeeds, actor: ToolServerActor) {
+  const takeApproval = createTakeApproval(needs, SERVER, actor)
+
+  return async (
+    { file, workspacePath, ctx }: FoundFile,
+    input: ToolInput & { note?: string | undefined },
+  ): Promise<ToolAnswer> => {
+    const { versions, permissions } = needs
+    const request = {
+      ...{ fileId: file.id, workspaceId: file.workspaceId, workspacePath },
+      ...{ orgId: ctx.ownerOrgId, ctx },
+    }
+    if (!takeApproval(FINALIZE, input)) return preview(await versions.prepareFinalize(request))
+
+    const plan = permissions.readConfirmationPlan({
+      ...{ input, toolName: mcpToolName(SERVER, FINALIZE), context: actor.confirmationContext },
+      states: ['executing'],
+    })
+    const { userId, employeeId } = actor
+    const { runId, conversationId, confirmationPlanId } = plan
+    // Naming the version keeps a change of the last moment from being signed unseen.
+    const prepared = await versions.prepareFinalize({ ...request, version: Number(plan.summary.version) })
+    const { version, cite, stored, corrected } = await versions.commitFinalize({
+      ...{ prepared, workspacePath, note: input.note?.trim() || null },
+      ...{ confirmedBy: `user:${userId}`, confirmationRef: confirmationPlanId },
+      provenance: { employeeId, runId, conversationId },
+      auditContext: { channel: 'agent-tool', sessionActor: { userId, employeeId, conversationId } },
+    })
+    const message = `已定稿：第 ${version} 版。以后引用这份文件时用 data.cite；之后再改是新的草稿，要再定稿才算数。`
+    return toolAnswer({ ok: true, executed: true, data: { version, cite, stored, corrected }, message })
+  }
+
+  function preview(prepared: PreparedFinalization): ToolAnswer {
+    const { file, version, previous } = prepared
+    const { contentHash } = version
+    const alreadyFinalized = previous?.version === version.version
+    const summaryLine = needs.versions.buildFinalizeSummaryLine(prepared)
+    return toolAnswer({
+      ...{ ok: true, executed: false, stage: 'preview', requiresConfirmation: !alreadyFinalized },
+      data: {
+        ...{ action: FINALIZE, name: file.name, version: version.version, contentHash },
+        fingerprint: contentHash.slice(0, FINGERPRINT_LENGTH),
+        previousFinalized: previous?.version ?? null,
+        ...(alreadyFinalized && { alreadyFinalized }),
+        summaryLine,
+      },
+      ...(alreadyFinalized && { message: summaryLine }),
+    })
+  }
+}

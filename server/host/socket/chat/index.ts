@@ -1,0 +1,139 @@
+import type { FastifyPluginAsync } from 'fastify'
+import type { ProgressReading } from '../../../agent/progress/sessions/progressReading.ts'
+import type { TaskExecutions } from '../../../agent/progress/tasks/index.ts'
+import type { RoomCaller } from '../../../agent/rooms/answers/sessionRoomDispatcher.ts'
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import type { ChatSocket } from '../chatSocket.ts'
+import type { Sockets } from '../index.ts'
+import { sendWsPayload, type WsMessage } from '../wsPayload.ts'
+import { isRpcMessage } from '../wsRpc.ts'
+import { type AnswerNeeds, answerDecision } from './answerDecision.ts'
+import { type CloudWakeHost, createCloudWakeHost } from './cloudWakeHost.ts'
+import { unknownMessage } from './errors.ts'
+import { handleRpcMessage } from './jsonRpc.ts'
+import * as messages from './pageMessages.ts'
+import { parseMessage } from './parseMessage.ts'
+import { type PresenceNeeds, reportChatPresence } from './presence.ts'
+import { type PrewarmNeeds, prewarmSession } from './prewarmSession.ts'
+import { createActiveRunsRoute, createRunningCountRoute, type RunCountNeeds } from './runCounts.ts'
+import { createStartTurn, isTold, type StartTurnNeeds } from './startTurn.ts'
+import { type SteerTurnNeeds, steerTurn } from './steerTurn.ts'
+import { createStopConversation, type StopNeeds } from './stopConversation.ts'
+import { createTouchpointsHost, type TouchpointsHost, type TouchpointsHostNeeds } from './touchpointsHost.ts'
+
+export type ChatNeeds = AnswerNeeds &
+  PresenceNeeds &
+  PrewarmNeeds &
+  RunCountNeeds &
+  StartTurnNeeds &
+  SteerTurnNeeds &
+  StopNeeds &
+  TouchpointsHostNeeds & {
+    sockets: Pick<Sockets, 'broadcastToUser' | 'createClientWsProxy'>
+    rooms: { handleRoomMessage(message: WsMessage, caller: RoomCaller): Promise<unknown> }
+    progress: Pick<ProgressReading, 'acceptProgressStep'> & {
+      taskExecutions: Pick<TaskExecutions, 'handleTaskStop' | 'readTaskExecutionSnapshot'> & {
+        taskExecutionStore: Pick<TaskExecutions['taskExecutionStore'], 'conversationsAtWork'>
+      }
+    }
+  }
+
+/** What the pages of the workspace say to the agent, and who else may have a part in that. */
+export interface Chat {
+  handleMessage(socket: ChatSocket, message: WsMessage): Promise<void>
+  reportPresence(socket: ChatSocket, event: 'open' | 'close'): void
+  /** The runs that are under way. */
+  routes: FastifyPluginAsync
+  /** Their number, for the desktop shell. */
+  openRoutes: FastifyPluginAsync
+  /** For a person's other devices. */
+  createTouchpointsHost(): TouchpointsHost
+  createCloudWakeHost(): CloudWakeHost | null
+}
+
+export function createChat(env: Environment, needs: ChatNeeds): Chat {
+  const { log, variables } = env
+  const startTurn = createStartTurn(needs)
+  const stopConversation = createStopConversation(needs)
+
+  async function runCommand(socket: ChatSocket, message: WsMessage): Promise<void> {
+    try {
+      await startTurn(socket, parseMessage(messages.Command, message), 'ws:claude-command')
+    } catch (error) {
+      if (!isTold(error)) throw error
+      log.warn('A turn failed:', { clientRequestId: message.clientRequestId, error: messageOf(error) })
+    }
+  }
+
+  /** What runs in the background of conversations goes on while no page hears of it. */
+  function sendRunningTasks(socket: ChatSocket): void {
+    const { taskExecutions } = needs.progress
+    try {
+      for (const id of taskExecutions.taskExecutionStore.conversationsAtWork(String(socket.user.userId))) {
+        sendWsPayload(socket, { type: 'task-executions', data: taskExecutions.readTaskExecutionSnapshot(id) })
+      }
+    } catch (error) {
+      log.warn('[TaskExecutions] snapshot not sent:', messageOf(error))
+    }
+  }
+
+  async function handleMessage(socket: ChatSocket, message: WsMessage): Promise<void> {
+    const { user, clientInstanceId } = socket
+    const { userId } = user
+    const answer = (payload: object) => void sendWsPayload(socket, payload)
+    if (isRpcMessage(message)) {
+      return handleRpcMessage(startTurn, socket, message, variables.RPC_ENABLED === 'true')
+    }
+    switch (message.type) {
+      case 'claude-command':
+        return runCommand(socket, message)
+      case 'steer-session':
+        return answer(await steerTurn(needs, userId, parseMessage(messages.Steering, message)))
+      case 'abort-session': {
+        const { sessionId, scope, options } = parseMessage(messages.Stop, message)
+        const sessionIds = [sessionId, options.sessionId, options.clientSessionId]
+        await stopConversation({ userId, sessionIds, ...(scope && { scope }) })
+        return
+      }
+      case 'tool-result':
+        return answer(
+          await answerDecision(log, needs, userId, parseMessage(messages.DecisionAnswer, message)),
+        )
+      case 'prewarm-session':
+        return prewarmSession(log, needs, socket, parseMessage(messages.Prewarm, message).options)
+      case 'presence': {
+        const { event, ...signal } = parseMessage(messages.Presence, message)
+        return reportChatPresence(needs, socket, event ?? 'heartbeat', signal)
+      }
+      case 'room-send':
+      case 'room-cancel': {
+        const proxy = needs.sockets.createClientWsProxy(socket, { clientInstanceId })
+        const caller = { userId, proxy, user: needs.identity.buildRuntimeUserContext(user) }
+        await needs.rooms.handleRoomMessage(message, caller)
+        return
+      }
+      case 'task-stop':
+        return answer(needs.progress.taskExecutions.handleTaskStop(message, { userId }))
+      case 'progress-step-accept': {
+        const { sessionId, stepId, expectedSeq } = parseMessage(messages.StepAcceptance, message)
+        const data = needs.progress.acceptProgressStep(sessionId, stepId, userId, expectedSeq)
+        return needs.sockets.broadcastToUser(userId, { type: 'progress-snapshot', data })
+      }
+      default:
+        throw unknownMessage(message.type)
+    }
+  }
+
+  return {
+    handleMessage,
+    reportPresence(socket, event) {
+      if (event === 'open') sendRunningTasks(socket)
+      reportChatPresence(needs, socket, event)
+    },
+    routes: createActiveRunsRoute(env, needs),
+    openRoutes: createRunningCountRoute(env, needs),
+    createTouchpointsHost: () => createTouchpointsHost(needs, stopConversation),
+    createCloudWakeHost: () => createCloudWakeHost(needs),
+  }
+}

@@ -1,0 +1,71 @@
+import type { FastifyPluginAsync } from 'fastify'
+import type { ConversationRegistry } from '../../../agent/runs/request/conversations/conversationRegistry.ts'
+import type {
+  ActiveConversation,
+  AgentEngineAdapter,
+} from '../../../agent/runs/request/engine/engineAdapter.ts'
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+
+export interface RunCountNeeds {
+  runs: Pick<AgentEngineAdapter, 'listActiveConversations'> &
+    Pick<ConversationRegistry, 'getConversationProject'>
+  progress: {
+    readProgressOwner(conversationId: string): { user_id: string } | null
+    readProgressSnapshot(conversationId: string): object | null
+  }
+}
+
+const LOOPBACK_ADDRESSES: readonly (string | undefined)[] = ['127.0.0.1', '::1', '::ffff:127.0.0.1']
+
+/** For the desktop shell, which asks before it quits and has no session. */
+export function createRunningCountRoute(
+  { variables }: Environment,
+  needs: RunCountNeeds,
+): FastifyPluginAsync {
+  function countRuns(): number {
+    try {
+      return needs.runs.listActiveConversations().length
+    } catch {
+      return 0
+    }
+  }
+  return async (app) => {
+    app.get('/api/desktop/running-count', async (request, reply) => {
+      const isDesktop = Boolean(variables.KAVRO_DESKTOP_USER_DATA_DIR?.trim())
+      // The peer itself: a header could name any address.
+      if (!isDesktop || !LOOPBACK_ADDRESSES.includes(request.socket.remoteAddress)) {
+        return reply.code(404).send({ error: 'Not found' })
+      }
+      return { count: countRuns() }
+    })
+  }
+}
+
+/** By these a page that was away finds out which of its conversations are still at work. */
+export function createActiveRunsRoute({ log }: Environment, needs: RunCountNeeds): FastifyPluginAsync {
+  const idOf = ({ sessionId, aliases }: ActiveConversation) => sessionId ?? aliases[0] ?? null
+
+  function describe(run: ActiveConversation, userId: string): object[] {
+    const id = idOf(run)
+    const owner = id === null ? null : needs.progress.readProgressOwner(id)
+    if (id !== null && owner) {
+      return owner.user_id === userId ? [{ ...run, progress: needs.progress.readProgressSnapshot(id) }] : []
+    }
+    // Without progress the run itself knows whose it is.
+    const project = run.aliases.map((alias) => needs.runs.getConversationProject(alias)).find(Boolean)
+    return project && project.userId !== userId ? [] : [run]
+  }
+
+  return async (app) => {
+    app.get('/api/agent/active-runs', async (request, reply) => {
+      try {
+        const userId = String(request.user.id)
+        return { runs: needs.runs.listActiveConversations().flatMap((run) => describe(run, userId)) }
+      } catch (error) {
+        log.error('❌ Failed to list active runs:', messageOf(error))
+        return reply.code(500).send({ error: messageOf(error) })
+      }
+    })
+  }
+}

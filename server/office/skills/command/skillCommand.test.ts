@@ -1,0 +1,97 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createTestSkills, markdown, writeFiles } from '../testSkills.ts'
+
+let { env, workspace, places, skills, end } = {} as ReturnType<typeof createTestSkills>
+beforeEach(() => {
+  ;({ env, workspace, places, skills, end } = createTestSkills())
+  writeFiles(places.pool, {
+    'report/SKILL.md': markdown('title: 周报\ndescription: 写周报', 'x'.repeat(4156)),
+    'audit/SKILL.md': '四',
+    'loose/SKILL.md': '',
+  })
+  writeFiles(places.workspace, { 'own/SKILL.md': '' })
+})
+afterEach(() => end())
+
+const register = (text: string) => writeFiles(workspace, { '.claude/workspace-skills.yaml': text })
+const mounted = 'skills: { mounted: [report, own, audit, audit, hidden], excluded: [hidden] }'
+const command = (text: string, sessionId?: string) =>
+  skills.skillCommandHandler.handle(text, { workspacePath: workspace, ...(sessionId && { sessionId }) })
+
+test('the command lists what is mounted for all workspaces, and loads one of it', async () => {
+  register(mounted)
+  const list = {
+    type: 'skill_list',
+    skills: [
+      { name: 'report', title: '周报', description: '写周报', tokens: 1050 },
+      { name: 'audit', title: 'audit', description: '', tokens: 1 },
+    ],
+    count: 2,
+  }
+  for (const text of ['/skill', '/skill  ', 'skill report']) expect(await command(text)).toEqual(list)
+
+  const { skillInjector, skillCommandHandler } = skills
+  const loaded = { name: 'audit', title: 'audit', content: '四', tokens: 1 }
+  for (const session of ['s1', 's1']) {
+    expect(await command('/skill audit ', session)).toEqual({ type: 'skill_loaded', ...loaded })
+  }
+  expect([...skillInjector.getSessionLoadedSkills('s1')]).toEqual(['audit'])
+  skillCommandHandler.clearSession('s1')
+  expect(skillInjector.getSessionLoadedSkills('s1').size).toBe(0)
+  expect(skillInjector.generateSkillLoadMessage(loaded)).toBe(
+    '## 已加载技能: audit\n\n四\n\n---\n*技能来源: audit | Token 数量: 1*',
+  )
+})
+
+test('what can’t be loaded is answered in words', async () => {
+  register(mounted)
+  const error = (message: string) => ({ type: 'error', message })
+  expect(await command('/skill loose')).toEqual(error('技能 "loose" 未挂载到当前工作空间'))
+  expect(await command('/skill hidden')).toEqual(error('技能 "hidden" 未挂载到当前工作空间'))
+  expect(await command('/skill own')).toEqual(error('技能 "own" 不存在于全局技能池中'))
+  expect(await skills.skillCommandHandler.handle('/skill', {})).toEqual(error('未指定工作空间路径'))
+  expect(env.logged).toEqual([])
+  register('skills: [')
+  expect(await command('/skill')).toMatchObject({ type: 'error' })
+  expect(await skills.skillCommandHandler.generateIndex(workspace)).toBe('')
+  expect(env.logged).toHaveLength(2)
+})
+
+test('a conversation begins with what is mounted', async () => {
+  const index = () => skills.skillInjector.generateSkillIndex(workspace)
+  expect(await index()).toBe('')
+  register(mounted)
+  expect(await index()).toBe(
+    [
+      '## 当前工作空间已挂载技能',
+      '',
+      '- **report** (~1.1k tokens): 写周报',
+      '- **audit** (~1 tokens): ',
+      '',
+      '使用 `/skill <name>` 加载完整技能内容',
+      '',
+      '---',
+      '**Token 预算**: 1.1k / 10.0k',
+    ].join('\n'),
+  )
+  register('skills: { mounted: [audit, report] }\ninjection: { mode: full, max_skills: 1 }')
+  expect(await index()).toBe('## audit\n\n四')
+  register('skills: { mounted: [audit] }\ninjection: { mode: none }')
+  expect(await index()).toBe('')
+})
+
+test('the register says which skills belong to a workspace, or that nobody knows', () => {
+  const read = () => {
+    const { names, ok } = skills.readMountedSkillNamesSync(workspace)
+    return [ok, ...names]
+  }
+  expect(read()).toEqual([true])
+  writeFiles(workspace, { '.agent/workspace.yaml': 'skills: { mounted: [old, " ", 7] }' })
+  expect(read()).toEqual([true, 'old', '7'])
+  register('')
+  expect(read()).toEqual([true])
+  register('skills: [')
+  expect(read()).toEqual([false])
+  expect(env.logged[0]).toContain('[WorkspaceSkillMounts] 挂载册读取失败:')
+  expect(skills.readMountedSkillNamesSync(null)).toEqual({ names: new Set(), ok: true })
+})

@@ -1,0 +1,117 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { ChatSocket, Frame } from './kit/chatSocket.ts'
+import { openConversation } from './kit/conversation.ts'
+import { obedientModel } from './kit/obedientModel.ts'
+import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
+import { type RunningServer, startServer } from './kit/startServer.ts'
+
+let model: ScriptedModel
+let server: RunningServer
+let workspace: { key: string; folder: string }
+let tab: ChatSocket
+
+beforeAll(async () => {
+  model = await startScriptedModel(obedientModel)
+  server = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' })
+  await server.signIn()
+  workspace = await server.addWorkspace('销售')
+  writeFileSync(join(workspace.folder, 'kept.txt'), 'kept')
+  tab = await server.openSocket({ clientInstanceId: 'first' })
+})
+afterAll(async () => {
+  await server.stop()
+  await model.close()
+})
+
+const typesOf = (frames: Frame[]) => frames.map((frame) => frame.type)
+/** What the model heard of the conversation, and not what it was asked about conversations. */
+const heard = () =>
+  model.requests.map(({ said }) => said).filter((said) => !said.includes('<conversation_data>'))
+
+test('a turn writes a file between two protection points, and its undo takes the file away', async () => {
+  const talk = openConversation(tab, workspace.key)
+  const turn = talk.say('please write notes.txt "hello there"')
+  expect(await turn.ended).toMatchObject({ type: 'claude-complete', exitCode: 0, isNewSession: true })
+  expect(turn.reply()).toContain('Done')
+  expect(readFileSync(join(workspace.folder, 'notes.txt'), 'utf8')).toBe('hello there')
+
+  const streamed = turn.frames().filter((frame) => frame.type === 'claude-response-delta')
+  const last = turn.frames().findLast((frame) => frame.type === 'claude-response')!
+  const ofLast = streamed.filter((frame) => frame.data.blockKey === last.data.blockKeys[0])
+  expect(ofLast.map((frame) => frame.data.text).join('')).toBe(last.data.message.content[0].text)
+
+  const summary = await tab.next('run-change-summary', (frame) => frame.runId === turn.id)
+  expect(summary.files).toMatchObject([{ path: 'notes.txt', status: 'A' }])
+  const snapshots = `/api/projects/${encodeURIComponent(workspace.key)}/snapshots`
+  await server.json('POST', `${snapshots}/${summary.preRef}/rollback`)
+  expect(existsSync(join(workspace.folder, 'notes.txt'))).toBe(false)
+  expect(existsSync(join(workspace.folder, 'kept.txt'))).toBe(true)
+})
+
+test('questions and permissions wait for the user, whose answers reach the model', async () => {
+  const talk = openConversation(tab, workspace.key)
+  const asking = talk.say('ask me something')
+  const question = await asking.card()
+  expect(question.kind).toBe('question')
+  expect(await talk.answer(question, { answers: { 'Which colour?': 'Blue' } })).toMatchObject({
+    type: 'tool-result-accepted',
+  })
+  await asking.ended
+  expect(asking.reply()).toContain('Blue')
+  // A second click on a card that is gone is told, so that the page can take it away.
+  expect(await talk.answer({ ...question, id: 'question:gone', toolUseId: 'gone' }, {})).toMatchObject({
+    type: 'tool-result-error',
+    recoverable: true,
+  })
+
+  const refused = talk.say('run `echo 5 > five.txt`', { approvalPreset: 'ask' })
+  const permission = await refused.card()
+  expect(permission.request.input).toMatchObject({ toolName: 'Bash' })
+  await talk.answer(permission, { decision: 'deny', message: 'not today' })
+  expect(await refused.ended).toMatchObject({ exitCode: 0 })
+  expect(refused.reply()).toContain('not today')
+  expect(existsSync(join(workspace.folder, 'five.txt'))).toBe(false)
+})
+
+test('a second tab follows the turn and stops it, and the turn ends once', async () => {
+  const other = await server.openSocket({ clientInstanceId: 'second' })
+  const turn = openConversation(tab, workspace.key).say('slowly tell me')
+  const { sessionId } = await other.next('session-created', (frame) => frame.clientRequestId === turn.id)
+  await other.next('claude-response-delta', (frame) => frame.clientRequestId === turn.id)
+
+  const continued = openConversation(other, workspace.key, sessionId)
+  continued.stop()
+  expect(await other.next('claude-complete')).toMatchObject({ sessionId, reason: 'aborted' })
+  expect(await turn.ended).toMatchObject({ type: 'session-aborted', sessionId })
+  expect(await continued.say('and now?').ended).toMatchObject({ exitCode: 0, sessionId })
+  expect(typesOf(turn.frames())).not.toContain('claude-complete')
+  expect(typesOf(turn.frames())).not.toContain('claude-error')
+  await other.close()
+})
+
+test('while a turn runs one more message waits, a third is refused, and words can be added', async () => {
+  const talk = openConversation(tab, workspace.key)
+  const first = talk.say('run `sleep 1.5; echo over`')
+  await tab.next('claude-response', (frame) => frame.clientRequestId === first.id)
+  const waiting = talk.say('what comes next')
+  await tab.next(
+    'claude-status',
+    (frame) => frame.clientRequestId === waiting.id && frame.data.phase === 'queued_turn',
+  )
+  const refused = talk.say('too much')
+  await refused.ended
+  expect(refused.frames().find((frame) => frame.type === 'claude-error')).toMatchObject({
+    code: 'LIVE_SESSION_BUSY',
+  })
+  expect(await talk.steer('and be brief')).toMatchObject({ ok: true })
+
+  expect(await first.ended).toMatchObject({ exitCode: 0 })
+  expect(await waiting.ended).toMatchObject({ exitCode: 0 })
+  expect(waiting.reply()).toContain('what comes next')
+  const all = JSON.stringify(model.requests.at(-1)!.body.messages) + heard().join('\n')
+  expect(all).toContain('and be brief')
+  expect(all).not.toContain('too much')
+  expect(await talk.steer('too late')).toMatchObject({ ok: false })
+})

@@ -1,0 +1,133 @@
+import { execFileSync } from 'node:child_process'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { ChatSocket, Frame } from './kit/chatSocket.ts'
+import { openConversation } from './kit/conversation.ts'
+import { obedientModel } from './kit/obedientModel.ts'
+import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
+import { type RunningServer, startServer } from './kit/startServer.ts'
+
+let model: ScriptedModel
+let server: RunningServer
+let workspace: { key: string; folder: string }
+let tab: ChatSocket
+
+const TOO_LONG = { status: 400, message: 'prompt is too long: 250000 tokens > 200000 maximum' }
+
+beforeAll(async () => {
+  model = await startScriptedModel((request) => {
+    const { said } = request
+    // The program's own attempts to shorten the conversation fail, the one that it is told to make succeeds.
+    const isCompaction = said.includes('Respond with TEXT ONLY')
+    if (isCompaction)
+      return said.startsWith('far too much') ? '<summary>We spoke.</summary>' : { error: TOO_LONG }
+    if (said === 'far too much') return { error: TOO_LONG }
+    return obedientModel(request)
+  })
+  server = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' })
+  await server.signIn()
+  workspace = await server.addWorkspace('work')
+  tab = await server.openSocket()
+})
+afterEach(async () => {
+  // Each test leaves a server that runs.
+  expect(server.process.exitCode).toBeNull()
+})
+afterAll(async () => {
+  await server.stop()
+  await model.close()
+})
+
+/** Everything that runs with the home folder of an agent of this installation. */
+function agents(): number[] {
+  const list = execFileSync('ps', ['axeww', '-o', 'pid=,command='], { maxBuffer: 2 ** 26 }).toString()
+  const home = `HOME=${server.workspaceRoot}/.system/users/`
+  return list.split('\n').flatMap((line) => (line.includes(home) ? [Number.parseInt(line, 10)] : []))
+}
+
+async function untilNoAgentIsLeft(): Promise<void> {
+  for (let tries = 0; agents().length > 0 && tries < 100; tries++) await wait(50)
+  expect(agents()).toEqual([])
+}
+
+async function comeBack(): Promise<void> {
+  server = await server.restart()
+  await server.signIn()
+  tab = await server.openSocket()
+}
+
+const historyOf = async (sessionId: string | null): Promise<string> => {
+  const session = `/api/projects/${encodeURIComponent(workspace.key)}/sessions/${sessionId}`
+  return JSON.stringify(await server.json('GET', `${session}/messages`))
+}
+const isOf = (turn: { id: string }) => (frame: Frame) => frame.clientRequestId === turn.id
+
+test('a refused call of the AI service is a failed turn, and the conversation goes on', async () => {
+  const talk = openConversation(tab, workspace.key)
+  const failed = talk.say('fail with 400')
+  expect(await failed.ended).toMatchObject({ exitCode: 1, upstreamError: { retryable: false, status: 400 } })
+  expect(failed.reply()).toContain('AI 服务拒绝了本次请求')
+  expect(failed.reply()).not.toContain('API Error:')
+  const next = talk.say('hello again')
+  expect(await next.ended).toMatchObject({ exitCode: 0, sessionId: talk.sessionId })
+  expect(next.reply()).toContain('hello again')
+})
+
+test('a conversation that grew too long is shortened, and the message is sent once more', async () => {
+  const talk = openConversation(tab, workspace.key)
+  await talk.say('first words').ended
+  const turn = talk.say('far too much')
+  const ended = await turn.ended
+  expect(turn.reply()).toBe('You said: far too much')
+  expect(ended).toMatchObject({ exitCode: 0 })
+  expect(turn.frames().map((frame) => frame.data?.stage)).toContain('context_compact')
+})
+
+test('an agent that dies is a failed turn, and the next message starts another', async () => {
+  const talk = openConversation(tab, workspace.key)
+  const turn = talk.say('slowly tell me')
+  await tab.next('claude-response-delta', isOf(turn))
+  for (const pid of agents()) process.kill(pid, 'SIGKILL')
+  expect(await turn.ended).toMatchObject({ exitCode: 1 })
+  const errors = turn.frames().filter((frame) => frame.type === 'claude-error')
+  expect(errors).toMatchObject([{ error: expect.stringContaining('意外中断') }])
+  expect(await historyOf(talk.sessionId)).toContain('意外中断')
+  expect(await talk.say('and now?').ended).toMatchObject({ exitCode: 0, sessionId: talk.sessionId })
+})
+
+test('a conversation survives the death of the server in the middle of a turn', async () => {
+  const talk = openConversation(tab, workspace.key)
+  await talk.say('remember the word swordfish').ended
+  const cut = talk.say('slowly tell me')
+  await tab.next('claude-response-delta', isOf(cut))
+  await server.kill()
+  await untilNoAgentIsLeft()
+
+  await comeBack()
+  const continued = openConversation(tab, workspace.key, talk.sessionId)
+  const turn = continued.say('which word?')
+  expect(await turn.ended).toMatchObject({ exitCode: 0, sessionId: talk.sessionId })
+  const request = model.requests.find(({ said }) => said.endsWith('which word?'))!
+  expect(JSON.stringify(request.body.messages)).toContain('swordfish')
+  expect(await historyOf(talk.sessionId)).toContain('which word?')
+})
+
+test('a server that stops ends its turns in words and leaves no agent behind', async () => {
+  const talk = openConversation(tab, workspace.key)
+  await talk.say('first words').ended
+  tab.send({ type: 'prewarm-session', options: { projectName: workspace.key } })
+  const turn = talk.say('slowly tell me')
+  await tab.next('claude-response-delta', isOf(turn))
+  expect(agents().length).toBeGreaterThan(0)
+
+  const stopped = server.stop()
+  expect(await turn.ended).toMatchObject({ exitCode: 1 })
+  expect(turn.frames().find((frame) => frame.type === 'claude-error')).toMatchObject({
+    code: 'SERVER_STOPPED',
+  })
+  expect(await stopped).toBe(0)
+  await untilNoAgentIsLeft()
+
+  await comeBack()
+  expect(await historyOf(talk.sessionId)).toContain('服务在处理这条消息时停止了')
+})
