@@ -1,6 +1,6 @@
 import type { ShellEnvironment } from './environment.ts'
-import { createRelocation, type Relocation } from './notBuilt.ts'
 import { createQuitting, type Quitting } from './quitting/index.ts'
+import { createRelocation, type Relocation } from './relocation/index.ts'
 import { createRuntimes, type Runtimes } from './runtimes/index.ts'
 import { createEmbeddedServer, type EmbeddedServer } from './server/index.ts'
 import { createDesktopSettings, type DesktopSettings } from './settings/index.ts'
@@ -28,7 +28,7 @@ export function createShell(env: ShellEnvironment): Shell {
   shell.settings = createDesktopSettings(env)
   shell.runtimes = createRuntimes(env)
   shell.server = createEmbeddedServer(env, shell)
-  shell.relocation = createRelocation()
+  shell.relocation = createRelocation(env, shell)
   shell.window = createMainWindowKeeper(env, shell)
   shell.signIn = createSignIn(env, shell)
   shell.quitting = createQuitting(env, shell)

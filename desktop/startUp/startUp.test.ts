@@ -13,7 +13,10 @@ test('the data folder is put in order before the server starts on it', async () 
   mkdirSync(folder)
   await t.shell.settings.writeDesktopSettings({ workspaceRootPath: folder })
   const steps: unknown[] = []
-  t.shell.relocation.repairWorkspaceRootDrift = (...args) => steps.push(args, t.shell.server.getReadyPort())
+  t.shell.relocation.repairWorkspaceRootDrift = async (...args) => {
+    steps.push(args, t.shell.server.getReadyPort())
+    return null
+  }
   await t.start()
   expect(steps).toEqual([[folder, 'startup'], null])
   expect(t.platform.questions).toEqual([])

@@ -47,7 +47,7 @@ describe('after the data folder has changed', () => {
   const signedInPage = { localStorage: { removeItem: (key: string) => removed.push(key) } }
 
   function relocationAnswers(mode: string): void {
-    t.shell.relocation.relocateWorkspace = async () => ({ success: true, mode })
+    t.shell.relocation.relocateWorkspace = async () => ({ success: true, mode }) as never
   }
   const nextWindow = () => eventually(() => t.platform.windows.length).toBe(2)
 
@@ -107,7 +107,7 @@ test('what the page asks is answered in words, whatever fails', async () => {
   expect(await ask('shell:open-path', '/b')).toEqual({ success: false, error: 'No such file' })
   expect(platform.opened).toEqual(['/a'])
 
-  shell.relocation.inspectWorkspaceTarget = async (...args) => ({ ok: true, args })
+  shell.relocation.inspectWorkspaceTarget = async (...args) => ({ ok: true, args }) as never
   expect(await ask('workspace:inspect-target')).toEqual({ ok: true, args: ['', 'open'] })
   shell.relocation.inspectWorkspaceTarget = async () => {
     throw new Error('')

@@ -1,0 +1,267 @@
+import { execFileSync } from 'node:child_process'
+import { cpSync, existsSync, readdirSync, readFileSync, statSync, utimesSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createTestDataFolder, type TestDataFolder } from '../testDataFolder.ts'
+import { migrateWorkspaceRootState, repairWorkspaceRootState } from './index.ts'
+import { createReplaceAllKnown } from './replaceAllKnown.ts'
+
+const CONFIG = '.sorvane/project-config.json'
+const MANIFEST = '.sorvane/root-migration.json'
+const PROJECTS = '.system/users/1/claude-home/.claude/projects'
+
+let data: TestDataFolder
+beforeEach(() => {
+  data = createTestDataFolder()
+})
+afterEach(() => data.remove())
+
+const repair = () => repairWorkspaceRootState({ workspaceDir: data.path })
+
+test.each([
+  ['/data/Sales', '/mnt/data/Sales'],
+  ['"first\\n/data/Sales"', '"first\\n/mnt/data/Sales"'],
+  ['see file:///data/Sales, or /data.', 'see file:///mnt/data/Sales, or /mnt/data.'],
+  ['/mnt/data/Sales /database /data.old /data-2 ~/data', null],
+  [
+    '{"key":"data-id","path":"/projects/data-id/x"}',
+    '{"key":"mnt-data-id","path":"/projects/mnt-data-id/x"}',
+  ],
+  ['metadata-id data-id-2 <b data-id="1">', null],
+  ['{"thinking":"Is it in \\"/data/Sales\\"?","signature":"of this"}', null],
+])('only what stands for itself is replaced: %s', (text, expected) => {
+  const replace = createReplaceAllKnown({
+    paths: new Map([
+      ['/data', '/mnt/data'],
+      ['/mnt/data', '/mnt/data'],
+    ]),
+    names: new Map([['data-id', 'mnt-data-id']]),
+  })
+  expect(replace(text)).toBe(expected ?? text)
+  expect(replace(replace(text))).toBe(expected ?? text)
+})
+
+test('a data folder that was moved by hand finds its state again, and a second look changes nothing', async () => {
+  const { path, key } = data
+  const inGbk = Buffer.from('\xcf\xfa\xca\xdb ', 'latin1')
+  data.write({
+    'Sales/own.txt': 'Everything was in /old/root/Sales',
+    'Sales/.claude/settings.json': { folder: '/old/root/Sales' },
+    'Sales/.claude/worktrees/x/own.txt': '/old/root/Sales',
+    'Team Sales': null,
+    [CONFIG]: {
+      '-old-root-Sales': { originalPath: '/old/root/Sales', displayName: 'S' },
+      'old-root-Team Sales': { displayName: 'T' },
+    },
+    '.claude/project-config.json': { 'old-root-Sales': { legacy: true } },
+    // The agent program has a name of its own for every folder.
+    [`${PROJECTS}/-old-root-Team-Sales/1.jsonl`]: '{"cwd":"/old/root/Team Sales"}\n',
+    [`${PROJECTS}/old-root-Team Sales/session-meta.json`]: { projectName: 'old-root-Team Sales' },
+    '.system/projects/old-root-Sales/media/a': 'a',
+    '.system/audit/film.bin': '/old/root\0',
+  })
+  data.write({ '.system/audit/log.txt': Buffer.concat([inGbk, Buffer.from('/old/root/Sales')]) })
+  const transcript = join(path, PROJECTS, '-old-root-Team-Sales/1.jsonl')
+  utimesSync(transcript, 1000, 2000)
+
+  const agentKey = `-${key.replace(/[^A-Za-z0-9]/g, '-')}`
+  expect(await repair()).toMatchObject({ repaired: true, staleRoots: ['/old/root'], conflicts: [] })
+  expect(data.json(CONFIG)).toEqual({
+    [`-${key}-Sales`]: { originalPath: `${path}/Sales`, displayName: 'S' },
+    [`${key}-Team Sales`]: { displayName: 'T' },
+  })
+  expect(data.json('.claude/project-config.json')).toEqual({ [`${key}-Sales`]: { legacy: true } })
+  expect(data.json(`${PROJECTS}/${agentKey}-Team-Sales/1.jsonl`)).toEqual({ cwd: `${path}/Team Sales` })
+  expect(statSync(join(path, PROJECTS, `${agentKey}-Team-Sales/1.jsonl`)).mtimeMs).toBe(2_000_000)
+  expect(data.json(`${PROJECTS}/${key}-Team Sales/session-meta.json`)).toEqual({
+    projectName: `${key}-Team Sales`,
+  })
+  expect(data.read(`.system/projects/${key}-Sales/media/a`)).toBe('a')
+  expect(readFileSync(join(path, '.system/audit/log.txt'))).toEqual(
+    Buffer.concat([inGbk, Buffer.from(`${path}/Sales`)]),
+  )
+  expect(data.read('.system/audit/film.bin')).toBe('/old/root\0')
+  expect(data.json('Sales/.claude/settings.json')).toEqual({ folder: `${path}/Sales` })
+  for (const own of ['Sales/own.txt', 'Sales/.claude/worktrees/x/own.txt']) {
+    expect(data.read(own)).toContain('/old/root/Sales')
+  }
+
+  const manifest = data.read(MANIFEST)
+  expect(await repair()).toMatchObject({ repaired: false, reason: 'no-drift', staleNameCount: 0 })
+  expect(data.read(MANIFEST)).toBe(manifest)
+})
+
+test('a workspace within another one is not taken for a third of its name', async () => {
+  const { path, key } = data
+  data.write({
+    'Sales/x': '',
+    'Team/Sales/x': '',
+    [CONFIG]: { [`${key}-Team-Sales`]: { originalPath: `${path}/Team/Sales` } },
+    [`${PROJECTS}/-${key}-Team-Sales/1.jsonl`]: { cwd: `${path}/Team/Sales` },
+  })
+  expect(await repair()).toMatchObject({ repaired: false, reason: 'no-drift' })
+  expect(existsSync(join(path, MANIFEST))).toBe(false)
+
+  const moved = { sourceRoot: path, targetRoot: `${path}2`, workspaceDir: path }
+  expect(await migrateWorkspaceRootState(moved)).toMatchObject({ alreadyMigrated: false, projectCount: 3 })
+  expect(data.json(CONFIG)).toEqual({ [`${key}2-Team-Sales`]: { originalPath: `${path}2/Team/Sales` } })
+  expect(readdirSync(join(path, PROJECTS))).toEqual([`-${key}2-Team-Sales`])
+  expect(await migrateWorkspaceRootState(moved)).toMatchObject({ alreadyMigrated: true, projectCount: 3 })
+})
+
+test('databases follow, except for what is sealed in them', async () => {
+  const { path, key } = data
+  data.write({ 'Sales/x': '', [CONFIG]: { 'old-root-Sales': { originalPath: '/old/root/Sales' } } })
+  data.sql(
+    '.sorvane/work.db',
+    'CREATE TABLE works (workspace TEXT PRIMARY KEY, note, size INTEGER)',
+    "INSERT INTO works VALUES ('old-root-Sales', '/old/root/Sales/a', '/old/root'), ('other', x'2f', 5)",
+    'CREATE TABLE outcomes (body TEXT, workspace TEXT REFERENCES works)',
+    "INSERT INTO outcomes VALUES ('/old/root/Sales', 'old-root-Sales')",
+    "CREATE TRIGGER sealed BEFORE UPDATE OF body ON outcomes BEGIN SELECT RAISE(ABORT, 'append-only'); END",
+    'CREATE TABLE costs (workspace TEXT PRIMARY KEY, cost)',
+    `INSERT INTO costs VALUES ('old-root-Sales', 1), ('${key}-Sales', 2)`,
+  )
+  data.sql(
+    '.sorvane/ledger.db',
+    'CREATE TABLE facts (payload TEXT, workspace_id TEXT)',
+    `INSERT INTO facts VALUES ('{"file":"/old/root/Sales/a"}', 'old-root-Sales')`,
+  )
+  data.sql(
+    'Sales/.task/tasks.db',
+    'CREATE TABLE runs (a TEXT)',
+    "INSERT INTO runs VALUES ('/old/root/Sales')",
+  )
+
+  expect(await repair()).toMatchObject({ repaired: true, databasesMigrated: 3 })
+  expect(data.rows('.sorvane/work.db', 'SELECT * FROM works')).toEqual([
+    [`${key}-Sales`, `${path}/Sales/a`, '/old/root'],
+    ['other', Buffer.from('/'), 5],
+  ])
+  expect(data.rows('.sorvane/work.db', 'SELECT * FROM outcomes')).toEqual([
+    ['/old/root/Sales', `${key}-Sales`],
+  ])
+  // Two rows can't have one name; neither is lost.
+  expect(data.rows('.sorvane/work.db', 'SELECT * FROM costs ORDER BY cost')).toEqual([
+    ['old-root-Sales', 1],
+    [`${key}-Sales`, 2],
+  ])
+  expect(data.rows('.sorvane/ledger.db', 'SELECT * FROM facts')).toEqual([
+    ['{"file":"/old/root/Sales/a"}', `${key}-Sales`],
+  ])
+  expect(data.rows('Sales/.task/tasks.db', 'SELECT * FROM runs')).toEqual([[`${path}/Sales`]])
+})
+
+test('where old and new state meet, nothing is lost', async () => {
+  const { key } = data
+  const [before, now] = [`${PROJECTS}/old-root-Sales`, `${PROJECTS}/${key}-Sales`]
+  data.write({
+    'Sales/x': '',
+    [CONFIG]: {
+      'old-root-Sales': { displayName: 'S', originalPath: '/old/root/Sales' },
+      [`${key}-Sales`]: { displayName: 'S', originalPath: `${data.path}/Sales` },
+      'old-root-mivo': { originalPath: '/old/root/mivo' },
+    },
+    mivo: null,
+    [`${before}/same.json`]: 'same',
+    [`${now}/same.json`]: 'same',
+    [`${before}/a.json`]: { in: '/old/root/Sales' },
+    [`${now}/a.json`]: 'now',
+    [`${before}/only.json`]: 'only',
+    '.system/projects/old-root-Sales/snapshots.git/HEAD': 'old',
+    [`.system/projects/${key}-Sales/snapshots.git/HEAD`]: 'new',
+  })
+  const kept = [
+    `.system/projects/${key}-Sales/snapshots.migration-conflict-1.git`,
+    `${now}/a.migration-conflict-1.json`,
+  ]
+  expect(await repair()).toMatchObject({ repaired: true, conflicts: kept })
+  expect(Object.keys(data.json(CONFIG) as object)).toEqual([`${key}-Sales`, `${key}-mivo`])
+  expect(readdirSync(join(data.path, PROJECTS))).toEqual([`${key}-Sales`])
+  expect(readdirSync(join(data.path, now))).toEqual([
+    ...['a.json', 'a.migration-conflict-1.json', 'only.json', 'same.json'],
+  ])
+  expect(data.json(kept[1]!)).toEqual({ in: `${data.path}/Sales` })
+})
+
+test('a repair that was broken off is finished by the next one', async () => {
+  data.write({
+    'Sales/x': '',
+    [CONFIG]: { 'old-root-Sales': { originalPath: '/old/root/Sales' } },
+    '.system/audit/a.jsonl': '/old/root/Sales',
+    '.sorvane/broken.db': `SQLite format 3\0${'broken '.repeat(1000)}`,
+  })
+  await expect(repair()).rejects.toThrow()
+  expect(data.json(CONFIG)).toEqual({ [`${data.key}-Sales`]: { originalPath: `${data.path}/Sales` } })
+  expect(existsSync(join(data.path, MANIFEST))).toBe(false)
+
+  data.write({ '.sorvane/broken.db': '' })
+  expect(await repair()).toMatchObject({ repaired: true, textFilesChanged: 1 })
+  expect(data.read('.system/audit/a.jsonl')).toBe(`${data.path}/Sales`)
+  expect(await repair()).toMatchObject({ repaired: false })
+})
+
+test('git finds its directories and work trees again', async () => {
+  const { path, key } = data
+  // Such a name has to be quoted in git's own configuration.
+  const moved = createTestDataFolder('a #1')
+  const git = (folder: string, ...args: string[]) =>
+    execFileSync('git', ['-C', folder, '-c', 'user.name=n', '-c', 'user.email=e', ...args], {
+      encoding: 'utf8',
+    })
+  data.write({ 'Sales/own.txt': 'own', [`.system/projects/${key}-Sales`]: null })
+  const sales = join(path, 'Sales')
+  const gitDir = `../.system/projects/${key}-Sales/git`
+  git(sales, 'init', '--quiet', '--separate-git-dir', gitDir)
+  data.write({ 'Sales/.git': `gitdir: ${gitDir}\n` })
+  git(sales, 'config', 'core.worktree', sales)
+  git(sales, 'add', 'own.txt')
+  git(sales, 'commit', '--quiet', '-m', 'first')
+  git(sales, 'worktree', 'add', '--quiet', '.claude/worktrees/x')
+
+  cpSync(path, moved.path, { recursive: true, verbatimSymlinks: true })
+  data.remove()
+  await migrateWorkspaceRootState({ sourceRoot: path, targetRoot: moved.path })
+  const [there, added] = [join(moved.path, 'Sales'), join(moved.path, 'Sales/.claude/worktrees/x')]
+  expect(git(there, 'rev-parse', '--show-toplevel')).toBe(`${there}\n`)
+  expect(git(there, 'worktree', 'list', '--porcelain')).toContain(`worktree ${added}\n`)
+  for (const folder of [there, added]) {
+    expect(git(folder, 'status', '--short', '--untracked-files=no')).toBe('')
+  }
+  moved.remove()
+})
+
+test('of two different entries for one workspace none is given up', async () => {
+  const config = {
+    'old-root-Sales': { originalPath: '/old/root/Sales', displayName: 'A' },
+    [`${data.key}-Sales`]: { displayName: 'B' },
+  }
+  data.write({ 'Sales/x': '', [CONFIG]: config })
+  await expect(repair()).rejects.toThrow(`项目配置迁移发生冲突：${data.key}-Sales`)
+  expect(data.json(CONFIG)).toEqual(config)
+})
+
+test('a folder that was registered at another place stays there', async () => {
+  const { path, key } = data
+  const elsewhere = { 'home-me-Sales': { originalPath: '/home/me/Sales' } }
+  data.write({
+    'Sales/x': '',
+    [CONFIG]: { ...elsewhere, [`${key}-mivo`]: { originalPath: `${path}/mivo` } },
+    [`${PROJECTS}/home-me-Sales/session-meta.json`]: {},
+    [`${PROJECTS}/-home-me-Sales/1.jsonl`]: { cwd: '/home/me/Sales' },
+  })
+  expect(await repair()).toMatchObject({ repaired: false, reason: 'no-drift' })
+  await migrateWorkspaceRootState({ sourceRoot: path, targetRoot: '/new', workspaceDir: path })
+  expect(data.json(CONFIG)).toEqual({ ...elsewhere, 'new-mivo': { originalPath: '/new/mivo' } })
+  expect(readdirSync(join(path, PROJECTS))).toEqual(['-home-me-Sales', 'home-me-Sales'])
+})
+
+test('without a configuration the conversations tell where the data was', async () => {
+  data.write({
+    'Sales/x': '',
+    [`${PROJECTS}/-old-root-Sales/1.jsonl`]: '{"type":"queue"}\n{"cwd":"/old/root/Sales"}\n',
+  })
+  expect(await repair()).toMatchObject({ repaired: true, staleRoots: ['/old/root'] })
+  expect(readdirSync(join(data.path, PROJECTS))).toHaveLength(1)
+  expect(await repair()).toMatchObject({ repaired: false })
+})

@@ -1,0 +1,18 @@
+import { basename } from 'node:path'
+import { createAppPaths } from '../../../server/base/appPaths.ts'
+import { agentFolderName } from '../../../server/workspaces/sessions/agentFolderName.ts'
+
+const paths = createAppPaths({ WORKSPACE_PATH: '/' })
+
+/** The folder names under which the state of one workspace is filed, each kind at its own place. */
+export type IdentityNames = [agent: string, dashed: string, key: string, state: string]
+
+/** Without the folder, the key gives the same names, except for paths of more than 200 characters. */
+export function identityNames(key: string, folder = `/${key}`): IdentityNames {
+  return [agentFolderName(folder), `-${key}`, key, basename(paths.getProjectStateDir(key))]
+}
+
+/** A key is stored in two forms, and the dash in front says nothing. */
+export function stripLeadingDash(key: string): string {
+  return key.startsWith('-') ? key.slice(1) : key
+}

@@ -1,0 +1,97 @@
+import { open } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import type { Database } from '../../../server/base/databases.ts'
+import { codeOf } from '../../../server/base/errors.ts'
+import { isPathInside } from '../../../server/base/pathInside.ts'
+import type { Replace } from './replaceAllKnown.ts'
+
+interface Column {
+  table_name: string
+  column_name: string
+}
+
+/** Where a fact of the ledger comes from. Everything else in it is sealed by a hash. */
+const PROVENANCE = new Set([
+  ...['workspace_id', 'employee_id', 'run_id', 'conversation_id'],
+  ...['skill_ref', 'source_ref', 'current_source_ref'],
+])
+
+/** Texts that a hash in the same row covers. */
+const SEALED = new Set(['contract_json', 'declaration_json'])
+
+/** The databases of the system itself: tool servers bring their own, about which nobody here knows anything. */
+export async function collectMigratedDatabases(
+  dataFolder: string,
+  files: readonly string[],
+): Promise<string[]> {
+  const toolServers = join(dataFolder, '.system', 'mcp-servers')
+  const databases: string[] = []
+  for (const file of files) {
+    if (!/\.(db|sqlite)$/.test(file) || isPathInside(toolServers, file)) continue
+    if (await isSqliteFile(file)) databases.push(file)
+  }
+  return databases
+}
+
+/** Answers whether the database has texts at all. */
+export async function migrateSqliteFile(path: string, replace: Replace): Promise<boolean> {
+  const { default: Sqlite } = await import('better-sqlite3')
+  const database = new Sqlite(path, { fileMustExist: true })
+  try {
+    // Parents and their children change one after the other.
+    database.pragma('foreign_keys = OFF')
+    database.function('realign', { deterministic: true }, (value) => {
+      const text = replace(value as string)
+      return text === value ? null : text
+    })
+    const columns = textColumnsOf(database).filter(({ column_name }) =>
+      basename(path) === 'ledger.db' ? PROVENANCE.has(column_name) : !SEALED.has(column_name),
+    )
+    database
+      .transaction(() => {
+        for (const column of columns) realignColumn(database, column)
+        const state = database.pragma('integrity_check', { simple: true })
+        if (state !== 'ok') throw new Error(`SQLite 完整性校验失败：${basename(path)}`)
+      })
+      .immediate()
+    return columns.length > 0
+  } finally {
+    // The last one to close it also puts what lies in its write-ahead log where it belongs.
+    database.close()
+  }
+}
+
+function textColumnsOf(database: Database): Column[] {
+  return database
+    .prepare<[], Column>(`
+      SELECT tables.name AS table_name, columns.name AS column_name
+      FROM pragma_table_list AS tables JOIN pragma_table_info(tables.name) AS columns
+      WHERE tables.schema = 'main' AND tables.type = 'table' AND tables.name NOT LIKE 'sqlite\\_%' ESCAPE '\\'
+        AND (columns.type = '' OR columns.type LIKE '%CHAR%' OR columns.type LIKE '%CLOB%'
+          OR columns.type LIKE '%TEXT%' OR columns.type LIKE '%JSON%')`)
+    .all()
+}
+
+function realignColumn(database: Database, { table_name, column_name }: Column): void {
+  const column = quoteIdentifier(column_name)
+  try {
+    // A row whose new name another row has already stays as it is.
+    database.exec(`UPDATE OR IGNORE ${quoteIdentifier(table_name)} SET ${column} = realign(${column})
+      WHERE typeof(${column}) = 'text' AND realign(${column}) IS NOT NULL`)
+  } catch (error) {
+    // Its owner forbids every change of what was written once.
+    if (codeOf(error) !== 'SQLITE_CONSTRAINT_TRIGGER') throw error
+  }
+}
+
+const quoteIdentifier = (name: string) => `"${name.replaceAll('"', '""')}"`
+
+async function isSqliteFile(path: string): Promise<boolean> {
+  const file = await open(path)
+  try {
+    const { buffer } = await file.read(Buffer.alloc(16), 0, 16, 0)
+    return buffer.toString('latin1') === 'SQLite format 3\0'
+  } finally {
+    await file.close()
+  }
+}
