@@ -1,5 +1,5 @@
 import { createEnvironment, type Environment } from './base/environment.ts'
-import { messageOf } from './base/errors.ts'
+import { codeOf, messageOf } from './base/errors.ts'
 import { startMemoryMonitor } from './base/memoryMonitor.ts'
 import { mountRoutes } from './mounts.ts'
 import { createSystem, type System } from './system.ts'
@@ -22,10 +22,44 @@ const START: Step[] = [
     (_, env) =>
       startMemoryMonitor(env.log, env.closing, { intervalMs: env.variables.KAVRO_MEMORY_LOG_INTERVAL_MS }),
   ],
+  ['prepare the home of the agents', ({ live }) => live.initializeAgentRuntimeConfig()],
+  [
+    'end the answers that the last process left in the rooms',
+    ({ rooms }) => rooms.initializeSessionRoomFeature(),
+  ],
+  [
+    'end what the agents of the last process had in the background',
+    ({ progress }) => progress.taskExecutions.recoverTaskExecutionsOnStartup(),
+  ],
+]
+
+/** Nobody waits for these: they begin when the server listens. */
+const AFTERWARDS: Step[] = [
+  ['give older records their fingerprints', ({ ledger }) => ledger.startFingerprintBackfill()],
+  [
+    'take in the datasets that skills declare, and then the packages that belong to them',
+    async ({ datasets }) => {
+      await datasets.scanInstanceDatasetDeclarations()
+      await datasets.syncMasterDataCatalogQuietly()
+    },
+  ],
 ]
 
 /** At a stop these end in this order, each within what is left of the limit, whatever the others do. */
 const STOP: Step[] = [
+  ['end the turns of the agents, so that the pages hear of it', ({ runs }) => runs.endRuns()],
+  [
+    'close the sessions that live on between turns',
+    async ({ live }, env) => {
+      const count = await live.shutdownLiveSessionRuntimes('server_shutdown')
+      if (count > 0) env.log.info(`✅ 已关闭 ${count} 条长活会话`)
+    },
+  ],
+  ['end the agents that a turn has warmed', ({ live }) => live.shutdownMcpWarmPool()],
+  [
+    'end the agents that wait for a conversation',
+    ({ live }) => live.shutdownSpareProcessPool('server_shutdown'),
+  ],
   ['close the sockets of the pages', ({ sockets }) => sockets.close()],
   ['stop answering requests', ({ http }) => http.close()],
   ['close files, databases and child processes', (_, env) => env.closing.closeAll()],
@@ -34,6 +68,7 @@ const STOP: Step[] = [
 /** Runs the server as this process, until a signal ends it. */
 export async function runServer(): Promise<void> {
   const env = createEnvironment()
+  logWarnings(env)
   try {
     const system = createSystem(env)
     stopOnSignal(system, env)
@@ -52,6 +87,7 @@ export async function startSystem(system: System, env: Environment): Promise<voi
   system.sockets.attach(app.server)
   const address = await system.http.listen()
   env.log.info(`The workspace is open at ${address}`)
+  for (const [words, run] of AFTERWARDS) void guarded(env, words, () => run(system, env))
 }
 
 export async function stopSystem(system: System, env: Environment): Promise<void> {
@@ -76,6 +112,17 @@ function stopOnSignal(system: System, env: Environment): void {
     process.exit(0)
   }
   for (const signal of ['SIGTERM', 'SIGINT']) process.on(signal, () => void stop(signal))
+}
+
+/** Every run hears that the question tool needs no permission, which is what it is for. */
+const EXPECTED_WARNING = 'CLAUDE_SDK_CAN_USE_TOOL_SHADOWED'
+
+/** Node's own way would print them past the log. */
+function logWarnings({ log }: Environment): void {
+  process.removeAllListeners('warning')
+  process.on('warning', (warning) => {
+    if (codeOf(warning) !== EXPECTED_WARNING) log.warn(warning.stack ?? String(warning))
+  })
 }
 
 async function guarded(env: Environment, words: string, run: () => unknown): Promise<void> {

@@ -5,9 +5,10 @@ import type { System } from './system.ts'
 export function mountRoutes(system: System): Mounts {
   return {
     beforeOriginGate: [],
-    open: [system.accounts.openRoutes],
+    open: [system.accounts.openRoutes, system.chat.openRoutes],
     signedIn: [
       system.accounts.routes,
+      system.chat.routes,
       system.settings.routes,
       system.permissions.routes,
       system.catalogue.routes,

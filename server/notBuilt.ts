@@ -11,7 +11,9 @@ import type { HttpNeeds } from './host/http/index.ts'
 import type { IdentityNeeds } from './host/identity/index.ts'
 import type { ModelsNeeds } from './host/models/index.ts'
 import type { SettingsNeeds } from './host/settings/index.ts'
+import type { ChatNeeds } from './host/socket/chat/index.ts'
 import type { SocketsNeeds } from './host/socket/index.ts'
+import type { SkillsNeeds } from './office/skills/index.ts'
 import type { DatasetsNeeds } from './records/datasets/index.ts'
 import type { LedgerNeeds } from './records/ledger/index.ts'
 import type { CatalogueNeeds } from './workspaces/catalogue/index.ts'
@@ -22,6 +24,7 @@ import type { Snapshots, SnapshotsNeeds } from './workspaces/snapshots/index.ts'
 
 type AllNeeds = AccountsNeeds &
   CatalogueNeeds &
+  ChatNeeds &
   DatasetsNeeds &
   FilesNeeds &
   HttpNeeds &
@@ -34,23 +37,25 @@ type AllNeeds = AccountsNeeds &
   RunsNeeds &
   SessionsNeeds &
   SettingsNeeds &
+  SkillsNeeds &
   SnapshotsNeeds &
   SocketsNeeds &
   ToolsNeeds
 
 type Missing =
+  | 'academy'
   | 'artifacts'
   | 'assistant'
-  | 'chat'
   | 'companion'
   | 'connectors'
   | 'deliveries'
+  | 'employees'
   | 'mail'
   | 'mcp'
   | 'memory'
+  | 'onboarding'
   | 'playbooks'
   | 'routines'
-  | 'skills'
   | 'versions'
   | 'work'
 
@@ -63,12 +68,24 @@ export type NotBuilt = Pick<AllNeeds, Missing>
  */
 export function createNotBuilt(env: Environment, system: { snapshots: Snapshots }): NotBuilt {
   return {
+    academy: {
+      buildTriagePromptAppend: async () => null,
+      buildPreferredNamePromptAppend: async () => null,
+    },
     artifacts: {
       listArtifactTypeModules: () => [],
       getArtifactTypeRegistryVersion: () => 0,
       normalizeSkillArtifactContract: () => null,
       hasArtifactSpec: () => false,
       getArtifactSpecRelativePath: () => '',
+      deriveArtifactTriggerFacts: () => [],
+      materializeToolResponseMedia: async (response) => ({ response, changed: false }),
+      listEngagementTrackedSkillNames: () => [],
+      detectSkillEngagement: () => [],
+      recordSkillEngagement: () => null,
+      recordStageEvidence: () => null,
+      listUnfulfilledArtifactObligations: () => [],
+      renderObligationStopReminder: () => '',
     },
     assistant: {
       get proactiveDb(): never {
@@ -85,16 +102,13 @@ export function createNotBuilt(env: Environment, system: { snapshots: Snapshots 
       mivoParticipants: <Participant>(_sessionId: string, participants: Participant[]) => participants,
       isSessionVisible: () => true,
       withProactiveInteractive: (request, sink, execute) => execute(request, sink),
-    },
-    chat: {
-      handleMessage: () => {
-        throw notAvailable('The conversation with the agent')
-      },
-      reportPresence: () => {},
+      isMivoActorRequest: () => false,
+      prepareOzaStandingTurn: async (prompt) => ({ prompt, onPromptDelivered: () => false }),
     },
     companion: {
       reachOf: () => null,
       nudgeTouchpoints: () => {},
+      reportWorkbenchPresence: () => false,
     },
     connectors: {
       clearCloudAccessState: () => {},
@@ -104,6 +118,18 @@ export function createNotBuilt(env: Environment, system: { snapshots: Snapshots 
       DATABASE_ARTIFACT_TYPES: [],
       renderUnactivatedConnectorPrompt: () => '',
       renderActivatedConnectorPrompt: () => '',
+      resolveDefaultActivationScope: () => 'session',
+      pruneAllowedToolsForSkippedConnectors: (allowedTools) => allowedTools,
+      resolveConnectorActivationState: async () => ({ available: [], enforced: false }),
+      prepareEnterpriseConnectorMounts: async () => [],
+      listConnectorAvailability: async () => [],
+      listConnectorsForContext: async () => [],
+      hasWorkspaceActivation: async () => false,
+      activateConnector: async () => {
+        throw notAvailable('This connector')
+      },
+      normalizeConnectorActivation: () => 'always',
+      normalizeConnectorPolicy: () => 'optional',
     },
     deliveries: {
       capturePublicationBaseline: () => ({ epoch: 0, states: {} }),
@@ -117,6 +143,33 @@ export function createNotBuilt(env: Environment, system: { snapshots: Snapshots 
       aggregateProjectDeliverables: async () => {
         throw notAvailable('The list of deliverables')
       },
+      normalizeRelativePath: () => {
+        throw notAvailable('Delivering files')
+      },
+      isSystemMemberPath: () => false,
+      DELIVERY_DEFAULT_ENTRY: 'index.html',
+      DELIVERY_TITLE_MAX: 200,
+      issueDeliveryCapability: () => null,
+      closeDeliveryRun: async () => null,
+      bindRunDeliverySession: () => null,
+      finalizeRunDeliveries: async () => NO_DELIVERIES,
+      recordRunDeliveryObligations: () => NO_DELIVERIES.missing,
+      listRunDeliveryRefs: () => NO_DELIVERIES.deliveryRefs,
+      listRunDeliveryReceipts: () => NO_DELIVERIES.receipts,
+      buildDeliveryOnlySummary: (run) => ({
+        ...{ ...run, stat: { totalFiles: 0 }, files: [], deliverables: [] },
+        ...{ concurrentRuns: false, undone: false, createdAt: new Date().toISOString() },
+      }),
+      applyDeliveryRefsToSummary: (summary) => summary,
+      applyRunOutcomeFields: (summary) => summary,
+    },
+    employees: {
+      resolveAssignedEmployeePrompt: async () => null,
+      resolveDefaultAssignedEmployeeId: async () => null,
+      isEmployeeProjectionEnabled: () => false,
+      getWorkspaceBackpackUnion: async () => [],
+      pruneEmployeeSkillProjections: () => [],
+      ensureEmployeeSkillProjections: () => null,
     },
     mail: {
       isMailSendAvailableSync: () => false,
@@ -141,6 +194,15 @@ export function createNotBuilt(env: Environment, system: { snapshots: Snapshots 
       },
       commandExists: () => false,
       readEffectiveMcpServersSync: () => ({}),
+      mcpServerHasCapability: () => false,
+      normalizeMcpToolOutputForSdk: () => null,
+      listMcpHealthSnapshotsSync: () => [],
+      findHealthSnapshot: () => null,
+      resolveMcpServerSecrets: (_name, server) => server,
+      shouldUseRemoteMcpProxy: () => false,
+      getRemoteMcpProxyPath: () => {
+        throw notAvailable('The way to this tool server')
+      },
     },
     memory: {
       getMemoryGovernanceDbPath: () => join(env.paths.getSorvaneDir(), 'memory-governance.db'),
@@ -149,6 +211,26 @@ export function createNotBuilt(env: Environment, system: { snapshots: Snapshots 
       getActiveSuppressedUriSet: () => new Set(),
       normalizeMemoryUri: (uri) => uri,
       governedMemoryType: () => null,
+      buildRoutineExperienceErrorHint: () => null,
+      startOpenVikingPromptRetrieval: ({ normalized }) => ({ prompt: normalized.userMessage }),
+      async commitOpenVikingPromptContext(retrieval) {
+        const { prompt } = retrieval as { prompt: string }
+        return { prompt, scope: null, memoryInjected: false, openVikingSessionRef: null }
+      },
+      shouldSkipArchiveForPureRetrieval: () => true,
+      archiveConversationMemory: async () => null,
+      captureIncrementalMemoriesFromText: async () => null,
+    },
+    onboarding: {
+      getOnboardingRuntimeCheck: async () => {
+        throw notAvailable('The check of the runtime environment')
+      },
+      runtimeInstallManager: {
+        start: () => {
+          throw notAvailable('Installing a runtime environment')
+        },
+        getStatus: () => ({ status: 'not_available' }),
+      },
     },
     playbooks: {
       // Without an organisation there is nothing to take the workspace out of.
@@ -167,15 +249,6 @@ export function createNotBuilt(env: Environment, system: { snapshots: Snapshots 
       listRoutines: async () => ({ tasks: [] }),
       resolveRoutineRunUser: () => null,
     },
-    skills: {
-      listInstalledSkills: async () => [],
-      readMountedSkillNamesSync: () => ({ names: new Set() }),
-      scanDirectory: () => [],
-      parseSkillMd: () => null,
-      readCloudBadge: () => null,
-      validateSkillEffort: () => ({ effort: null, errors: [] }),
-      validateSkillDelivery: () => ({ contracts: [], errors: [] }),
-    },
     versions: {
       hasRegisteredFiles: () => false,
       resolveFileRefSummaries: async () => ({ summaries: {} }),
@@ -185,6 +258,21 @@ export function createNotBuilt(env: Environment, system: { snapshots: Snapshots 
       reconcileRegisteredFiles: async () => null,
       registerUploadedFiles: async () => null,
       persistUnstoredVersionsBeforeRotation: async () => null,
+      persistFileCitations: async () => ({ factIds: [] }),
+      registerRunChangeSummaryFiles: async ({ summary }) => summary,
+      getFileObject: () => null,
+      findFileByPath: () => null,
+      isFileVisibleToOrg: () => false,
+      whyNotRegistrable: () => 'not_available',
+      registerOnDemand: async () => ({ ok: false, reason: 'not_available' }),
+      describeFileForReceipt: () => null,
+      prepareFinalize: async () => {
+        throw notAvailable('Finalising a file')
+      },
+      buildFinalizeSummaryLine: () => '',
+      commitFinalize: async () => {
+        throw notAvailable('Finalising a file')
+      },
     },
     work: {
       continuousWorkService: { originDeletionGuard: () => ({ activeWorks: 0, roles: [] }) },
@@ -197,9 +285,18 @@ export function createNotBuilt(env: Environment, system: { snapshots: Snapshots 
       renderWorkNoticeText: () => '',
       projectHandoffConfirmNotice: (notice) => notice,
       takeoverClientView: (takeover) => takeover,
+      workInboxToolDenial: () => null,
+      routeExecutionSessionCommand: async () => ({ route: 'pass' }),
+      workSupplementRecordedEvent: () => {
+        throw notAvailable('Delegated work')
+      },
+      recordExecutionSessionSupplement: () => null,
+      recordExecutionSessionStop: () => null,
     },
   }
 }
+
+const NO_DELIVERIES = { missing: [], deliveryRefs: [], receipts: [] }
 
 function notAvailable(what: string): AppError {
   return new AppError('NOT_AVAILABLE', `${what} is not available in this version`, { statusCode: 501 })

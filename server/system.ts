@@ -11,8 +11,10 @@ import { createHttp, type Http } from './host/http/index.ts'
 import { createIdentity, type Identity } from './host/identity/index.ts'
 import { createModels, type Models } from './host/models/index.ts'
 import { createSettings, type Settings } from './host/settings/index.ts'
+import { type Chat, createChat } from './host/socket/chat/index.ts'
 import { createSockets, type Sockets } from './host/socket/index.ts'
 import { createNotBuilt, type NotBuilt } from './notBuilt.ts'
+import { createSkills, type Skills } from './office/skills/index.ts'
 import { type Cloud, createCloud } from './outside/cloud/index.ts'
 import { createDatasets, type Datasets } from './records/datasets/index.ts'
 import { createLedger, type Ledger } from './records/ledger/index.ts'
@@ -26,6 +28,7 @@ import { createSnapshots, type Snapshots } from './workspaces/snapshots/index.ts
 export interface System extends NotBuilt {
   http: Http
   sockets: Sockets
+  chat: Chat
   accounts: Accounts
   identity: Identity
   settings: Settings
@@ -44,6 +47,7 @@ export interface System extends NotBuilt {
   tools: Tools
   ledger: Ledger
   datasets: Datasets
+  skills: Skills
   cloud: Cloud
 }
 
@@ -72,8 +76,10 @@ export function createSystem(env: Environment): System {
   system.tools = createTools(env, system)
   system.ledger = createLedger(env, system)
   system.datasets = createDatasets(env, system)
+  system.skills = createSkills(env, system)
   system.cloud = createCloud(env, system)
   system.sockets = createSockets(env, system)
+  system.chat = createChat(env, system)
   system.http = createHttp(env, system)
   return system
 }

@@ -82,10 +82,14 @@ test('a second tab follows the turn and stops it, and the turn ends once', async
   await other.next('claude-response-delta', (frame) => frame.clientRequestId === turn.id)
 
   const continued = openConversation(other, workspace.key, sessionId)
+  // It waits, and the stop doesn't mean it.
+  const next = continued.say('and now?')
+  await other.next('claude-status', (frame) => frame.data.phase === 'queued_turn')
   continued.stop()
   expect(await other.next('claude-complete')).toMatchObject({ sessionId, reason: 'aborted' })
   expect(await turn.ended).toMatchObject({ type: 'session-aborted', sessionId })
-  expect(await continued.say('and now?').ended).toMatchObject({ exitCode: 0, sessionId })
+  expect(await next.ended).toMatchObject({ exitCode: 0, sessionId })
+  expect(next.reply()).toContain('and now?')
   expect(typesOf(turn.frames())).not.toContain('claude-complete')
   expect(typesOf(turn.frames())).not.toContain('claude-error')
   await other.close()

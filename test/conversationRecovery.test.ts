@@ -12,15 +12,16 @@ let server: RunningServer
 let workspace: { key: string; folder: string }
 let tab: ChatSocket
 
+const isCompaction = (said: string) => said.includes('Respond with TEXT ONLY')
+/** By the host, after the message that didn't fit. */
+const isAskedFor = (said: string) => said.startsWith('far too much')
 const TOO_LONG = { status: 400, message: 'prompt is too long: 250000 tokens > 200000 maximum' }
 
 beforeAll(async () => {
   model = await startScriptedModel((request) => {
     const { said } = request
-    // The program's own attempts to shorten the conversation fail, the one that it is told to make succeeds.
-    const isCompaction = said.includes('Respond with TEXT ONLY')
-    if (isCompaction)
-      return said.startsWith('far too much') ? '<summary>We spoke.</summary>' : { error: TOO_LONG }
+    // The program's own attempts to shorten the conversation fail.
+    if (isCompaction(said)) return isAskedFor(said) ? '<summary>We spoke.</summary>' : { error: TOO_LONG }
     if (said === 'far too much') return { error: TOO_LONG }
     return obedientModel(request)
   })
@@ -80,7 +81,7 @@ test('a conversation that grew too long is shortened, and the message is sent on
   const ended = await turn.ended
   expect(turn.reply()).toBe('You said: far too much')
   expect(ended).toMatchObject({ exitCode: 0 })
-  expect(turn.frames().map((frame) => frame.data?.stage)).toContain('context_compact')
+  expect(model.requests.some(({ said }) => isCompaction(said) && isAskedFor(said))).toBe(true)
 })
 
 test('an agent that dies is a failed turn, and the next message starts another', async () => {

@@ -1,11 +1,17 @@
 import type { Environment } from '../../base/environment.ts'
 import { type AgentSdk, loadAgentSdk } from './agentSdk.ts'
+import { createDecisions, type DecisionsNeeds } from './decisions/index.ts'
 import { agentErrors } from './errors/index.ts'
 import {
   type CommandSessionGuard,
   type CommandSessionGuardNeeds,
   createCommandSessionGuard,
 } from './guard/index.ts'
+import { createHooks, type ToolHooksNeeds } from './hooks/index.ts'
+import { createMcpServers, type McpServersNeeds } from './mcp/index.ts'
+import { createToolServers, type ToolServersNeeds } from './mcp/toolServers/toolServers.ts'
+import { createOptions, type OptionsNeeds } from './options/index.ts'
+import { type AgentProcessesNeeds, createAgentProcesses } from './process/index.ts'
 import { resolveRunChannel } from './request/channels/resolveRunChannel.ts'
 import {
   createRunCapabilities,
@@ -28,7 +34,6 @@ import {
   type OrchestratorNeeds,
   type RunBody,
 } from './request/engine/runOrchestrator.ts'
-import { notImplemented } from './request/errors.ts'
 import { createRunEventSink, isRunEventSink, type MessageSink } from './request/events/runEventSink.ts'
 import {
   createEmitCompatibilityEvent,
@@ -43,9 +48,11 @@ import {
   type ToolResultPayload,
   type ToolResultRequest,
 } from './request/runRequest.ts'
+import { createTurns, type Turns, type TurnsNeeds } from './turn/index.ts'
 import type { BuildClaudeOptions } from './types.ts'
 
-export type RunsNeeds = EnginePolicyNeeds &
+/** What it takes to receive a run, whoever then has the turn. */
+export type RunFrameNeeds = EnginePolicyNeeds &
   OrchestratorNeeds &
   PrewarmNeeds &
   RunCapabilitiesNeeds &
@@ -64,8 +71,17 @@ export type RunsNeeds = EnginePolicyNeeds &
     }
   }
 
+export type RunsNeeds = RunFrameNeeds &
+  AgentProcessesNeeds &
+  McpServersNeeds &
+  ToolServersNeeds &
+  ToolHooksNeeds &
+  DecisionsNeeds &
+  OptionsNeeds &
+  TurnsNeeds
+
 /** The agent's turns: who may have one, what is asked of it, what it reports, and how it is stopped. */
-export interface Runs extends RunFrame, AgentEngineAdapter {
+export interface Runs extends RunFrame, AgentEngineAdapter, Pick<Turns, 'endRuns'> {
   getActiveEngineBackend(): string
   engineCapabilities: typeof engineCapabilities
   createKavroSessionStore: typeof createKavroSessionStore
@@ -82,7 +98,7 @@ export interface RunFrame extends ConversationRegistry, RunCapabilities, Command
 }
 
 /** What they contribute. */
-export interface RunParts {
+export interface RunParts extends Pick<Turns, 'endRuns'> {
   loadAgentSdk(): Promise<AgentSdk>
   /** One turn, from its preparation to its clean-up. */
   executeLegacy: RunBody
@@ -91,17 +107,20 @@ export interface RunParts {
   operations: Partial<Pick<AgentEngineAdapter, keyof typeof engineDefaults>>
 }
 
-/** The one place where they join in. A part whose folder doesn't stand yet refuses. */
-function createParts(_env: Environment, _needs: RunsNeeds, _frame: RunFrame): RunParts {
+/** The one place where they join in, each after those on which it builds. */
+function createParts(env: Environment, needs: RunsNeeds, frame: RunFrame): RunParts {
+  const processes = createAgentProcesses(env, needs, agentErrors)
+  const toolServers = createToolServers(needs, env)
+  const servers = createMcpServers(env, needs, { ...frame, ...processes }, toolServers)
+  const hooks = createHooks(env, needs, { ...frame, ...servers })
+  const decisions = createDecisions(env, needs, frame)
+  const parts = { ...frame, ...processes, ...servers, ...hooks, ...decisions, loadAgentSdk }
+  const { buildClaudeOptions } = createOptions(env, needs, parts)
+  const { executeLegacy, endRuns, operations } = createTurns(env, needs, { ...parts, buildClaudeOptions })
+  const { submitToolResult, buildHostEnforcementPlan } = decisions
   return {
-    loadAgentSdk,
-    executeLegacy: async () => {
-      throw notImplemented('runCommand')
-    },
-    buildClaudeOptions: async () => {
-      throw notImplemented('buildClaudeOptions')
-    },
-    operations: {},
+    ...{ loadAgentSdk, buildClaudeOptions, executeLegacy, endRuns },
+    operations: { ...operations, submitToolResult, buildHostEnforcementPlan },
   }
 }
 
@@ -127,6 +146,7 @@ export function createRuns(env: Environment, needs: RunsNeeds, given: Partial<Ru
     ...frame,
     createKavroSessionStore,
     getActiveEngineBackend: () => operations.backend,
+    endRuns: parts.endRuns,
     engineCapabilities,
 
     ...engineRecords,

@@ -1,4 +1,4 @@
-import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
+import type { FastifyPluginAsync } from 'fastify'
 import type { Database } from '../../base/databases.ts'
 import type { Environment } from '../../base/environment.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
@@ -6,7 +6,7 @@ import { prepareOnce } from '../../base/preparedStatements.ts'
 import { createAccountLookup } from './accountLookup.ts'
 import { createAccountRoutes } from './accountRoutes.ts'
 import { initializeDatabase, openApplicationDatabase } from './applicationDatabase.ts'
-import { createKeyGuards } from './keyGuards.ts'
+import { createKeyGuards, type Guard } from './keyGuards.ts'
 import { createSessionGuard, type SocketUser } from './sessionGuard.ts'
 import { createSessionTokens } from './sessionTokens.ts'
 import { resolveTokenSecret } from './tokenSecret.ts'
@@ -23,8 +23,6 @@ export interface AccountsNeeds {
   connectors: { clearCloudAccessState(reason: 'logout'): void }
 }
 
-type Guard = (request: FastifyRequest, reply: FastifyReply) => Promise<unknown>
-
 /** Who may use this installation, and the database that holds its accounts. */
 export interface Accounts {
   /** The application database, which other subsystems keep tables in too. No transaction on it may wait. */
@@ -36,7 +34,7 @@ export interface Accounts {
   jwtSecret: string
   generateToken(user: AccountIdentity): string
   isLocalAuthAllowed(): boolean
-  /** `onRequest` hooks: the session check, the optional key of all API requests, the administrator's token. */
+  /** The session check, the optional key of all API requests, the administrator's token. */
   authenticateToken: Guard
   validateApiKey: Guard
   adminTokenAuth: Guard

@@ -2,22 +2,25 @@ import { createHash, timingSafeEqual } from 'node:crypto'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { Variables } from '../../base/processes.ts'
 
+/** An `onRequest` hook: calls `done` for who may pass, and answers everybody else. */
+export type Guard = (request: FastifyRequest, reply: FastifyReply, done: () => void) => void
+
 /** Two gates for programs: keys that the operator sets in the environment. */
-export function createKeyGuards(variables: Variables) {
+export function createKeyGuards(variables: Variables): { validateApiKey: Guard; adminTokenAuth: Guard } {
   return {
     /** Open to everybody while no key is set. */
-    async validateApiKey(request: FastifyRequest, reply: FastifyReply): Promise<unknown> {
+    validateApiKey(request, reply, done) {
       const key = variables.API_KEY
-      if (!key || isSameSecret(firstHeader(request, 'x-api-key'), key)) return
-      return reply.code(401).send({ error: 'Invalid API key' })
+      if (!key || isSameSecret(firstHeader(request, 'x-api-key'), key)) done()
+      else reply.code(401).send({ error: 'Invalid API key' })
     },
 
     /** Closed to everybody while no token is set. */
-    async adminTokenAuth(request: FastifyRequest, reply: FastifyReply): Promise<unknown> {
+    adminTokenAuth(request, reply, done) {
       const token = variables.ADMIN_TOKEN
-      if (!token) return reply.code(503).send({ error: 'ADMIN_TOKEN is not configured' })
-      if (isSameSecret(firstHeader(request, 'x-admin-token'), token)) return
-      return reply.code(401).send({ error: 'Invalid admin token' })
+      if (!token) reply.code(503).send({ error: 'ADMIN_TOKEN is not configured' })
+      else if (isSameSecret(firstHeader(request, 'x-admin-token'), token)) done()
+      else reply.code(401).send({ error: 'Invalid admin token' })
     },
   }
 }

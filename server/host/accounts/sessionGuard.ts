@@ -4,6 +4,7 @@ import type { RequestUser } from '../../base/http/requestUser.ts'
 import type { Log } from '../../base/log.ts'
 import type { FindAccount } from './accountLookup.ts'
 import type { AccountsNeeds } from './index.ts'
+import type { Guard } from './keyGuards.ts'
 import { type SessionClaims, type SessionTokens, tokenMatchesUser } from './sessionTokens.ts'
 
 /** The signed-in account of a socket, under the names of the account row and those that runs read. */
@@ -25,32 +26,47 @@ export function createSessionGuard(
   /** Once members sign in through the cloud, nobody else may claim the installation or stay in it. */
   const isLocalAuthAllowed = () => !needs.cloud.isKavroOAuthConfigured()
 
-  async function authenticateToken(request: FastifyRequest, reply: FastifyReply): Promise<unknown> {
+  /** A valid session passes at once: a promise would cost every request more than the check itself. */
+  const authenticateToken: Guard = (request, reply, done) => {
     const token = request.headers.authorization?.split(' ')[1]
     if (!token) {
       log.warn('❌ No token provided for:', request.url.split('?')[0])
-      return reply.code(401).send({ error: 'Access denied. No token provided.' })
+      reply.code(401).send({ error: 'Access denied. No token provided.' })
+      return
     }
     try {
       const { claims, isExpired } = tokens.readToken(token)
-      if (!isExpired) {
-        const admission = admit(claims)
-        if ('refusal' in admission) return reply.code(401).send(admission.refusal)
-        request.user = admission.user
+      if (isExpired) return renewOrRefuse(claims, request, reply, done)
+      const admission = admit(claims)
+      if ('refusal' in admission) {
+        reply.code(401).send(admission.refusal)
         return
       }
-      const renewed = await renew(claims)
-      if (renewed) {
-        reply.header('x-kavro-session-token', renewed.token)
-        request.user = renewed.user
-        return
-      }
-      reply.header('x-kavro-reauth', '1')
-      log.warn('Token verification error:', 'the session has expired')
+      request.user = admission.user
     } catch (error) {
-      log.warn('Token verification error:', messageOf(error))
+      refuseToken(reply, messageOf(error))
+      return
     }
-    return reply.code(403).send({ error: 'Invalid token' })
+    done()
+  }
+
+  function renewOrRefuse(
+    claims: SessionClaims,
+    request: FastifyRequest,
+    reply: FastifyReply,
+    done: () => void,
+  ): void {
+    void renew(claims).then((renewed) => {
+      if (!renewed) return refuseToken(reply.header('x-kavro-reauth', '1'), 'the session has expired')
+      reply.header('x-kavro-session-token', renewed.token)
+      request.user = renewed.user
+      done()
+    })
+  }
+
+  function refuseToken(reply: FastifyReply, reason: string): void {
+    log.warn('Token verification error:', reason)
+    reply.code(403).send({ error: 'Invalid token' })
   }
 
   /** Null for every failure: the handshake has no answer that could tell them apart. */

@@ -1,15 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { AddressInfo } from 'node:net'
 import compress from '@fastify/compress'
-import Fastify, {
-  type FastifyInstance,
-  type FastifyPluginAsync,
-  type FastifyReply,
-  type FastifyRequest,
-} from 'fastify'
+import Fastify, { type FastifyInstance, type FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
 import type { Variables } from '../../base/processes.ts'
+import type { Guard } from '../accounts/keyGuards.ts'
 import { logAccess } from './accessLog.ts'
 import { acceptBodies } from './bodyParsers.ts'
 import { healthRoute, hostRoutes } from './hostRoutes.ts'
@@ -19,10 +15,8 @@ import { limitRates } from './rateLimits.ts'
 import { addSecurityHeaders } from './securityHeaders.ts'
 import { serveWebPage } from './webPage.ts'
 
-type Check = (request: FastifyRequest, reply: FastifyReply) => Promise<unknown>
-
 export interface HttpNeeds {
-  accounts: { validateApiKey: Check; authenticateToken: Check }
+  accounts: { validateApiKey: Guard; authenticateToken: Guard }
   rooms: { isSessionRoomEnabled(): boolean }
   mail: { isMailInboundEnabled(variables: Variables): boolean }
 }
@@ -93,8 +87,11 @@ export function createHttp(env: Environment, needs: HttpNeeds): Http {
       const host = { instanceId, port }
       for (const routes of [healthRoute(env, host), ...mounts.open]) await gated.register(routes)
       await gated.register(async (signedIn) => {
-        signedIn.addHook('onRequest', (request, reply) => needs.accounts.validateApiKey(request, reply))
-        signedIn.addHook('onRequest', (request, reply) => needs.accounts.authenticateToken(request, reply))
+        const { accounts } = needs
+        signedIn.addHook('onRequest', (request, reply, done) => accounts.validateApiKey(request, reply, done))
+        signedIn.addHook('onRequest', (request, reply, done) =>
+          accounts.authenticateToken(request, reply, done),
+        )
         for (const routes of [hostRoutes(env, needs, host), ...mounts.signedIn])
           await signedIn.register(routes)
       })

@@ -5,33 +5,44 @@ import { isRequestOriginAllowed, readAllowedOrigins } from './originPolicy.ts'
 
 const METHODS = ['GET', 'POST', 'PUT', 'DELETE', 'PATCH', 'OPTIONS']
 
-/** In production, pages of other origins are refused before any route runs, and the rest may read answers. */
+const FOR_OTHER_ORIGINS = {
+  'access-control-allow-credentials': 'true',
+  // A page on an allowed origin learns from these that its session was renewed or has ended.
+  'access-control-expose-headers': 'x-kavro-session-token, x-kavro-reauth',
+}
+const FOR_PREFLIGHTS = {
+  'access-control-allow-methods': METHODS.join(', '),
+  'access-control-allow-headers': 'Content-Type, Authorization, X-Requested-With, x-api-key',
+}
+
+/**
+ * In production, pages of other origins are refused before any route runs, and the rest may read answers. By
+ * hand, because nearly all requests name no origin and need nothing of this, which no plugin takes into account.
+ */
 export async function guardOrigins(app: FastifyInstance, env: Environment): Promise<void> {
   const allowedOrigins = readAllowedOrigins(env.variables)
   if (allowedOrigins.length === 0) {
     env.log.warn('[WARN] 未配置 ALLOWED_ORIGINS,CORS 将只放行同源请求。前后端不同源时需显式配置。')
   }
   app.addHook('onRequest', (request, reply, done) => {
-    if (isRequestOriginAllowed(request, allowedOrigins)) return done()
-    env.log.warn('[CORS] 拒绝跨源请求', {
-      origin: request.headers.origin,
-      host: request.headers.host,
-      path: request.url.split('?')[0],
-      secFetchSite: request.headers['sec-fetch-site'],
-      secFetchMode: request.headers['sec-fetch-mode'],
-    })
-    reply
-      .header('Vary', 'Origin')
-      .code(403)
-      .send({ success: false, code: 'CORS_ORIGIN_DENIED', error: 'Origin not allowed' })
-  })
-  await app.register(cors, {
-    origin: true,
-    credentials: true,
-    methods: METHODS,
-    allowedHeaders: ['Content-Type', 'Authorization', 'X-Requested-With', 'x-api-key'],
-    // A page on an allowed origin learns from these that its session was renewed or has ended.
-    exposedHeaders: ['x-kavro-session-token', 'x-kavro-reauth'],
+    reply.header('vary', 'Origin')
+    const { origin } = request.headers
+    if (origin === undefined) return done()
+    if (!isRequestOriginAllowed(request, allowedOrigins)) {
+      env.log.warn('[CORS] 拒绝跨源请求', {
+        origin,
+        host: request.headers.host,
+        path: request.url.split('?')[0],
+        secFetchSite: request.headers['sec-fetch-site'],
+        secFetchMode: request.headers['sec-fetch-mode'],
+      })
+      reply.code(403).send({ success: false, code: 'CORS_ORIGIN_DENIED', error: 'Origin not allowed' })
+      return
+    }
+    reply.header('access-control-allow-origin', origin).headers(FOR_OTHER_ORIGINS)
+    const isPreflight = request.method === 'OPTIONS' && request.headers['access-control-request-method']
+    if (isPreflight) reply.code(204).headers(FOR_PREFLIGHTS).send()
+    else done()
   })
 }
 

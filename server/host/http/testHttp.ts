@@ -7,9 +7,10 @@ export async function createTestHttp(variables: Variables = {}, mounts: Partial<
   const env = createTestEnvironment({ PORT: '0', NODE_ENV: 'production', ...variables })
   const http = createHttp(env, {
     accounts: {
-      validateApiKey: async () => {},
-      async authenticateToken(request, reply) {
-        if (request.headers.authorization !== 'Bearer anna') return reply.code(401).send({ error: 'Who?' })
+      validateApiKey: (_request, _reply, done) => done(),
+      authenticateToken(request, reply, done) {
+        if (request.headers.authorization === 'Bearer anna') done()
+        else reply.code(401).send({ error: 'Who?' })
       },
     },
     rooms: { isSessionRoomEnabled: () => true },

@@ -201,6 +201,7 @@ export function createSnapshotService(
           ...cause,
           reason: summary || (isEnd ? 'task finished' : 'task started'),
           origin: isEnd ? 'run-post' : 'run-pre',
+          allowFirst: !isEnd,
         }),
       )
     },

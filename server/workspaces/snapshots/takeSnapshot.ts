@@ -15,6 +15,8 @@ export interface TakeSnapshotOptions extends SnapshotCause {
   reason?: string | null | undefined
   /** Makes a point also when nothing has changed since the last one. */
   allowEmpty?: boolean | undefined
+  /** Makes the very first point also of an empty workspace, so that there is something to go back to. */
+  allowFirst?: boolean | undefined
   captureContext?: { delivery?: unknown } | undefined
 }
 
@@ -25,10 +27,10 @@ export type SnapshotResult =
 /** Keeps the state of all user files of the workspace as a protection point. */
 export async function createWorkspaceSnapshot(
   repository: SnapshotRepository,
-  { allowEmpty, captureContext, ...cause }: TakeSnapshotOptions = {},
+  { allowEmpty, allowFirst, captureContext, ...cause }: TakeSnapshotOptions = {},
 ): Promise<SnapshotResult> {
   const staged = await stageWorkspace(repository)
-  if (!staged.changed && !allowEmpty) {
+  if (!staged.changed && !allowEmpty && !(allowFirst && !staged.head)) {
     return { committed: false, reason: 'no_changes', headCommit: staged.head?.commit ?? null }
   }
   const subject = {

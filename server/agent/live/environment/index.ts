@@ -1,4 +1,5 @@
 import type { Environment } from '../../../base/environment.ts'
+import { type AgentRuntimeHome, createAgentRuntimeHome } from './agentRuntimeHome.ts'
 import { type AgentVariables, createAgentVariables } from './agentVariables.ts'
 import { createExecutionDomainKeychain, type ExecutionDomainKeychain } from './executionDomainKeychain.ts'
 import { createRunScratchDir, type RunScratchDir } from './runScratchDir.ts'
@@ -6,13 +7,15 @@ import { createRuntimeEnvironment, type RuntimeEnvironment } from './runtimeEnvi
 
 /** What an agent finds around it: variables, a temporary folder, a keychain; and where the server itself runs. */
 export interface AgentSurroundings
-  extends AgentVariables,
+  extends AgentRuntimeHome,
+    AgentVariables,
     ExecutionDomainKeychain,
     RunScratchDir,
     RuntimeEnvironment {}
 
 export function createAgentEnvironment(env: Environment): AgentSurroundings {
   return {
+    ...createAgentRuntimeHome(env),
     ...createAgentVariables(env),
     ...createExecutionDomainKeychain(env),
     ...createRunScratchDir(env),

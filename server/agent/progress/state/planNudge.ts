@@ -1,7 +1,5 @@
-import type { ProgressCapabilities } from './progressEvent.ts'
-
 /** Asks the model for a plan when no skill says by which stages the work goes. */
-export const PLAN_NUDGE = [
+const PLAN_NUDGE = [
   '任务进度：当任务需要多个明显阶段（例如先读取资料、再整理核对、再产出文件，预计三个以上动作）时，',
   '动手前先用 TaskCreate 逐个建立阶段（subject 用名词短语，activeForm 用「正在…」），',
   '进入某阶段时用 TaskUpdate 标 in_progress，做完标 completed；阶段是给用户看的进度，不记录内部琐事。',
@@ -10,10 +8,3 @@ export const PLAN_NUDGE = [
 ].join('')
 
 export const renderPlanNudge = () => PLAN_NUDGE
-
-/** What a turn can show when its page shows everything. */
-export const progressCapabilities = (): ProgressCapabilities => ({
-  streamText: true,
-  decisionProjection: true,
-  taskProgress: true,
-})

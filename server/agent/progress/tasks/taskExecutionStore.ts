@@ -51,6 +51,8 @@ export interface TaskExecutionStore extends TaskControls {
   recoverAfterRestart(): { interrupted: number; expiredControls: number }
   executions(conversationId: string): TaskExecutionRecord[]
   conversation(conversationId: string): (ConversationOwner & { revision: number }) | null
+  /** The user's conversations in which something is under way now. */
+  conversationsAtWork(userId: string): string[]
   deleteConversation(conversationId: string): void
   /** Of this user in this workspace; answers the conversations that it was. */
   deleteProject(projectName: string, userId: string): string[]
@@ -209,6 +211,13 @@ export function createTaskExecutionStore(env: Environment): TaskExecutionStore {
         `SELECT user_id AS userId, project_name AS projectName, revision
          FROM task_conversations WHERE conversation_id = ?`,
       ).get(conversationId) ?? null,
+
+    conversationsAtWork: (userId) =>
+      prepare<{ id: string }>(
+        `SELECT DISTINCT conversation_id AS id FROM task_executions WHERE ${IS_OPEN} AND user_id = ?`,
+      )
+        .all(userId)
+        .map(({ id }) => id),
 
     deleteConversation: (conversationId) => transaction(() => forget(conversationId)),
 

@@ -76,14 +76,12 @@ export function createAttachProgressPromise(
     function lookSoon(): void {
       if (stopped || isLooking) return
       isLooking = true
-      setImmediate(async () => {
-        try {
-          if (!stopped) await look()
-        } catch (error) {
-          env.log.warn('[TaskProgress] promise evaluation failed', messageOf(error))
-        } finally {
-          isLooking = false
-        }
+      setImmediate(() => {
+        void (stopped ? Promise.resolve() : look())
+          .catch((error) => env.log.warn('[TaskProgress] promise evaluation failed', messageOf(error)))
+          .finally(() => {
+            isLooking = false
+          })
       })
     }
 

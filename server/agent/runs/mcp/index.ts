@@ -16,14 +16,10 @@ import { RESERVED_SYSTEM_MCP_SERVER_NAMES } from './reservedNames.ts'
 import { createRuntimeHintStore, type RuntimeHintStore, type RuntimeHintsNeeds } from './runtimeHints.ts'
 import { createCachedMcpToolCountLookup, type ToolCountsNeeds } from './toolCounts.ts'
 import { mountToolServers } from './toolServers/mountToolServers.ts'
-import { createToolServers, type ToolServersNeeds } from './toolServers/toolServers.ts'
+import type { HostToolServers } from './toolServers/toolServers.ts'
 import { pruneAllowedToolsForUnavailableProjection } from './unavailableServers.ts'
 
-export type McpServersNeeds = ExternalServersNeeds &
-  RemoteProxyNeeds &
-  RuntimeHintsNeeds &
-  ToolCountsNeeds &
-  ToolServersNeeds
+export type McpServersNeeds = ExternalServersNeeds & RemoteProxyNeeds & RuntimeHintsNeeds & ToolCountsNeeds
 
 /** The tool servers of a run, and what follows from which of them it has. */
 export interface McpServers
@@ -44,7 +40,7 @@ export function createMcpServers(
   env: Environment,
   needs: McpServersNeeds,
   parts: AgentRuntime & Pick<RunCapabilities, 'getWorkRunCapability' | 'getTakeoverRun'>,
-  toolServers = createToolServers(needs),
+  toolServers: HostToolServers,
 ): McpServers {
   const { log, variables } = env
   const proxies = createRemoteProxies(env, needs, parts)

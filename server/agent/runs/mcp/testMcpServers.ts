@@ -13,11 +13,11 @@ import { createTestRuns } from '../request/testRuns.ts'
 import type { ConfiguredMcpServer } from './external/configuredServer.ts'
 import type { EnterpriseConnectorMount } from './external/remoteProxy.ts'
 import { createMcpServers, type McpServersNeeds } from './index.ts'
-import type { MakeTools } from './toolServers/toolServerRun.ts'
+import { createToolServers, type HostToolServers, type ToolServersNeeds } from './toolServers/toolServers.ts'
 
 /** The tool servers of runs in a small neighbourhood; the host's own come from the test. */
 export function createTestMcpServers(
-  toolServers?: Readonly<Record<string, MakeTools>>,
+  toolServers: HostToolServers = createToolServers({} as ToolServersNeeds),
   variables: Variables = {},
 ) {
   const { env, workspace, runs, end } = createTestRuns()

@@ -60,7 +60,9 @@ export function createOptions(
       activationVersion: connectorActivation.version ?? null,
     })
     mark('mcp_planned')
-    const prompt = await buildRunPrompt(env, needs, parts, { ...run, surface })
+    const prompt = await buildRunPrompt(env, needs, parts, {
+      ...{ ...run, surface, turnRef: equipment.turnRef },
+    })
     const vision = createRunVision(env.variables, needs, request, agent)
     const { skills } = snapshot.capabilities
     const effort = needs.skills.resolveRunEffort({ requested: request.effort, skills })

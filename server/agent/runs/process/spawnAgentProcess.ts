@@ -6,6 +6,7 @@ import type { SpawnOptions } from '../agentSdk.ts'
 import type { RunMcpTimeouts } from '../options/policies/interactionSettings.ts'
 import type { AgentReaper } from './agentReaper.ts'
 import { type AgentRuntime, unpackedTwinOf } from './agentRuntime.ts'
+import { createHideMcpConfig } from './hideMcpConfig.ts'
 
 export interface SpawnAgentNeeds {
   live: { stripServerSecretsFromEnv(env: SpawnOptions['env']): Record<string, string> }
@@ -33,15 +34,18 @@ interface Parts {
 /** Inherited by everything that the agent starts. */
 const MARK = 'KAVRO_AGENT_PROCESS'
 const COMPLAINT_CHARS = 2000
+const LISTENERS = 30
 /** 143 is what the program answers to the request to end. */
 const ORDERLY_EXITS: readonly (number | null)[] = [0, 143, null]
 
 export function createSpawnAgentProcess(
-  { log, processes }: Pick<Environment, 'log' | 'processes'>,
+  env: Pick<Environment, 'log' | 'paths' | 'processes'>,
   needs: SpawnAgentNeeds,
   { runtime, reaper, isAbortLikeError }: Parts,
 ) {
+  const { log, processes } = env
   const activeRunProcesses = new Map<string, ChildProcess>()
+  const hideMcpConfig = createHideMcpConfig(env)
 
   const spawnClaudeCodeSdkProcess: SpawnAgentProcess = (request) => {
     const { conversationId, cwd } = request
@@ -66,10 +70,14 @@ export function createSpawnAgentProcess(
       cwd,
     })
 
-    const child = processes.start(command, args, {
+    const toolServers = hideMcpConfig(args)
+    const child = processes.start(command, toolServers.args, {
       variables,
       ...(cwd === undefined ? {} : { cwd }),
     }) as ChildProcessWithoutNullStreams
+    // More of the house than Node.js expects wait for its end.
+    child.setMaxListeners(LISTENERS)
+    child.once('close', toolServers.remove)
     reaper.watch(child, mark)
 
     child.on('error', (error) => {

@@ -20,8 +20,6 @@ export const LIVE_SESSION_BUSY_CODE = 'LIVE_SESSION_BUSY'
 export type LiveSessionBusyReason = 'busy' | 'timeout'
 
 /** The conversation takes no further turn now. Callers that no user waits for try again later. */
-export type LiveSessionBusyError = ReturnType<typeof createLiveSessionBusyError>
-
 export function createLiveSessionBusyError(reason: LiveSessionBusyReason = 'busy') {
   const message =
     reason === 'timeout'

@@ -1,6 +1,6 @@
 import { getRuntime30FlagSnapshot } from '../../../host/settings/featureFlags.ts'
 import { createTestPermissions } from '../../permissions/testPermissions.ts'
-import { createRuns, type RunParts, type RunsNeeds } from '../index.ts'
+import { createRuns, type RunFrameNeeds, type RunParts, type RunsNeeds } from '../index.ts'
 import type { MessageSink } from './events/runEventSink.ts'
 
 /** Runs beside the real permissions and neighbours in memory; the body of a run comes from the test. */
@@ -15,7 +15,7 @@ export function createTestRuns(parts: Partial<RunParts> = {}) {
     epoch: 'epoch-1',
     warmed: [] as unknown[],
   }
-  const needs: RunsNeeds = {
+  const neighbours: RunFrameNeeds = {
     catalogue: {
       getProjectByName: async () => {
         throw new Error('Project not found')
@@ -49,6 +49,8 @@ export function createTestRuns(parts: Partial<RunParts> = {}) {
       },
     },
   }
+  // Turns come from the test: nobody asks for more.
+  const needs = neighbours as RunsNeeds
   return { env, held, needs, workspace, runs: createRuns(env, needs, parts), end }
 }
 

@@ -17,6 +17,7 @@ import { parseMessage } from './parseMessage.ts'
 import { type PresenceNeeds, reportChatPresence } from './presence.ts'
 import { type PrewarmNeeds, prewarmSession } from './prewarmSession.ts'
 import { createActiveRunsRoute, createRunningCountRoute, type RunCountNeeds } from './runCounts.ts'
+import { createStartingTurns } from './startingTurns.ts'
 import { createStartTurn, isTold, type StartTurnNeeds } from './startTurn.ts'
 import { type SteerTurnNeeds, steerTurn } from './steerTurn.ts'
 import { createStopConversation, type StopNeeds } from './stopConversation.ts'
@@ -54,7 +55,8 @@ export interface Chat {
 
 export function createChat(env: Environment, needs: ChatNeeds): Chat {
   const { log, variables } = env
-  const startTurn = createStartTurn(needs)
+  const startingTurns = createStartingTurns()
+  const startTurn = createStartTurn(needs, startingTurns)
   const stopConversation = createStopConversation(needs)
 
   async function runCommand(socket: ChatSocket, message: WsMessage): Promise<void> {
@@ -93,6 +95,11 @@ export function createChat(env: Environment, needs: ChatNeeds): Chat {
       case 'abort-session': {
         const { sessionId, scope, options } = parseMessage(messages.Stop, message)
         const sessionIds = [sessionId, options.sessionId, options.clientSessionId]
+        const isRunning = needs.runs
+          .listActiveConversations()
+          .some(({ aliases }) => aliases.some((id) => sessionIds.includes(id)))
+        // A message that comes after a running turn is not what the user stops.
+        if (!isRunning) startingTurns.stop(userId, sessionIds)
         await stopConversation({ userId, sessionIds, ...(scope && { scope }) })
         return
       }

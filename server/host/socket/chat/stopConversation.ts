@@ -32,7 +32,7 @@ export function createStopConversation(needs: StopNeeds): StopConversation {
     for (const sessionId of ids) {
       if (!(await needs.runs.abortConversation(sessionId, { mode, userId }))) continue
       const message = { type: 'claude-complete', sessionId, reason: 'aborted', ...told }
-      needs.sockets.broadcastToUser(Number(userId), message)
+      needs.sockets.broadcastToUser(userId, message)
       return true
     }
     return false

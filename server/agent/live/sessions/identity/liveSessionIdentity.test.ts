@@ -36,8 +36,10 @@ it('names what only another process can change', () => {
     differs({}, { employeeContext: { employeeId: 'e1', directiveVersion: 2 } }),
     differs({}, { resolvedAgentConfig: { ...config, locked: true } }),
     differs({ env: { ...options.env, ANTHROPIC_API_KEY: 'a corrected key' } }),
+    differs({ maxTurns: 3 }),
   ]).toEqual([
     ...['providerFingerprint', 'place', 'place', 'toolsSettings', 'employee', 'agentConfig', 'credentials'],
+    'launch',
   ])
   expect(held.key).not.toContain('secret')
 })

@@ -13,6 +13,8 @@ export interface LiveSessionIdentity {
   readonly agentConfig: string
   /** A digest: a corrected key has to reach the agent with the next turn. */
   readonly credentials: string
+  /** Limits, thinking, the form of the answer and whatever else no running process can be told. */
+  readonly launch: string
   readonly key: string
 }
 
@@ -26,9 +28,15 @@ const DIMENSIONS: readonly IdentityDimension[] = [
   'skillInvocations',
   'agentConfig',
   'credentials',
+  'launch',
 ]
 
 const CREDENTIAL_VARIABLES = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN']
+
+const LAUNCH_OPTIONS = [
+  ...(['maxTurns', 'maxBudgetUsd', 'thinking', 'outputFormat', 'tools', 'settingSources'] as const),
+  ...(['persistSession', 'pathToClaudeCodeExecutable'] as const),
+]
 
 export type LiveSessionIdentityInputs = Pick<
   ClaudeRunOptions,
@@ -62,6 +70,7 @@ export function buildLiveSessionIdentity(inputs: LiveSessionIdentityInputs): Liv
       supportsVision: capabilities?.supportsVision ?? null,
     }),
     credentials: stableHash(CREDENTIAL_VARIABLES.map((name) => options.env?.[name] ?? null)),
+    launch: stableHash(LAUNCH_OPTIONS.map((name) => options[name] ?? null)),
   }
   return { ...dimensions, key: DIMENSIONS.map((name) => dimensions[name]).join('||') }
 }

@@ -74,7 +74,8 @@ function summaryOf(
 }
 
 function describePermissionRules(rules: readonly PermissionRule[], nameOf: GrantOptions['nameOf']): string {
-  const labels = rules.map(({ toolName, ruleContent }) => `${nameOf(toolName)} ${ruleContent ?? ''}`.trim())
+  const names = rules.map(({ toolName, ruleContent }) => `${nameOf(toolName)} ${ruleContent ?? ''}`.trim())
+  const labels = [...new Set(names)]
   const first = labels.slice(0, 2).join('、')
   return labels.length > 2 ? `${first} 等 ${labels.length} 条规则` : first
 }

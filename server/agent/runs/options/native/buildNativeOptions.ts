@@ -36,7 +36,7 @@ export function buildNativeOptions(variables: Variables, input: NativeOptionsInp
   const options = input.installBridgeShells({
     cwd: input.place.workingDir,
     env: agent.env,
-    abortController: new AbortController(),
+    abortController: request.__runtime30?.handle?.abortController ?? new AbortController(),
     // Where the program refuses full access, the host's callback allows what full access allows.
     permissionMode:
       wantsFullAccess && !hasFullAccess ? 'default' : (input.toolSettings.permissionMode ?? 'default'),

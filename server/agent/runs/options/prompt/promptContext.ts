@@ -20,6 +20,8 @@ export interface PromptTexts {
   pickedSkills: string | null
   preferredName: string | null
   firstVoyage: string | null
+  /** How to let the user follow the work. */
+  planning: string | null
   temporaryFiles: string | null
   workspaceCapability: string | null
   capabilityVersion: string
@@ -46,6 +48,7 @@ export function assemblePromptContext(
     { id: 'picked-skills', scope: 'turn', text: texts.pickedSkills, trusted },
     { id: 'preferred-name', scope: 'user', text: texts.preferredName, trusted },
     { id: 'first-voyage', scope: 'conversation', text: texts.firstVoyage, trusted },
+    { id: 'planning', scope: 'turn', text: texts.planning, trusted },
     { id: 'temporary-files', scope: 'workspace', text: texts.temporaryFiles, trusted },
     {
       id: 'tool-guidance',

@@ -1,7 +1,9 @@
 import type { Environment } from '../../../../base/environment.ts'
 import { messageOf } from '../../../../base/errors.ts'
+import { renderPlanNudge } from '../../../progress/state/planNudge.ts'
 import type { RuntimeToolProjection } from '../../../tools/projection/runtimeToolProjection.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
+import type { SessionTurnRef } from '../../request/session/sessionTurnRef.ts'
 import type { ContextManifest } from '../context/contextManifest.ts'
 import type { RunPlace } from '../run/runPlace.ts'
 import type { WorkspaceMaterial } from '../run/workspaceMaterial.ts'
@@ -30,6 +32,7 @@ export async function buildRunPrompt(
     material: WorkspaceMaterial
     surface: ToolSurface
     agent: { scratchDir: string | null }
+    turnRef: Pick<SessionTurnRef, 'progressContracts'>
   },
 ): Promise<{ append: string; manifest: ContextManifest }> {
   const { request, place, material, surface } = run
@@ -40,6 +43,8 @@ export async function buildRunPrompt(
       log.warn('[AgentDiag] A part of the prompt is left out:', messageOf(error))
       return null
     })
+  // Skills that say by which stages they work do so when they are taken up.
+  const plansByItself = request.capabilities?.taskProgress && run.turnRef.progressContracts.length === 0
   const prewarm = request.runtime30Prewarm === true
   const [preferredName, firstVoyage] = await Promise.all([
     orNothing(needs.academy.buildPreferredNamePromptAppend()),
@@ -59,6 +64,7 @@ export async function buildRunPrompt(
       pickedSkills: renderPickedSkills(material.picked.skills),
       preferredName,
       firstVoyage,
+      planning: plansByItself ? renderPlanNudge() : null,
       temporaryFiles: needs.live.renderRunScratchDirPrompt(run.agent.scratchDir),
       workspaceCapability: surface.capabilityPrompt,
       capabilityVersion: surface.snapshot.version,

@@ -67,12 +67,12 @@ it('runs nothing in an archived workspace', async () => {
   expect(events.at(-1)).toBe('run.finished failed')
 })
 
-it('says so when there is no body, and that nothing runs', async () => {
+it('has nothing to stop and nothing to steer while no turn runs', async () => {
   const { runs } = given
-  await expect(runs.runCommand(request, createTestPage().sink)).rejects.toThrow(
-    'runCommand() must be implemented by engine adapter',
-  )
   expect(runs.listActiveConversations()).toEqual([])
   expect(await runs.abortConversation('c1')).toBe(false)
-  expect(await runs.steerConversation('c1', { text: 'faster' })).toEqual({ ok: false, reason: 'unsupported' })
+  expect(await runs.steerConversation('c1', { text: 'faster' })).toEqual({
+    ok: false,
+    reason: 'no_live_session',
+  })
 })

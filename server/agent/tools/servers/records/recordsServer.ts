@@ -1,5 +1,6 @@
 import { isRecord } from '../../../../../contracts/isRecord.ts'
 import type { Environment } from '../../../../base/environment.ts'
+import type { CollectedDatasets } from '../../../../records/datasets/packages/declarations/collectDatasetDeclarations.ts'
 import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
 import type { ToolAnswer } from '../../builtInTool.ts'
 import { type CallEnd, createToolCallLog } from '../frame/toolCallLog.ts'
@@ -19,8 +20,10 @@ export function createRecordsServer(
   { log, paths }: Pick<Environment, 'log' | 'paths'>,
   needs: RecordsServerNeeds,
 ): MakeTools {
-  return (run) => {
-    const { actor } = run
+  return async (run) => {
+    const { actor, projection } = run
+    // A skill that was added since the start has its tables before the first call asks for them.
+    if (declaresDatasets(projection.records)) await needs.datasets.registerDeclaredDatasets(projection.records)
     const session: RecordsSession = { paths, needs, actor }
     const writing = createRecordWriting(session)
     const calls = createToolCallLog(log, RECORDS_MCP_SERVER_NAME, run, { employeeId: actor.employeeId })
@@ -39,6 +42,11 @@ export function createRecordsServer(
       }),
     )
   }
+}
+
+/** Whether the tools are there for what skills declare, and not for what somebody has said. */
+function declaresDatasets(view: unknown): view is CollectedDatasets {
+  return isRecord(view) && Array.isArray(view.declarations) && isRecord(view.usage)
 }
 
 /** Shapes and counts: what the records say has no place in a log. */

@@ -22,6 +22,7 @@ export interface RecordsServerNeeds {
     | 'materializeDatasetQuietly'
     | 'proposeRecord'
     | 'queryRecords'
+    | 'registerDeclaredDatasets'
     | 'resolveAccessibleDataset'
     | 'resolveMaterializedPath'
     | 'resolveWritableDataset'

@@ -1,0 +1,124 @@
+import { messageOf } from '../../../../base/errors.ts'
+import type { Log } from '../../../../base/log.ts'
+import type { SessionMetadataById } from '../../../../workspaces/sessions/sessionMetadata.ts'
+import type { SessionTitles } from '../../../../workspaces/sessions/sessionTitles.ts'
+import type { Titles } from '../../../live/titles/index.ts'
+import type { AgentSdk } from '../../agentSdk.ts'
+import type { SpawnAgentProcess } from '../../process/spawnAgentProcess.ts'
+import type { Turn } from '../openRun.ts'
+import type { RunReports } from '../reports/runReports.ts'
+
+export interface ConversationTextsNeeds {
+  sessions: Pick<SessionTitles, 'setSessionDisplayName' | 'setSessionDisplayNameIfAbsent'> & {
+    loadSessionMetadata(projectName: string, userId: string): Promise<SessionMetadataById>
+    updateSessionMetadata(
+      projectName: string,
+      sessionId: string,
+      fields: { progressSentence: string; progressUpdatedAt: string },
+      userId: string,
+    ): Promise<unknown>
+  }
+  live: Pick<
+    Titles,
+    | 'isSessionProgressEligibleTerminal'
+    | 'isSessionTitleEligibleTerminal'
+    | 'scheduleSessionProgressGeneration'
+    | 'scheduleSessionTitleGeneration'
+  >
+}
+
+/** Has models write what lists of conversations say about this one, when the turn gives reason to. */
+export interface ConversationTexts {
+  scheduleCurrentSessionTitle(turn: Turn): Promise<void>
+  scheduleCurrentSessionProgress(turn: Turn): Promise<void>
+}
+
+const REPLY_CHARS = 4000
+
+export function createConversationTexts(
+  log: Log,
+  needs: ConversationTextsNeeds,
+  parts: {
+    reports: RunReports
+    loadAgentSdk(): Promise<AgentSdk>
+    spawnClaudeCodeSdkProcess: SpawnAgentProcess
+  },
+): ConversationTexts {
+  const replyOf = ({ reply }: Turn) => reply.assistantMessageSnippets.join('\n\n')
+  const outcomeOf = ({ finalResult, handle }: Turn) => ({
+    resultMessage: finalResult,
+    aborted: handle.isAborted(),
+  })
+
+  function tellTitle(turn: Turn, providerConversationRef: string, displayName: string): void {
+    const event = { type: 'session.title.updated', providerConversationRef, displayName } as const
+    parts.reports.safeEmitCompatibilityEvent(turn, event)
+  }
+
+  return {
+    async scheduleCurrentSessionTitle(turn) {
+      const { projectName, userId, built, request, latestProviderConversationRef: sessionId } = turn
+      const { resumeMode, userMessage } = request
+      if (!sessionId || !projectName) return
+      if (!needs.live.isSessionTitleEligibleTerminal({ ...outcomeOf(turn), resumeMode })) return
+      const { env, model, pathToClaudeCodeExecutable } = built.options
+      const { query } = await parts.loadAgentSdk()
+      const isScheduled = needs.live.scheduleSessionTitleGeneration({
+        ...{ userId, projectName, sessionId, userMessage, query },
+        assistantSummary: replyOf(turn).slice(0, REPLY_CHARS),
+        ...{ workingDir: built.workingDir, structuredOutputEnabled: true },
+        model: env?.ANTHROPIC_DEFAULT_HAIKU_MODEL || model,
+        ...(env && { env }),
+        ...(pathToClaudeCodeExecutable && { pathToClaudeCodeExecutable }),
+        spawnClaudeCodeProcess: (program) =>
+          parts.spawnClaudeCodeSdkProcess({ ...program, diagnosticScope: 'SessionTitle' }),
+        async hasDisplayName() {
+          const metadata = await needs.sessions.loadSessionMetadata(projectName, userId)
+          return Boolean(metadata[sessionId]?.displayName?.trim())
+        },
+        persistTitle: (title) =>
+          needs.sessions.setSessionDisplayNameIfAbsent(projectName, sessionId, title, userId),
+        onTitleUpdated: (title) => tellTitle(turn, sessionId, title),
+      })
+      if (isScheduled) log.info('[SessionTitle] scheduled', { projectName, sessionId })
+    },
+
+    async scheduleCurrentSessionProgress(turn) {
+      const { projectName, userId, built, request, latestProviderConversationRef: sessionId } = turn
+      const assistantSummary = replyOf(turn).slice(-REPLY_CHARS)
+      if (!sessionId || !projectName) return
+      if (!needs.live.isSessionProgressEligibleTerminal({ ...outcomeOf(turn), assistantSummary })) return
+      try {
+        const metadata = await needs.sessions.loadSessionMetadata(projectName, userId).catch(() => null)
+        const known = metadata?.[sessionId]
+        needs.live.scheduleSessionProgressGeneration({
+          ...{ userId, projectName, sessionId, userMessage: request.userMessage, assistantSummary },
+          previousProgress: known?.progressSentence ?? null,
+          currentTitle: known?.displayName ?? null,
+          currentTitleSource: known?.displayNameSource ?? null,
+          isFirstTurn: request.resumeMode === 'new',
+          env: built.options.env ?? null,
+          async persist({ progressSentence, progressUpdatedAt, title }) {
+            const fields = { progressSentence, progressUpdatedAt }
+            await needs.sessions.updateSessionMetadata(projectName, sessionId, fields, userId)
+            // A title that the user has given, or may have given, stays.
+            const rule = { source: 'auto', replaceOnlySources: ['auto'] }
+            const titleApplied =
+              title !== null &&
+              (await needs.sessions.setSessionDisplayName(projectName, sessionId, title, rule, userId))
+            return { titleApplied }
+          },
+          onUpdated({ progressSentence, progressUpdatedAt, title, titleApplied }) {
+            parts.reports.safeEmitCompatibilityEvent(turn, {
+              type: 'session.progress.updated',
+              ...{ providerConversationRef: sessionId, projectName, progressSentence, progressUpdatedAt },
+            })
+            if (titleApplied && title) tellTitle(turn, sessionId, title)
+          },
+        })
+      } catch (error) {
+        log.warn('[SessionProgress] schedule failed', { projectName, sessionId, error: messageOf(error) })
+      }
+    },
+  }
+}

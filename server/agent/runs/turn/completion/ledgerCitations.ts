@@ -1,0 +1,69 @@
+import type { Environment } from '../../../../base/environment.ts'
+import { messageOf } from '../../../../base/errors.ts'
+import { withTimeout } from '../../../../base/withTimeout.ts'
+import type { Datasets } from '../../../../records/datasets/index.ts'
+import type { Ledger } from '../../../../records/ledger/index.ts'
+import type { Turn } from '../openRun.ts'
+
+export interface CitationNeeds {
+  ledger: Pick<Ledger, 'isLedgerEnabled' | 'parseRecordCite' | 'recordFactReferences'>
+  datasets: Pick<Datasets, 'resolveRecordCitationFactIds'>
+  versions: {
+    /** Keeps which registered files a reply rests on, and answers the facts that vouch for them. */
+    persistFileCitations(reply: {
+      fileHrefs: readonly string[]
+      text: string
+      workspaceId: string | null
+      workspacePath: string
+      sourceRef: string
+      runId: string
+      conversationId: string
+      employeeId: string | null
+      userId: string
+    }): Promise<{ factIds: readonly string[] }>
+  }
+}
+
+/** The files of the run are registered with its change summary, and can be cited from then on. */
+const SUMMARY_WAIT_MS = 30_000
+
+/** Keeps in the ledger what a reply rests on. */
+export type PersistLedgerCitations = (turn: Turn, changeSummary: Promise<void>) => Promise<void>
+
+export function createPersistLedgerCitations(
+  { log, variables }: Pick<Environment, 'log' | 'variables'>,
+  needs: CitationNeeds,
+): PersistLedgerCitations {
+  return async (turn, changeSummary) => {
+    if (variables.LEDGER_ENABLED?.toLowerCase() === 'false') return
+    const { reply, projectName, runId, conversationId, userId, built } = turn
+    const tokens = [...reply.ledgerCitationIds]
+    const text = reply.assistantMessageSnippets.join('\n\n')
+    if (tokens.length === 0 && !(projectName && text)) return
+    try {
+      if (!needs.ledger.isLedgerEnabled()) return
+      const isFile = (token: string) => token.startsWith('file:')
+      const isRecord = (token: string) => /^record:/i.test(token)
+      await withTimeout(changeSummary, SUMMARY_WAIT_MS).catch(() => {})
+      const origin = {
+        ...{ runId, conversationId, userId, workspaceId: projectName, sourceRef: runId },
+        employeeId: built.employeeContext?.employeeId ?? null,
+      }
+      const files = await needs.versions.persistFileCitations({
+        ...{ ...origin, text, fileHrefs: tokens.filter(isFile), workspacePath: built.workingDir },
+      })
+      const records = tokens.filter(isRecord).flatMap((href) => needs.ledger.parseRecordCite(href) ?? [])
+      const factIds = [
+        ...tokens.filter((token) => !isFile(token) && !isRecord(token)),
+        ...files.factIds,
+        ...needs.datasets.resolveRecordCitationFactIds(records),
+      ]
+      if (factIds.length === 0) return
+      needs.ledger.recordFactReferences({
+        ...{ ...origin, factIds: [...new Set(factIds)], sourceKind: 'assistant_message' },
+      })
+    } catch (error) {
+      log.warn('[Ledger] citation persist skipped', { runId, error: messageOf(error) })
+    }
+  }
+}

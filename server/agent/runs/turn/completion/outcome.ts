@@ -1,0 +1,92 @@
+import type { UpstreamFailure } from '../../../../../contracts/models/upstreamFailure.ts'
+import { WorkError } from '../../../../../contracts/work/workError.ts'
+import { AppError, codeOf, messageOf } from '../../../../base/errors.ts'
+import { normalizeAgentApiErrorText } from '../../errors/agentApiError.ts'
+import { isAbortLikeError } from '../../errors/isAbortLikeError.ts'
+import { toUserFacingRuntimeMessage } from '../../errors/toUserFacingRuntimeMessage.ts'
+import { resolveUpstreamError } from '../../errors/upstreamError.ts'
+import { resolveSdkTerminalErrorKind } from '../../options/native/sdkErrorKind.ts'
+import type { RunStatus } from '../../request/engine/runTelemetry.ts'
+import { serverStopped } from '../errors.ts'
+import type { OpenRun } from '../openRun.ts'
+
+/** How a run has ended; it is exactly one of these. */
+export interface RunEnd {
+  status: RunStatus
+  /** Thrown on, for who called the run. */
+  error: Error | null
+  /** What a user gets to read of a failure. */
+  text: string | null
+  /** Whether the user has read it already. */
+  isShown: boolean
+  upstreamError: UpstreamFailure | null
+  errorKind: string | null
+}
+
+const GAVE_UP = '处理过程意外中断，这条消息没有处理完。请重试，或继续对话。'
+/** They speak of the agent's process, to whoever reads the log. */
+const ENGINE_CODES: readonly (string | undefined)[] = [
+  ...['AGENT_EXITED', 'AGENT_INPUT_ENDED', 'AGENT_INPUT_FULL', 'LIVE_SESSION_CLOSED'],
+]
+const isEngineError = (error: unknown) => ENGINE_CODES.includes(codeOf(error)) || isAbortLikeError(error)
+
+export function endOfRun(run: OpenRun, thrown: unknown): RunEnd {
+  const { finalResult, marks, livenessTimedOut, handle } = run
+  const upstreamError = resolveUpstreamError(finalResult, marks.upstreamFailureSignal)
+  const none = { error: null, text: null, isShown: false, upstreamError: null, errorKind: null }
+  if (run.endedByShutdown) {
+    const error = serverStopped(thrown)
+    return { ...none, status: 'failed', error, text: error.message, errorKind: 'server_stopped' }
+  }
+  if (livenessTimedOut) {
+    const text = '任务长时间没有响应，已自动终止。'
+    const error = new AppError('RUN_TIMED_OUT', text, { statusCode: 504, cause: thrown })
+    return { status: 'timed_out', error, text, isShown: true, upstreamError, errorKind: 'timed_out' }
+  }
+  if (handle.isAborted()) return { ...none, status: 'aborted' }
+  const apiError = isFailedCall(run) ? marks.shownApiError : null
+  if (thrown === null && !isFailedCall(run)) {
+    const isError = finalResult?.is_error === true
+    const errorKind = isError ? (resolveSdkTerminalErrorKind(finalResult) ?? 'provider_error') : null
+    return { ...none, status: isError ? 'failed' : 'completed', upstreamError, errorKind }
+  }
+  const text = apiError?.friendlyMessage ?? textOf(thrown ?? resultTextOf(run))
+  return {
+    status: 'failed',
+    error: thrown instanceof Error ? thrown : new AppError('AGENT_API_ERROR', text, { statusCode: 502 }),
+    ...{ text, isShown: apiError !== null, upstreamError },
+    errorKind: isEngineError(thrown)
+      ? 'engine_error'
+      : resolveSdkTerminalErrorKind(finalResult, thrown ?? text),
+  }
+}
+
+/** No limit of the run has ended it. The agent program calls a reply a success that was none. */
+const isFailedCall = ({ finalResult }: OpenRun) =>
+  finalResult?.is_error === true && ['success', 'error_during_execution'].includes(finalResult.subtype)
+
+function resultTextOf({ finalResult }: OpenRun): string {
+  if (!finalResult) return ''
+  return 'result' in finalResult ? finalResult.result : (finalResult.errors ?? []).join('\n')
+}
+
+/** Errors that were written for a reader say what they say; others could speak of files and tables. */
+function textOf(error: unknown): string {
+  if (isEngineError(error)) return GAVE_UP
+  if (error instanceof AppError || error instanceof WorkError)
+    return toUserFacingRuntimeMessage(error.message)
+  const known = normalizeAgentApiErrorText(messageOf(error))
+  return known?.friendlyMessage ?? GAVE_UP
+}
+
+/** Callers that no user waits for decide by these whether to try again; a page has heard everything. */
+export function markAsTold(error: Error, end: RunEnd): Error {
+  return Object.assign(error, {
+    suppressClientNotification: true,
+    clientMessage: end.text,
+    ...(end.upstreamError && { upstreamFailure: end.upstreamError }),
+  })
+}
+
+export const codeForPage = (error: unknown): string | undefined =>
+  error instanceof AppError || error instanceof WorkError ? codeOf(error) : undefined

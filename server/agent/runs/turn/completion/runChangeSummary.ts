@@ -1,0 +1,196 @@
+import { messageOf } from '../../../../base/errors.ts'
+import type { Log } from '../../../../base/log.ts'
+import type { DiffFile } from '../../../../workspaces/snapshots/diff.ts'
+import type { WorkspaceSnapshotService } from '../../../../workspaces/snapshots/service.ts'
+import type { SkillDeliveryContract } from '../../types.ts'
+import type { ActiveRuns } from '../activeRuns.ts'
+import type { Turn } from '../openRun.ts'
+import { actorOf } from '../protectionPoints.ts'
+import type { RunReports } from '../reports/runReports.ts'
+
+/** What a run has changed and delivered. Several subsystems add to it what they know. */
+export interface ChangeSummary {
+  sessionId: string
+  projectName: string
+  runId: string
+  preRef: string | null
+  postRef: string | null
+  stat: { totalFiles: number; [count: string]: unknown }
+  files: readonly unknown[]
+  deliverables: readonly unknown[]
+  concurrentRuns: boolean
+  undone: boolean
+  createdAt: string
+  deliveryRefs?: readonly unknown[]
+  deliveryFailures?: readonly unknown[]
+  deliveryPending?: readonly unknown[]
+  deliverySourceChanged?: readonly unknown[]
+}
+
+/** What came of everything that a run was to deliver. */
+export interface DeliveryResult {
+  missing: readonly unknown[]
+  deliveryRefs: readonly unknown[]
+  receipts: readonly unknown[]
+  sourceChanged?: readonly unknown[]
+}
+
+interface RunDeliveries {
+  projectName: string
+  sessionId: string
+  runId: string
+  actor: { type: 'agent'; name: string }
+  skillContracts: readonly SkillDeliveryContract[]
+}
+
+export interface ChangeSummaryNeeds {
+  snapshots: Pick<WorkspaceSnapshotService, 'diffSnapshot'>
+  sessions: {
+    upsertSessionRunChangeSummary(
+      projectName: string,
+      sessionId: string,
+      summary: Record<string, unknown>,
+      userId: string,
+    ): Promise<boolean>
+  }
+  deliveries: {
+    /** Waits for what the run's scripts are handing in, and takes nothing more from them. */
+    closeDeliveryRun(runId: string): Promise<unknown>
+    bindRunDeliverySession(projectName: string, runId: string, sessionId: string): unknown
+    finalizeRunDeliveries(
+      run: RunDeliveries & { workspacePath: string; preRef: string | null; postRef: string },
+    ): Promise<DeliveryResult>
+    /** What is missing of a run without protection points. */
+    recordRunDeliveryObligations(run: RunDeliveries): readonly unknown[]
+    listRunDeliveryRefs(projectName: string, runId: string): readonly unknown[]
+    listRunDeliveryReceipts(projectName: string, runId: string): readonly unknown[]
+    buildDeliveryOnlySummary(
+      run: Pick<ChangeSummary, 'sessionId' | 'projectName' | 'runId' | 'preRef' | 'postRef'>,
+    ): ChangeSummary
+    applyDeliveryRefsToSummary(summary: ChangeSummary, result: DeliveryResult): ChangeSummary
+    /** Tells the files that the run has made for its user from those that it only worked with. */
+    applyRunOutcomeFields(
+      summary: ChangeSummary,
+      run: { diffFiles: readonly DiffFile[]; assistantText: string; runId: string; enabled: boolean },
+    ): ChangeSummary
+  }
+  versions: {
+    registerRunChangeSummaryFiles(run: {
+      summary: ChangeSummary
+      diffFiles: readonly DiffFile[]
+      workspaceId: string
+      workspacePath: string
+      postRef: string
+      runId: string
+      conversationId: string
+      employeeId: string | null
+      skillRef: string | null
+      userId: string
+    }): Promise<ChangeSummary>
+  }
+}
+
+/** More changed files than this are only counted. */
+const MAX_DIFF_FILES = 5000
+const LISTED_FILES = 100
+
+/** Tells what a run has changed since its protection point, after its end; a quiet run tells nothing. */
+export type EmitRunChangeSummary = (turn: Turn, postRef: string | null) => Promise<void>
+
+export function createEmitRunChangeSummary(
+  log: Log,
+  needs: ChangeSummaryNeeds,
+  { reports, activeRuns }: { reports: RunReports; activeRuns: ActiveRuns },
+): EmitRunChangeSummary {
+  async function finishDeliveries(
+    run: RunDeliveries,
+    turn: Turn,
+    postRef: string | null,
+  ): Promise<DeliveryResult> {
+    const { deliveries } = needs
+    const { projectName, runId, sessionId } = run
+    deliveries.bindRunDeliverySession(projectName, runId, sessionId)
+    if (postRef) {
+      const preRef = turn.protection.runPreSnapshotRef
+      return deliveries.finalizeRunDeliveries({
+        ...{ ...run, preRef, postRef, workspacePath: turn.built.workingDir },
+      })
+    }
+    return {
+      missing: deliveries.recordRunDeliveryObligations(run),
+      deliveryRefs: deliveries.listRunDeliveryRefs(projectName, runId),
+      receipts: deliveries.listRunDeliveryReceipts(projectName, runId),
+    }
+  }
+
+  async function describeChanges(
+    turn: Turn,
+    { sessionId, projectName, runId }: RunDeliveries,
+    postRef: string,
+  ): Promise<ChangeSummary | null> {
+    const { protection, built, reply, userId, conversationId } = turn
+    const preRef = protection.runPreSnapshotRef!
+    const options = { base: postRef, maxFiles: MAX_DIFF_FILES }
+    const diff = await needs.snapshots.diffSnapshot(projectName, preRef, options)
+    if (diff.totalFiles === 0) return null
+    const { files: diffFiles, ...stat } = diff
+    const summary: ChangeSummary = {
+      ...{ sessionId, projectName, runId, preRef, postRef },
+      stat: { ...stat, deliverableCount: 0, userModifiedCount: 0 },
+      ...{ files: diffFiles.slice(0, LISTED_FILES), deliverables: [] },
+      concurrentRuns: activeRuns.hasConcurrentSnapshotRun(turn),
+      ...{ undone: false, createdAt: new Date().toISOString() },
+    }
+    const { snapshotOutcomeCard } = built.resolvedAgentConfig.runtime
+    const classified = needs.deliveries.applyRunOutcomeFields(summary, {
+      ...{ diffFiles, runId, enabled: snapshotOutcomeCard !== false },
+      assistantText: reply.assistantMessageSnippets.join('\n\n'),
+    })
+    return needs.versions.registerRunChangeSummaryFiles({
+      ...{ summary: classified, diffFiles, postRef, runId, conversationId, userId },
+      ...{ workspaceId: projectName, workspacePath: built.workingDir },
+      employeeId: built.employeeContext?.employeeId ?? null,
+      skillRef: [...new Set(built.turnRef.invokedSkills)].join(';') || null,
+    })
+  }
+
+  return async (turn, postRef) => {
+    const { projectName, runId, userId, built, protection } = turn
+    if (!projectName) return
+    try {
+      await needs.deliveries.closeDeliveryRun(runId)
+      const sessionId = turn.latestProviderConversationRef ?? turn.conversationId
+      const engaged = built.turnRef.skillEngagementLedger?.engaged ?? []
+      const run: RunDeliveries = {
+        ...{ projectName, sessionId, runId, actor: { type: 'agent', name: actorOf(turn) } },
+        skillContracts: built.skillDeliveryContracts.filter(({ skillName }) => engaged.includes(skillName)),
+      }
+      const changes = postRef ? await describeChanges(turn, run, postRef) : null
+      const delivered = await finishDeliveries(run, turn, postRef)
+      const summary = needs.deliveries.applyDeliveryRefsToSummary(
+        changes ??
+          needs.deliveries.buildDeliveryOnlySummary({
+            ...{ sessionId, projectName, runId, postRef, preRef: protection.runPreSnapshotRef },
+          }),
+        delivered,
+      )
+      if (!changes && !hasDeliveryFacts(summary)) return
+      await needs.sessions
+        .upsertSessionRunChangeSummary(projectName, sessionId, { ...summary }, userId)
+        .catch((error) =>
+          log.warn('[Delivery] missing summary persist failed', { runId, error: messageOf(error) }),
+        )
+      reports.safeEmitCompatibilityEvent(turn, { type: 'run-change-summary', ...summary })
+    } catch (error) {
+      log.warn('[Delivery] obligation check skipped', { runId, error: messageOf(error) })
+    }
+  }
+}
+
+const hasDeliveryFacts = (summary: ChangeSummary): boolean =>
+  [
+    summary.deliveryRefs,
+    summary.deliveryFailures,
+    summary.deliveryPending,
+    summary.deliverySourceChanged,
+  ].some((facts) => facts !== undefined && facts.length > 0)

@@ -1,0 +1,106 @@
+import type { Decisions } from '../decisions/index.ts'
+import type { ToolHooks } from '../hooks/index.ts'
+import type { ConversationRegistry } from '../request/conversations/conversationRegistry.ts'
+import type { RunBody } from '../request/engine/runOrchestrator.ts'
+import type { RunPayload, RunRequest } from '../request/runRequest.ts'
+import type { ActiveRuns } from './activeRuns.ts'
+import { endOfRun, markAsTold } from './completion/outcome.ts'
+import type { ChooseProcess } from './dispatch/chooseProcess.ts'
+import type { HandleMessage } from './dispatch/turnProcess.ts'
+import { throwIfRunAborted } from './errors.ts'
+import type { FinishRun } from './finishRun.ts'
+import { type OpenRun, openRun, type Turn } from './openRun.ts'
+import type { LeaveLostSession } from './preparation/lostSession.ts'
+import type { PrepareTurn } from './preparation/prepareTurn.ts'
+import { composePrompt, type RunPromptNeeds } from './preparation/runPrompt.ts'
+import type { ProtectionPoints } from './protectionPoints.ts'
+import type { TurnProgress } from './turnProgress.ts'
+import type { EnterQueue } from './turnQueue.ts'
+import type { AwaitLiveBackgroundDrain } from './watch/backgroundDrain.ts'
+import type { RecoverFromContextOverflow } from './watch/overflowRecovery.ts'
+
+interface Parts
+  extends Pick<
+      ConversationRegistry,
+      'bindConversationProject' | 'getStandingContextMark' | 'setStandingContextMark'
+    >,
+    Pick<Decisions, 'createBridgeImplementations'>,
+    Pick<ToolHooks, 'appendMediaAttachmentPromptHint'>,
+    Pick<ProtectionPoints, 'captureRunPreSnapshot'> {
+  normalizeRunRequest(payload: RunPayload): RunRequest
+  activeRuns: ActiveRuns
+  enterQueue: EnterQueue
+  prepareTurn: PrepareTurn
+  leaveLostSession: LeaveLostSession
+  progress: TurnProgress
+  chooseProcess: ChooseProcess
+  createTurnMessageHandler(turn: Turn): HandleMessage
+  resetLiveness(turn: Turn): void
+  recoverFromContextOverflow: RecoverFromContextOverflow
+  awaitLiveBackgroundDrain: AwaitLiveBackgroundDrain
+  finishRun: FinishRun
+}
+
+/** One turn of the agent, from the request to its end. */
+export function createExecuteTurn(needs: RunPromptNeeds, parts: Parts): RunBody {
+  return async (payload, sink) => {
+    const run = openRun(payload, sink, parts.normalizeRunRequest)
+    parts.activeRuns.add(run)
+    let thrown: unknown = null
+    try {
+      await runTurn(run)
+    } catch (error) {
+      thrown = error
+    }
+    const end = endOfRun(run, thrown)
+    run.runtime30.outcome = end.status
+    await parts.finishRun(run, end)
+    if (end.error) throw markAsTold(end.error, end)
+  }
+
+  async function runTurn(run: OpenRun): Promise<void> {
+    bindToWorkspace(run)
+    const place = parts.enterQueue(run)
+    await place.hasPlace()
+    const { turn, words } = await parts.prepareTurn(run)
+    await place.isReached(turn.built.livenessTimeoutMs)
+    await parts.leaveLostSession(turn)
+    parts.progress.begin(turn)
+
+    const handler = parts.createTurnMessageHandler(turn)
+    // What is changed from here on, up to the point after the turn, is this turn's.
+    parts.activeRuns.trackSnapshotRun(turn)
+    // The agent does nothing before it has the prompt.
+    const secured = parts.captureRunPreSnapshot(turn)
+    const process = await parts.chooseProcess(turn, handler)
+    await secured
+    throwIfRunAborted(turn)
+    const said = await words()
+    throwIfRunAborted(turn)
+    const prompt = await composePrompt(needs, parts, turn, said)
+
+    turn.overflow.armed = true
+    turn.afterDecision = () => {
+      turn.activity.lastToolProgressAt = Date.now()
+      parts.resetLiveness(turn)
+    }
+    parts.resetLiveness(turn)
+    await process.send(prompt)
+    await parts.recoverFromContextOverflow(turn, {
+      ...{ originalPrompt: prompt, handler },
+      dispatchRecoveryTurn: (recovery) => process.send(recovery),
+    })
+    const bridgeImpls = parts.createBridgeImplementations(turn)
+    await parts.awaitLiveBackgroundDrain(turn, { handler, bridgeImpls })
+    throwIfRunAborted(turn)
+  }
+
+  /** So that the page may speak of the run under any of its ids. */
+  function bindToWorkspace(run: OpenRun): void {
+    const { request, projectName, userId, conversationId } = run
+    const projectPath = request.projectPath ?? request.cwd ?? null
+    for (const id of [conversationId, request.providerConversationRef]) {
+      parts.bindConversationProject(id, { projectName, projectPath, userId })
+    }
+  }
+}

@@ -1,0 +1,43 @@
+import { isRecord } from '../../../../../contracts/isRecord.ts'
+import { fieldsOf } from '../../request/fieldsOf.ts'
+
+/** Whatever the agent calls content, as plain text. */
+export function extractPlainTextFromContent(content: unknown): string {
+  if (typeof content === 'string') return content
+  if (Array.isArray(content)) return content.map(extractPlainTextFromContent).filter(Boolean).join('\n')
+  if (!isRecord(content)) return ''
+  const { text, content: inner, input } = content
+  if (typeof text === 'string') return text
+  if (typeof inner === 'string' || Array.isArray(inner)) return extractPlainTextFromContent(inner)
+  return typeof input === 'string' ? input : ''
+}
+
+export function hasToolResultContent(message: unknown): boolean {
+  const { type, message: inner, tool_use_result: result, parent_tool_use_id: parent } = fieldsOf(message)
+  if (type !== 'user' || !isRecord(inner)) return false
+  const { content } = inner
+  return Array.isArray(content)
+    ? content.some(isToolResult)
+    : Boolean(result) || Boolean(parent) || isToolResult(content)
+}
+
+/** The tool calls that a message reports as finished; each once. */
+export function getToolResultUseIds(message: unknown): string[] {
+  const fields = fieldsOf(message)
+  const { content } = fieldsOf(fields.message)
+  const blocks = (Array.isArray(content) ? content : [content]).filter(isToolResult)
+  const ids = [
+    ...blocks.map((block) => fieldsOf(block).tool_use_id),
+    fields.parent_tool_use_id,
+    fields.tool_use_id,
+    fieldsOf(fields.tool_use_result).tool_use_id,
+    ...(Array.isArray(fields.preceding_tool_use_ids) ? fields.preceding_tool_use_ids : []),
+  ]
+  return [...new Set(ids.filter((id): id is string => typeof id === 'string' && id !== ''))]
+}
+
+/** What the agent program tells the model in the user's name would look like words of the user. */
+export const shouldForwardUserMessage = (message: unknown): boolean =>
+  fieldsOf(message).isSynthetic !== true && hasToolResultContent(message)
+
+const isToolResult = (block: unknown) => fieldsOf(block).type === 'tool_result'

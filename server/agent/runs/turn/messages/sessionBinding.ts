@@ -1,0 +1,122 @@
+import { messageOf } from '../../../../base/errors.ts'
+import type { Log } from '../../../../base/log.ts'
+import type { LiveSessions } from '../../../live/sessions/index.ts'
+import type { SDKMessage } from '../../agentSdk.ts'
+import type { Decisions } from '../../decisions/index.ts'
+import type { ConversationRegistry } from '../../request/conversations/conversationRegistry.ts'
+import { isResumed } from '../../request/runRequest.ts'
+import type { Turn } from '../openRun.ts'
+import type { RunReports } from '../reports/runReports.ts'
+
+export interface SessionBindingNeeds {
+  sessions: {
+    /** A session that is bound already stays so. */
+    setSessionEmployeeBindingIfAbsent(
+      projectName: string,
+      sessionId: string,
+      employee: { employeeId: string | null; employeeName: string | null },
+      userId: string,
+    ): Promise<boolean>
+    setLastConversationId(
+      projectPath: string,
+      sessionId: string,
+      clientInstanceId?: string | null,
+    ): Promise<void>
+  }
+  live: {
+    sessionRuntimeRegistry: Pick<
+      LiveSessions<Turn>['sessionRuntimeRegistry'],
+      'trackHostTurn' | 'trackInputCapture'
+    >
+  }
+}
+
+export type SessionBindingParts = Pick<
+  ConversationRegistry,
+  | 'aliasMemoryInjected'
+  | 'aliasStandingContext'
+  | 'aliasTriageScriptDecision'
+  | 'bindClientConversation'
+  | 'getOpenVikingSessionRef'
+  | 'setOpenVikingSessionRef'
+  | 'setProviderConversationRef'
+> &
+  Pick<Decisions, 'aliasPermissionGrants' | 'emitPermissionSnapshot'>
+
+/**
+ * Ties a run to the agent's session as soon as a message names one: a new conversation has none before, and a
+ * resumed one may get another. Messages come for every streamed word, so it is done only when the id is new.
+ */
+export type BindSession = (turn: Turn, message: SDKMessage) => Promise<void>
+
+export function createSessionBinding(
+  log: Log,
+  needs: SessionBindingNeeds,
+  parts: SessionBindingParts,
+  { safeEmitCompatibilityEvent }: RunReports,
+): BindSession {
+  function persistSessionEmployeeBinding({ projectName, userId, built }: Turn, sessionId: string): void {
+    if (!projectName) return
+    const { employeeId = null, name: employeeName = null } = built.employeeContext ?? {}
+    needs.sessions
+      .setSessionEmployeeBindingIfAbsent(projectName, sessionId, { employeeId, employeeName }, userId)
+      .catch((error) => log.warn('[AgentDiag] The session was not bound to its employee:', messageOf(error)))
+  }
+
+  /** From now on the run can be found under the session's id, and everything about it asks for that one. */
+  function registerRunAlias(turn: Turn, sessionId: string): void {
+    const { handle, built, live, protection } = turn
+    const { sessionRuntimeRegistry: registry } = needs.live
+    handle.addAlias(sessionId)
+    built.turnRef.providerConversationRef = sessionId
+    live.runtime?.updateTurnRefs({ providerConversationRef: sessionId })
+    live.runtime?.bindProviderConversationRef(sessionId)
+    registry.trackInputCapture(sessionId, protection.runPostCaptureSettled)
+    registry.trackHostTurn(sessionId, live.runtime)
+  }
+
+  async function bind(turn: Turn, message: SDKMessage, sessionId: string): Promise<void> {
+    const { request, conversationId, marks } = turn
+    const original = request.providerConversationRef
+    const { type, subtype } = message as { type: string; subtype?: string }
+    turn.progressRuntime?.session.alias(sessionId)
+    log.info('[AgentDiag] stream.sessionRef', { conversationId, sessionId, type, subtype })
+    turn.latestProviderConversationRef = sessionId
+    turn.runtime30.telemetry.meta.providerConversationRef = sessionId
+    persistSessionEmployeeBinding(turn, sessionId)
+    parts.aliasPermissionGrants(conversationId, sessionId)
+    parts.setProviderConversationRef(conversationId, sessionId, 'claude')
+    registerRunAlias(turn, sessionId)
+    const memorySession = parts.getOpenVikingSessionRef(conversationId)
+    if (memorySession) parts.setOpenVikingSessionRef(sessionId, memorySession)
+    parts.aliasMemoryInjected(conversationId, sessionId)
+    parts.aliasStandingContext(conversationId, sessionId)
+    parts.aliasTriageScriptDecision(conversationId, sessionId)
+    const { clientInstanceId } = request
+    await needs.sessions.setLastConversationId(turn.built.workingDir, sessionId, clientInstanceId)
+    if (clientInstanceId) parts.bindClientConversation(clientInstanceId, sessionId)
+    if (marks.sessionCreatedSent) return
+    safeEmitCompatibilityEvent(turn, {
+      type: 'conversation.updated',
+      ...{ conversationId, providerConversationRef: sessionId, originalProviderConversationRef: original },
+      isResumed: isResumed(request),
+      isNewSessionFromResume: original !== null && original !== sessionId,
+    })
+    parts.emitPermissionSnapshot(turn, 'session-bound')
+    marks.sessionCreatedSent = true
+  }
+
+  return async (turn, message) => {
+    const sessionId = 'session_id' in message ? message.session_id : null
+    if (!sessionId) return
+    if (sessionId !== turn.latestProviderConversationRef) return bind(turn, message, sessionId)
+    const { marks, request, conversationId } = turn
+    if (!isResumed(request) || marks.sessionCreatedSent || marks.resumeConfirmedSent) return
+    marks.resumeConfirmedSent = true
+    // Who only shows the conversation already needs no new session for that.
+    safeEmitCompatibilityEvent(turn, {
+      type: 'conversation.resumed',
+      ...{ conversationId, providerConversationRef: sessionId },
+    })
+  }
+}

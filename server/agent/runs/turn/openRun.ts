@@ -1,0 +1,139 @@
+import { randomUUID } from 'node:crypto'
+import type { SDKAssistantMessage } from '../agentSdk.ts'
+import type { AgentApiError, UpstreamFailureSignal } from '../errors/index.ts'
+import { ENGINE_BACKEND } from '../request/engine/engineAdapter.ts'
+import { createRunHandle } from '../request/engine/runHandle.ts'
+import type { DispatchedRequest } from '../request/engine/runOrchestrator.ts'
+import { buildMeta } from '../request/events/eventMeta.ts'
+import type { RunEventSink } from '../request/events/runEventSink.ts'
+import type { RunPayload, RunRequest } from '../request/runRequest.ts'
+import type { ClaudeRunOptions, RunState } from '../types.ts'
+import { createLiveUse, type LiveUse } from './dispatch/liveUse.ts'
+
+/** What the agent's stream has brought so far, as far as a later message or the end of the run asks. */
+export interface StreamMarks {
+  firstRuntimeEventRecorded: boolean
+  firstRuntimeModelEventRecorded: boolean
+  firstTextRecorded: boolean
+  sessionCreatedSent: boolean
+  resumeConfirmedSent: boolean
+  /** The model that the agent program says it uses. */
+  sessionInitModel: string | null
+  structuredOutputStatus: { present: boolean; valid: boolean; errors: string[] } | null
+  upstreamFailureSignal: UpstreamFailureSignal | null
+  /** A failed call of the AI service that the user has already read of, in the place of the reply. */
+  shownApiError: AgentApiError | null
+  /** What the run has cost by its latest result. */
+  lastRunCostUsd: number | null
+}
+
+/** A conversation that has grown past what the model can take in, and its one cure. */
+export interface ContextOverflow {
+  /** Only the main reply of a run may be repeated. */
+  armed: boolean
+  held: SDKAssistantMessage | null
+  compacting: boolean
+  boundarySeen: boolean
+}
+
+export interface MemoryContext {
+  prompt: string
+  /** Null when nobody has looked into the memory. */
+  scope: object | null
+  /** Also when an earlier turn of the conversation has been given something. */
+  memoryInjected: boolean
+  openVikingSessionRef: string | null
+}
+
+/** A run from its request to its end, changed in place. Its options take a moment to build. */
+export interface OpenRun extends Omit<RunState, 'built' | 'progressRuntime' | 'finalResult'> {
+  /** Names the run's protection points, deliveries and records. */
+  readonly runId: string
+  readonly userId: string
+  readonly startedAt: number
+  /** The key of its workspace; null for a folder that is none. */
+  projectName: string | null
+  built: ClaudeRunOptions | null
+  progressRuntime: RunState['progressRuntime']
+  finalResult: RunState['finalResult']
+  readonly marks: StreamMarks
+  readonly overflow: ContextOverflow
+  readonly live: LiveUse
+  /** What the memory has added to the user's words. */
+  memoryContext: MemoryContext | null
+  /** Called with the first sign that the model has got the prompt. */
+  onPromptDelivered(aliases: Iterable<string>): unknown
+  /** Nobody wanted it to end but the server, which ends too. */
+  endedByShutdown: boolean
+  /** Whatever has waited is told here, such as the watchdog. */
+  afterDecision(): void
+}
+
+/** A run that can go to the agent. */
+export interface Turn extends OpenRun {
+  built: ClaudeRunOptions
+}
+
+export function openRun(
+  payload: DispatchedRequest,
+  sink: RunEventSink,
+  normalizeRunRequest: (payload: RunPayload) => RunRequest,
+): OpenRun {
+  const given = normalizeRunRequest(payload)
+  const runtime30 = payload.__runtime30
+  const runId = given.runId || given.clientRequestId || randomUUID()
+  // Whatever is approved in the first turn is approved for a conversation, which needs a name before the agent has one.
+  const conversationId = given.conversationId || randomUUID()
+  const request: RunRequest = { ...given, runId, conversationId, __runtime30: runtime30 }
+  const { providerConversationRef, clientSessionId } = request
+  const handle = createRunHandle({ runId, conversationId })
+  handle.addAlias(clientSessionId).addAlias(providerConversationRef)
+  runtime30.handle = handle
+  Object.assign(runtime30.telemetry.meta, { runId, conversationId })
+  const { promise: runPostCaptureSettled, resolve: settlePostCapture } = Promise.withResolvers<void>()
+
+  return {
+    ...{ request, runId, conversationId, handle, runtime30, sink },
+    userId: String(request.userId || 'default'),
+    startedAt: Date.now(),
+    projectName: request.projectName || null,
+    meta: buildMeta({
+      ...{ runId, conversationId, backend: ENGINE_BACKEND },
+      capabilities: request.capabilities,
+      clientRequestId: request.clientRequestId ?? null,
+      clientInstanceId: request.clientInstanceId ?? null,
+      projectName: request.projectName ?? null,
+      projectDisplayName: request.projectDisplayName ?? null,
+      jobId: request.jobId ?? null,
+      requestedEmployeeId: request.employeeId ?? null,
+    }),
+    ...{ built: null, memoryContext: null, progressRuntime: null, finalResult: null, endedByShutdown: false },
+    latestProviderConversationRef: providerConversationRef,
+    approvalPreset: request.approvalPreset,
+    livenessTimedOut: false,
+    afterDecision() {},
+    onPromptDelivered() {},
+    live: createLiveUse(),
+    overflow: { armed: false, held: null, compacting: false, boundarySeen: false },
+    marks: {
+      ...{
+        firstRuntimeEventRecorded: false,
+        firstRuntimeModelEventRecorded: false,
+        firstTextRecorded: false,
+      },
+      ...{ sessionCreatedSent: false, resumeConfirmedSent: false, sessionInitModel: null },
+      ...{ structuredOutputStatus: null, upstreamFailureSignal: null, shownApiError: null },
+      lastRunCostUsd: null,
+    },
+    activity: {
+      ...{ inFlightTools: new Map(), runBackgroundTasks: new Map(), toolCounts: {} },
+      ...{ lastSdkMessageAt: null, lastToolProgressAt: null },
+      ...{ lastBackgroundProgressAt: null, toolSilenceNotifiedAt: null },
+    },
+    protection: {
+      ...{ runPreSnapshotRef: null, runPromptDispatched: false },
+      ...{ runPostCaptureSettled, settlePostCapture },
+    },
+    reply: { assistantMessageSnippets: [], ledgerCitationIds: new Set() },
+  }
+}

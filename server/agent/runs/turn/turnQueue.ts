@@ -1,0 +1,70 @@
+import { setImmediate as immediate } from 'node:timers/promises'
+import { withTimeout } from '../../../base/withTimeout.ts'
+import type { LiveSessions } from '../../live/sessions/index.ts'
+import { createLiveSessionBusyError } from '../request/errors.ts'
+import type { ActiveRuns } from './activeRuns.ts'
+import { runAborted } from './errors.ts'
+import type { OpenRun, Turn } from './openRun.ts'
+import type { RunReports } from './reports/runReports.ts'
+
+export interface TurnQueueNeeds {
+  live: { sessionRuntimeRegistry: Pick<LiveSessions<Turn>['sessionRuntimeRegistry'], 'claimInputCapture'> }
+}
+
+/** A run's place among the turns of its conversation. */
+export interface QueuePlace {
+  /** Fails at once when there is no place. */
+  hasPlace(): Promise<void>
+  /** Settles when the turn before has done with the workspace. */
+  isReached(limitMs: number): Promise<void>
+}
+
+/** Has to be called before a run first waits for anything, so that turns keep the order of their messages. */
+export type EnterQueue = (run: OpenRun) => QueuePlace
+
+export function createEnterQueue(
+  needs: TurnQueueNeeds,
+  { activeRuns, reports }: { activeRuns: ActiveRuns; reports: RunReports },
+): EnterQueue {
+  function tellWait(run: OpenRun): void {
+    const [before] = activeRuns.of(run.conversationId).filter((other) => other !== run)
+    const runtime = before?.live.runtime
+    if (runtime?.hasHostActivity && !runtime.hasActiveTurn) {
+      const line = '后台任务仍在进行，这条消息会在它们完成后处理…'
+      reports.emitPrepStatus(run, line, 'queued_behind_background')
+    } else reports.emitPrepStatus(run, '上一条消息还在处理，正在排队…', 'queued_turn')
+  }
+
+  return (run) => {
+    const { handle, protection } = run
+    let isWaiting = false
+    const claim = needs.live.sessionRuntimeRegistry.claimInputCapture(
+      handle.aliases,
+      protection.runPostCaptureSettled,
+      {
+        signal: handle.abortController.signal,
+        onWait() {
+          isWaiting = true
+        },
+      },
+    )
+    const passed = claim.finally(() => {
+      isWaiting = false
+    })
+    const check = ({ reason }: Awaited<typeof claim>) => {
+      if (reason === 'aborted') throw runAborted()
+      if (reason) throw createLiveSessionBusyError(reason)
+    }
+    return {
+      async hasPlace() {
+        const decided = await Promise.race([passed, immediate(null)])
+        if (decided) check(decided)
+      },
+      async isReached(limitMs) {
+        // Until now there was enough to do.
+        if (isWaiting) tellWait(run)
+        check(await withTimeout(passed, limitMs).catch(() => ({ ok: false, reason: 'timeout' as const })))
+      },
+    }
+  }
+}

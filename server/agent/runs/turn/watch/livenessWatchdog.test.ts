@@ -1,0 +1,56 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { Log } from '../../../../base/log.ts'
+import type { ProgressRuntime } from '../../../progress/turn/progressRuntime.ts'
+import type { Turn } from '../openRun.ts'
+import { createTestTurn } from '../testTurn.ts'
+import { createLivenessWatchdog } from './livenessWatchdog.ts'
+
+const log = { error() {} } as unknown as Log
+let turn: Turn
+let told: string[]
+let resetLiveness: (turn: Turn) => void
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  turn = createTestTurn().turn
+  told = []
+  const reports = {
+    emitStatus: (_turn: unknown, { phase }: { phase?: string }) => told.push(phase!),
+    safeEmitCompatibilityEvent: (_turn: unknown, { type }: { type: string }) => told.push(type),
+  } as never
+  const closeLiveRuntimeForFailure = (_run: unknown, reason: string) => void told.push(reason)
+  ;({ resetLiveness } = createLivenessWatchdog(log, { reports, closeLiveRuntimeForFailure }))
+})
+afterEach(() => vi.useRealTimers())
+
+it('ends a turn of which nothing is heard for long', () => {
+  resetLiveness(turn)
+  vi.advanceTimersByTime(900)
+  resetLiveness(turn)
+  vi.advanceTimersByTime(900)
+  expect(told).toEqual([])
+  vi.advanceTimersByTime(200)
+  expect(told).toEqual(['error', 'liveness_timeout'])
+  expect([turn.livenessTimedOut, turn.handle.isAborted()]).toEqual([true, true])
+})
+
+it('lets a silent tool take longer, and says meanwhile that it waits', () => {
+  turn.activity.inFlightTools.set('t1', { toolName: 'Bash', startedAt: Date.now() })
+  resetLiveness(turn)
+  vi.advanceTimersByTime(4900)
+  expect(told).toEqual(Array(4).fill('tool_waiting'))
+  vi.advanceTimersByTime(200)
+  expect(told.slice(4)).toEqual(['error', 'tool_silence_timeout'])
+})
+
+it('gives a person all the time that they need', () => {
+  let cards = 1
+  turn.progressRuntime = { decisions: { count: () => cards } } as unknown as ProgressRuntime
+  resetLiveness(turn)
+  vi.advanceTimersByTime(100_000)
+  expect(told).toEqual([])
+  cards = 0
+  resetLiveness(turn)
+  vi.advanceTimersByTime(1100)
+  expect(told).toEqual(['error', 'liveness_timeout'])
+})

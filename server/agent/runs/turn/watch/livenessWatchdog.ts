@@ -1,0 +1,87 @@
+import type { Log } from '../../../../base/log.ts'
+import { getToolSilenceElapsedMs } from '../messages/toolActivity.ts'
+import type { OpenRun, Turn } from '../openRun.ts'
+import type { RunReports } from '../reports/runReports.ts'
+
+/**
+ * Ends a run of which nothing is heard any more. A tool may take long as long as it gives signs, and a person may
+ * think for as long as they like.
+ */
+export interface LivenessWatchdog {
+  /** From the moment in which a turn goes to the agent, and again with every sign of it. */
+  resetLiveness(turn: Turn): void
+  stopLiveness(run: OpenRun): void
+}
+
+interface Parts {
+  reports: RunReports
+  closeLiveRuntimeForFailure(turn: Turn, reason: string): void
+}
+
+export function createLivenessWatchdog(
+  log: Log,
+  { reports, closeLiveRuntimeForFailure }: Parts,
+): LivenessWatchdog {
+  const timers = new WeakMap<OpenRun, NodeJS.Timeout>()
+
+  function stopLiveness(run: OpenRun): void {
+    const timer = timers.get(run)
+    clearTimeout(timer)
+    run.handle.clearTimer(timer)
+  }
+
+  function resetLiveness(turn: Turn): void {
+    stopLiveness(turn)
+    if (isAtRest(turn)) return
+    const check = () => checkSilence(turn)
+    timers.set(turn, turn.handle.addTimer(setTimeout(check, turn.built.livenessTimeoutMs)))
+  }
+
+  function checkSilence(turn: Turn): void {
+    if (isAtRest(turn)) return
+    const { activity, built } = turn
+    if (activity.inFlightTools.size === 0 && activity.runBackgroundTasks.size === 0) {
+      end(turn, 'liveness_timeout', 'AI 通道响应超时，已自动终止任务。')
+      return
+    }
+    const silenceMs = getToolSilenceElapsedMs(turn)
+    if (silenceMs >= built.toolSilenceTimeoutMs) {
+      end(turn, 'tool_silence_timeout', '工具执行静默超时，已自动终止任务。')
+      return
+    }
+    const now = Date.now()
+    if (now - (activity.toolSilenceNotifiedAt ?? 0) >= built.livenessTimeoutMs) {
+      activity.toolSilenceNotifiedAt = now
+      const message = '当前步骤仍在等待结果，正在检查执行状态'
+      reports.emitStatus(turn, {
+        ...{ message, phase: 'tool_waiting', can_interrupt: true, toolSilence: true, silenceMs },
+      })
+    }
+    resetLiveness(turn)
+  }
+
+  function end(turn: Turn, reason: 'liveness_timeout' | 'tool_silence_timeout', error: string): void {
+    const { activity, built, conversationId, latestProviderConversationRef: providerConversationRef } = turn
+    const [activeTool] = activity.inFlightTools.values()
+    const facts = { conversationId, providerConversationRef, lastSdkMessageAt: activity.lastSdkMessageAt }
+    if (reason === 'liveness_timeout') {
+      log.error('[AgentDiag] Liveness timeout - no SDK message for', built.livenessTimeoutMs, facts)
+    } else {
+      log.error('[AgentDiag] Tool silence timeout - no SDK tool progress for', built.toolSilenceTimeoutMs, {
+        ...{ ...facts, activeTool: activeTool?.toolName ?? null, inFlight: activity.inFlightTools.size },
+        lastToolProgressAt: activity.lastToolProgressAt,
+      })
+    }
+    turn.livenessTimedOut = true
+    turn.handle.markAborted()
+    reports.safeEmitCompatibilityEvent(turn, { type: 'error', providerConversationRef, error })
+    // A reused process still listens to the stop of its first turn only.
+    closeLiveRuntimeForFailure(turn, reason)
+    void turn.handle.abort()
+  }
+
+  return { resetLiveness, stopLiveness }
+}
+
+const isAtRest = ({ progressRuntime, handle }: OpenRun) =>
+  handle.abortController.signal.aborted || (progressRuntime?.decisions.count() ?? 0) > 0

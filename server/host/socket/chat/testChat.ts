@@ -1,0 +1,114 @@
+import { AppError } from '../../../base/errors.ts'
+import type { Variables } from '../../../base/processes.ts'
+import { buildRuntimeUserContext } from '../../identity/runtimeUserContext.ts'
+import { createTestSockets } from '../testSockets.ts'
+import { type ChatNeeds, createChat } from './index.ts'
+
+/** The chat on real sockets, beside neighbours in memory that keep what they are asked in order. */
+export async function createTestChat(variables: Variables = {}) {
+  const fixture = await createTestSockets(variables)
+  const asked: [name: string, argument: unknown][] = []
+  const held = {
+    /** Conversations that run now. */
+    running: [] as string[],
+    /** Where words to a session of delegated work go. */
+    route: 'pass',
+    deleted: [] as unknown[],
+    isConfigured: true,
+    /** What the check of a message waits for. */
+    check: Promise.resolve(),
+    owners: { s1: '1', s2: '2' } as Record<string, string>,
+    credentials: null as object | null,
+    isCloud: false,
+  }
+  const note = <Answer>(name: string, argument: unknown, answer: Answer): Answer => {
+    asked.push([name, argument])
+    return answer
+  }
+  const members = [{ id: 12, kavro_sub: 7 as unknown as string }]
+  const never = () => {
+    throw new Error('Nobody asks for this here')
+  }
+  const needs: ChatNeeds = {
+    sockets: fixture.sockets,
+    identity: { buildRuntimeUserContext },
+    settings: {
+      async ensureAgentRuntimeConfigured() {
+        await held.check
+        if (!held.isConfigured) throw new AppError('AI_SERVICE_NOT_CONFIGURED', '尚未配置')
+      },
+    },
+    runs: {
+      sanitizeCommandSessionOptions: async (options, context) =>
+        note(
+          'guard',
+          { ...options, source: context.source },
+          {
+            options: { ...options, projectPath: '/work' },
+            rejected: held.deleted.includes(options.sessionId),
+            droppedSessionId: null,
+          },
+        ),
+      runCommand: async (request, sink) => {
+        sink.send(JSON.stringify({ type: 'claude-status' }))
+        return note('run', request, {
+          status: 'completed',
+          conversationId: 'c1',
+          providerConversationRef: 's1',
+        })
+      },
+      abortConversation: async (id, options) => note('abort', [id, options], held.running.includes(id)),
+      steerConversation: async (id, { uuid }) =>
+        held.running.includes(id)
+          ? { ok: true, sessionId: id, uuid: uuid ?? 'u1' }
+          : { ok: false, reason: 'no_live_session' },
+      submitToolResult: async (answer) => {
+        note('answer', answer, null)
+        if (answer.decisionId === 'gone') throw new AppError('INTERACTIVE_REQUEST_EXPIRED', '已经失效')
+      },
+      prepareSpareSession: async (request) => note('prewarm', request, { prepared: true, reason: null }),
+      listActiveConversations: () =>
+        held.running.map((id) => ({ aliases: [id], sessionId: id, projectName: null, projectPath: null })),
+      getConversationProject: (id) =>
+        id === 's3' ? { projectName: null, projectPath: null, userId: '2' } : null,
+    },
+    work: {
+      routeExecutionSessionCommand: async () => ({ route: held.route }),
+      workSupplementRecordedEvent: ({ routed }) => ({
+        type: 'work-supplement-recorded',
+        route: routed.route,
+      }),
+      recordExecutionSessionSupplement: (words) => note('supplement', words, null),
+      recordExecutionSessionStop: (stop) => note('stop intent', stop, null),
+    },
+    companion: { reportWorkbenchPresence: (_userId, signal) => note('presence', signal, true) },
+    progress: {
+      readProgressOwner: (id) => (held.owners[id] ? { user_id: held.owners[id] } : null),
+      readProgressSnapshot: (id) => ({ of: id }),
+      acceptProgressStep: never,
+      taskExecutions: {
+        taskExecutionStore: { conversationsAtWork: () => [] },
+        readTaskExecutionSnapshot: never,
+        handleTaskStop: never,
+      },
+    },
+    rooms: { handleRoomMessage: never },
+    accounts: {
+      jwtSecret: 'secret',
+      userDb: {
+        listKavroCloudUsers: () => members,
+        getUserById: (id) => (id === 3 ? { kavro_sub: null } : members.find((member) => member.id === id)),
+      },
+    },
+    cloud: {
+      isKavroOAuthConfigured: () => held.isCloud,
+      resolveInstanceCredentials: () => held.credentials,
+      sendOzaWake: async (...call) => note('wake', call, 'woken'),
+      ...{ putOzaWakeAddress: never, deleteOzaWakeAddress: never, exchangeCloudHandoff: never },
+    },
+  }
+  const chat = createChat(fixture.env, needs)
+  fixture.chat.handleMessage = chat.handleMessage
+  const ofName = (name: string) => asked.flatMap(([each, argument]) => (each === name ? [argument] : []))
+  return { ...fixture, chat, held, asked, ofName }
+}
