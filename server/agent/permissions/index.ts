@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import {
@@ -153,6 +154,7 @@ export function createPermissions(env: Environment, needs: PermissionsNeeds): Pe
   const analyzeBashCommandDanger = createAnalyzeBashCommandDanger({
     isInsideRunScratchDir: (path) => needs.live.isInsideRunScratchDir(path),
     hostDataDir: env.paths.getSorvaneDir,
+    systemDir: env.paths.getSystemDir,
   })
   const scopeOfTarget = createScopeOfTarget(createClassifyPathScope(env.paths.getAppHomeDir))
   const resolveTrustedRuntimeActorContext = createResolveTrustedActor(env, needs)
@@ -168,7 +170,10 @@ export function createPermissions(env: Environment, needs: PermissionsNeeds): Pe
       impactOf: (toolName, input) => needs.tools.classifySystemMcpToolImpact(toolName, input),
     }),
     analyzeBashCommandDanger,
-    enforceLocalToolUse: createEnforceLocalToolUse({ analyzeBashCommandDanger, scopeOfTarget }),
+    enforceLocalToolUse: createEnforceLocalToolUse({
+      ...{ analyzeBashCommandDanger, scopeOfTarget },
+      userFolders: join(env.paths.getSystemDir(), 'users'),
+    }),
     proactiveToolDenial: (duty, toolName) => proactiveToolDenial(needs, duty, toolName),
     resolveTrustedRuntimeActorContext,
     runPreflight: createRunPreflight(env, {

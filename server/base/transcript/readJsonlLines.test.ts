@@ -23,7 +23,7 @@ async function read(contents: string, options: ReadJsonlOptions = {}) {
       ...options,
     }),
   )
-  return { lines, skipped, clamped }
+  return { lines: lines.flat(), skipped, clamped }
 }
 
 /** Chunks of every size, so that each border falls between any two bytes once. */
@@ -36,6 +36,16 @@ test('lines come out whole, wherever a chunk ends', async () => {
   }
   expect((await read('a\n')).lines).toEqual(['a'])
   expect((await read('')).lines).toEqual([])
+})
+
+test('lines that begin as nobody wants them are left out, wherever a chunk ends', async () => {
+  for (const highWaterMark of CHUNK_SIZES) {
+    const { lines } = await read('{"a":1}\n{"b":2}\n{"b\n{"a":3}\n{"b":4}', {
+      highWaterMark,
+      ignoredStart: '{"b"',
+    })
+    expect(lines).toEqual(['{"a":1}', '{"b', '{"a":3}'])
+  }
 })
 
 test('a line over the limit is left out and reported once with its size', async () => {
@@ -105,8 +115,8 @@ test('listeners that fail, callers that stop early and files that are missing', 
   expect((await read('too long\nok\n', { maxLineBytes: 3, onOversizedLine })).lines).toEqual(['ok'])
 
   writeFileSync(file, 'a\n'.repeat(100_000))
-  for await (const line of readJsonlLines(file)) {
-    expect(line).toBe('a')
+  for await (const lines of readJsonlLines(file)) {
+    expect(lines[0]).toBe('a')
     break
   }
   await expect(readJsonlLines(`${file}.missing`).next()).rejects.toMatchObject({ code: 'ENOENT' })

@@ -27,39 +27,53 @@ export interface ReadJsonlOptions {
   /** Shortens the string values of an oversized line instead of skipping it. */
   clampOversizedLines?: ClampLimits
   onClampedLine?: (line: ClampedLineReport) => void
+  /** Lines that begin like this are left out. */
+  ignoredStart?: string
   /** How much is read at once. */
   highWaterMark?: number
 }
 
 /**
- * The lines of a JSON-lines file, without their line ends. A line's size is known before anything of it is
- * decoded: several requests that read the same transcripts, with screenshots of many megabytes in one line,
- * would otherwise fill the heap.
+ * The lines of a JSON-lines file, without their line ends, as many at once as were read together. A line's size
+ * is known before anything of it is decoded: several requests that read the same transcripts, with screenshots of
+ * many megabytes in one line, would otherwise fill the heap.
  */
 export async function* readJsonlLines(
   filePath: string,
   options: ReadJsonlOptions = {},
-): AsyncGenerator<string, void, undefined> {
-  const maxLineBytes = options.maxLineBytes ?? Number.POSITIVE_INFINITY
+): AsyncGenerator<string[], void, undefined> {
+  const { maxLineBytes = Number.POSITIVE_INFINITY, ignoredStart = '' } = options
+  const ignored = Buffer.from(ignoredStart)
   const line = createLine(maxLineBytes, options)
+  const finish = (lines: string[]) => {
+    const text = line.finish()
+    if (text !== undefined && !(ignoredStart && text.startsWith(ignoredStart))) lines.push(text)
+  }
   for await (const chunk of readChunks(filePath, options.highWaterMark ?? CHUNK_BYTES)) {
+    const lines: string[] = []
     let from = 0
     for (let end = chunk.indexOf(LINE_FEED); end !== -1; end = chunk.indexOf(LINE_FEED, from)) {
       if (line.isEmpty() && end - from <= maxLineBytes) {
         line.pass()
-        yield decode(chunk, from, end)
+        if (!beginsWith(chunk, from, ignored)) lines.push(decode(chunk, from, end))
       } else {
         line.add(chunk.subarray(from, end))
-        const text = line.finish()
-        if (text !== undefined) yield text
+        finish(lines)
       }
       from = end + 1
     }
     line.add(chunk.subarray(from))
+    if (lines.length > 0) yield lines
   }
   if (line.isEmpty()) return
-  const text = line.finish()
-  if (text !== undefined) yield text
+  const last: string[] = []
+  finish(last)
+  yield last
+}
+
+function beginsWith(bytes: Buffer, from: number, start: Buffer): boolean {
+  for (let at = 0; at < start.length; at++) if (bytes[from + at] !== start[at]) return false
+  return start.length > 0
 }
 
 /** The bytes of a file in order. A chunk is only valid until the next one is asked for. */

@@ -1,3 +1,5 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import Sqlite from 'better-sqlite3'
 import fastify from 'fastify'
 import jwt, { type JwtPayload } from 'jsonwebtoken'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -86,6 +88,27 @@ test('forged, foreign and outdated tokens are told apart, and none opens a socke
   }
   expect((await app.inject('/who')).json()).toEqual({ error: 'Access denied. No token provided.' })
   expect((await ask(sign({ userId: member.id, authMode: 'kavro-cloud' }))).body).toBe('bo@example.com')
+})
+
+test('a session ends at once with its account, whoever deactivates it', async () => {
+  const { accounts, env } = fixture
+  const { id } = accounts.userDb.createUser('eve', 'hash')
+  const token = accounts.generateToken({ ...local, id, username: 'eve' })
+  const isIn = () => accounts.authenticateWebSocket(token) !== null
+  const change = `UPDATE users SET is_active = 1 - is_active WHERE id = ${id}`
+
+  expect(isIn()).toBe(true)
+  accounts.db.exec(change)
+  expect(isIn()).toBe(false)
+  accounts.db.exec(change)
+  expect([isIn(), (await ask(token)).status]).toEqual([true, 200])
+
+  const anotherProcess = new Sqlite(accounts.db.name)
+  anotherProcess.exec(change)
+  anotherProcess.close()
+  await nextTurn()
+  expect([isIn(), (await ask(token)).status]).toEqual([false, 401])
+  expect(env.logged.join()).not.toContain(token)
 })
 
 test('local sessions end when members sign in through the cloud', async () => {

@@ -1,4 +1,3 @@
-import { IncomingMessage, ServerResponse } from 'node:http'
 import { Socket } from 'node:net'
 import type { FastifyInstance } from 'fastify'
 import helmet from 'helmet'
@@ -9,6 +8,8 @@ import { productionConfig } from './productionConfig.ts'
  * half of what the server can answer. A route's own header of the same name takes their place.
  */
 export function addSecurityHeaders(app: FastifyInstance): void {
+  // To import it would also load the web client that stands in it, a thirtieth of the whole start.
+  const { IncomingMessage, ServerResponse } = process.getBuiltinModule('node:http')
   const sample = new ServerResponse(new IncomingMessage(new Socket()))
   helmet(productionConfig.security.helmet)(sample.req, sample, () => {})
   const headers = sample.getHeaders()

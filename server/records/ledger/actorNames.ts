@@ -18,6 +18,7 @@ type Signature = Pick<Fact, 'actorKind' | 'confirmedBy' | 'confirmationRef'>
 
 /** The references of the host's own rules begin with this. */
 const PLATFORM_RULE_PREFIX = 'platform:'
+const PLATFORM_NAME = '平台'
 
 export type ActorNames = ReturnType<typeof createActorNames>
 
@@ -86,8 +87,16 @@ export function createActorNames({ log }: Environment, needs: ActorNamesNeeds) {
 /** Who signed a fact. Early rule facts name no rule, only its reference, which is nothing to show. */
 export function signerNameOf(fact: Signature, nameOf: NameOf): string | null {
   if (fact.actorKind !== 'rule') return nameOf(fact.confirmedBy)
-  if (fact.confirmationRef.startsWith(PLATFORM_RULE_PREFIX)) return '平台'
+  if (fact.confirmationRef.startsWith(PLATFORM_RULE_PREFIX)) return PLATFORM_NAME
   return fact.confirmedBy === fact.confirmationRef ? null : textOrNull(fact.confirmedBy)
+}
+
+/** Who wrote a version of a record. What the host writes by itself is stored under an id that says nothing. */
+export function writerNameOf(
+  { actorType, actorId }: { actorType: string | null; actorId: string | null },
+  nameOf: NameOf,
+): string | null {
+  return actorType === 'platform' ? PLATFORM_NAME : nameOf(actorId)
 }
 
 /** The stored signer stays, since the fact's hash covers it. */

@@ -2,14 +2,15 @@ import { once } from 'node:events'
 import { lstat, open, readdir, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
-import { ZipArchive } from 'archiver'
 import { codeOf } from '../../base/errors.ts'
 
 /**
  * A ZIP archive of everything in a folder, made while it is read. Links stay links, so that nothing from
  * outside gets in. What can't be read breaks the archive off: nothing is left out silently.
  */
-export function createFolderArchive(folder: string): Readable {
+export async function createFolderArchive(folder: string): Promise<Readable> {
+  // Seventy modules that the start would otherwise have to load.
+  const { ZipArchive } = await import('archiver')
   const archive = new ZipArchive({ zlib: { level: 9 } })
   const closed = new AbortController()
   archive.once('close', () => closed.abort())

@@ -99,7 +99,7 @@ export function createReadRoutes(
           return sendFile(reply, item.path, { size: status.size, headers, log })
         }
         if (!status.isDirectory()) throw refusal('NOT_A_FILE_OR_FOLDER')
-        return sendStream(reply, createFolderArchive(await resolveInWorkspace(item)), {
+        return sendStream(reply, await createFolderArchive(await resolveInWorkspace(item)), {
           headers: asAttachment(`${basename(item.path)}.zip`, 'application/zip'),
           failure: 'ARCHIVE_FAILED',
           log,

@@ -67,8 +67,11 @@ export function restoreFailedTurns(
 
 /** Entries without a time come first; equal times keep their order. */
 function sortByTime(entries: TranscriptEntry[]): TranscriptEntry[] {
-  const times = new Map(entries.map((entry) => [entry, timeOf(entry.timestamp) || 0]))
-  return entries.sort((a, b) => times.get(a)! - times.get(b)!)
+  const times = entries.map((entry) => timeOf(entry.timestamp) || 0)
+  // Nearly always they are in order, and there may be tens of thousands.
+  if (times.every((time, index) => index === 0 || time >= times[index - 1]!)) return entries
+  const byEntry = new Map(entries.map((entry, index) => [entry, times[index]!]))
+  return entries.sort((a, b) => byEntry.get(a)! - byEntry.get(b)!)
 }
 
 const timeOf = (timestamp: unknown) => (typeof timestamp === 'string' ? Date.parse(timestamp) : Number.NaN)

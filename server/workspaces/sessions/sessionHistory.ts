@@ -78,9 +78,7 @@ export function createSessionHistory(
     const { size } = await stat(file)
     if (reader.isTooLarge(file, size, PURPOSE)) return
     const recentSince = size > RECENT_BYTES ? await readTimeAt(file, size - RECENT_BYTES) : ''
-    for await (const line of reader.readLines(file, PURPOSE)) {
-      // What was sent to the model, over and over again.
-      if (line.startsWith('{"type":"api-request')) continue
+    const replayLine = (line: string) => {
       const { entries, remainder } = parseLine(line)
       if (remainder) env.log.warn(`Error parsing line: ${remainder.length} characters of ${basename(file)}`)
       for (const entry of entries) {
@@ -93,6 +91,7 @@ export function createSessionHistory(
         replay.add(annotated, String(entry.timestamp) >= recentSince)
       }
     }
+    for await (const lines of reader.readLines(file, PURPOSE)) lines.forEach(replayLine)
   }
 
   const getSessionHistory: SessionHistory['getSessionHistory'] = async (projectName, id, userId) => {

@@ -97,7 +97,9 @@ export function createSessionList(env: Environment, needs: ListedSessionNeeds, p
       (await read(candidate)).every(isArchived)
 
     const known = groupBySession(await transcripts.list()).filter(({ sessionId }) => isVisible(sessionId))
-    const marked = known.filter(({ sessionId }) => metadata[sessionId]?.archivedAt)
+    // From the few to the many: a workspace has thousands of sessions and has put hardly any away.
+    const archivedIds = new Set(Object.keys(metadata).filter((id) => metadata[id]!.archivedAt))
+    const marked = archivedIds.size === 0 ? [] : known.filter(({ sessionId }) => archivedIds.has(sessionId))
     const answers = await mapInOrder(marked, TRANSCRIPTS_AT_ONCE, isPutAway)
     const putAway = new Set(marked.filter((_, index) => answers[index]))
     const candidates = known.filter((candidate) => passesArchiveFilter(archived, putAway.has(candidate)))

@@ -7,6 +7,8 @@ import { sessionIdOf, type TranscriptEntry, toConversationEntry } from './transc
 
 export const UNTITLED = 'New Session'
 
+const LINE_FEED = 0x0a
+
 /** What a transcript tells about a session, without its messages. */
 export interface SessionRecord {
   id: string
@@ -22,11 +24,8 @@ export interface SessionRecord {
 
 /** Collects one record for each session; transcripts of earlier releases held several. */
 export interface SessionCollector {
-  /**
-   * Takes the next lines. `text` may stand for them byte by byte, which costs nothing; the few lines that have
-   * to be understood are decoded by their places in it.
-   */
-  add(text: string, decode: (from: number, to: number) => string): void
+  /** Takes the next lines; only those that have to be understood are decoded. */
+  add(lines: Buffer): void
   finish(): SessionRecord[]
 }
 
@@ -50,19 +49,20 @@ export function createSessionCollector(): SessionCollector {
   }
 
   return {
-    add(text, decode) {
-      const look = createGlance(text)
+    add(lines) {
+      const look = createGlance(lines)
+      const parse = (from: number, to: number) => parseLine(lines.toString('utf8', from, to)).entries
       /** Where the last message lies that was only counted: its time is still of interest. */
       let lastFrom = -1
       let lastTo = -1
       const noteLast = () => {
         if (lastFrom === -1) return
-        for (const entry of parseLine(decode(lastFrom, lastTo)).entries) noteTime(current, entry)
+        for (const entry of parse(lastFrom, lastTo)) noteTime(current, entry)
         lastFrom = -1
       }
-      for (let from = 0, to = 0; from < text.length; from = to + 1) {
-        to = text.indexOf('\n', from)
-        if (to === -1) to = text.length
+      for (let from = 0, to = 0; from < lines.length; from = to + 1) {
+        to = lines.indexOf(LINE_FEED, from)
+        if (to === -1) to = lines.length
         const seen = look(from, to, current?.id)
         if (seen === 'nothing') continue
         if (current && (seen === 'answer' || (seen === 'words' && current.summary !== UNTITLED))) {
@@ -72,7 +72,7 @@ export function createSessionCollector(): SessionCollector {
           continue
         }
         noteLast()
-        parseLine(decode(from, to)).entries.forEach(addEntry)
+        parse(from, to).forEach(addEntry)
       }
       noteLast()
     },

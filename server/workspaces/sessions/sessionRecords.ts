@@ -49,13 +49,10 @@ export function createSessionRecords(
 
   async function readSessions(file: string): Promise<SessionRecord[]> {
     const quick = createSessionCollector()
-    const isWhole = await readWholeLines(file, (bytes) =>
-      quick.add(bytes.toString('latin1'), (from, to) => bytes.toString('utf8', from, to)),
-    )
-    if (isWhole) return quick.finish()
+    if (await readWholeLines(file, quick.add)) return quick.finish()
     // Somebody sent a picture: such lines are shortened while they are read.
     const careful = createSessionCollector()
-    for await (const line of reader.readLines(file, PURPOSE)) careful.add(line, () => line)
+    for await (const lines of reader.readLines(file, PURPOSE)) careful.add(Buffer.from(lines.join('\n')))
     return careful.finish()
   }
 

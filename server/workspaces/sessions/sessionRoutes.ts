@@ -6,6 +6,7 @@ import { answerErrors } from '../../base/http/errorAnswers.ts'
 import type { Branching } from './branching.ts'
 import { type RoomScope, roomScope } from './deletedSessions.ts'
 import { forkError, refusal } from './errors.ts'
+import { streamHistory } from './historyAnswer.ts'
 import type { RunChangeSummaries, RunChangeSummary } from './runChangeSummaries.ts'
 import type { SessionHistory } from './sessionHistory.ts'
 import type { SessionMetadata, SessionMetadataFile } from './sessionMetadata.ts'
@@ -121,7 +122,7 @@ export function createSessionRoutes(
   return async (app) => {
     answerErrors(app, 'plain', env.log)
 
-    app.get<OfSession>('/api/projects/:projectName/sessions/:sessionId/messages', async (request) => {
+    app.get<OfSession>('/api/projects/:projectName/sessions/:sessionId/messages', async (request, reply) => {
       const [projectName, sessionId, userId] = sessionOf(request)
       const history = await parts.getSessionHistory(projectName, sessionId, userId)
       const summaries = await parts.getSessionRunChangeSummaries(projectName, sessionId, userId)
@@ -131,11 +132,9 @@ export function createSessionRoutes(
         roomScope(projectName, sessionId, userId),
       )
       const restored = await needs.progress.restoreProgressHistory(sessionId, userId, timeline)
-      return {
-        messages: restored.messages,
-        progressSnapshots: restored.progressSnapshots,
-        historyOmitted: history.omitted,
-      }
+      const { messages, progressSnapshots } = restored
+      const answer = streamHistory({ messages, progressSnapshots, historyOmitted: history.omitted })
+      return reply.type('application/json; charset=utf-8').send(answer)
     })
 
     app.patch<OfSession>('/api/projects/:projectName/sessions/:sessionId', async (request, reply) => {

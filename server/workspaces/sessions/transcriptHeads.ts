@@ -25,15 +25,17 @@ export function createTranscriptHeads(reader: TranscriptReader): TranscriptHeads
 
   async function readHead(file: string): Promise<TranscriptHead> {
     const head: TranscriptHead = {}
-    let lines = 0
-    for await (const line of reader.readLines(file, 'readTranscriptHead', CHUNK_BYTES)) {
-      for (const entry of parseLine(line).entries) {
-        const sessionId = sessionIdOf(entry)
-        if (head.sessionId === undefined && sessionId) head.sessionId = sessionId
-        if (head.cwd === undefined && typeof entry.cwd === 'string') head.cwd = entry.cwd
+    let count = 0
+    for await (const lines of reader.readLines(file, 'readTranscriptHead', CHUNK_BYTES)) {
+      for (const line of lines) {
+        for (const entry of parseLine(line).entries) {
+          const sessionId = sessionIdOf(entry)
+          if (head.sessionId === undefined && sessionId) head.sessionId = sessionId
+          if (head.cwd === undefined && typeof entry.cwd === 'string') head.cwd = entry.cwd
+        }
+        count++
+        if ((head.sessionId && head.cwd) || count === MAX_LINES) return head
       }
-      lines++
-      if ((head.sessionId && head.cwd) || lines === MAX_LINES) break
     }
     return head
   }

@@ -23,8 +23,11 @@ const DEFAULT_LIMITS: TranscriptLimits = {
 export interface TranscriptReader {
   /** Whether to leave the file out. The purpose stands in the log, once for each file. */
   isTooLarge(file: string, bytes: number, purpose: string): boolean
-  /** Who only wants the beginning asks for small chunks. */
-  readLines(file: string, purpose: string, chunkBytes?: number): AsyncGenerator<string, void, undefined>
+  /**
+   * As many lines at once as were read together, so who only wants the beginning asks for small chunks. What the
+   * agent program has sent to the model, over and over again, is left out.
+   */
+  readLines(file: string, purpose: string, chunkBytes?: number): AsyncGenerator<string[], void, undefined>
 }
 
 export function createTranscriptReader(
@@ -49,6 +52,7 @@ export function createTranscriptReader(
       }
       return readJsonlLines(file, {
         ...(chunkBytes && { highWaterMark: chunkBytes }),
+        ignoredStart: '{"type":"api-request',
         maxLineBytes,
         clampOversizedLines: { maxStringBytes, maxOutputBytes: maxClampedLineBytes },
         onOversizedLine: ({ lineNumber, bytes }) =>

@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises'
 
 const LINE_FEED = 0x0a
-const CHUNK_BYTES = 128 * 1024
+const CHUNK_BYTES = 256 * 1024
 const LONGEST_LINE = 1024 * 1024
 
 /**

@@ -47,7 +47,10 @@ it('never shows the identifier of a tool', () => {
   ]
   expect(labels('mcp__mail__send_email')).toEqual(['发送邮件', '发送邮件'])
   expect(labels(PLAYBOOK)).toEqual(['应用组织蓝图', '零售门店'])
-  expect(labels('mcp__github__create_issue')).toEqual(['使用外部扩展工具', '外部扩展「github」'])
+  expect(labels('mcp__github__create_issue')).toEqual([
+    '使用外部扩展工具',
+    '外部扩展「github」的「create issue」',
+  ])
 })
 
 it('shows why the engine asks, without colours and not at any length', () => {

@@ -18,8 +18,9 @@ export function createMcpCardLabels(needs: McpCardNeeds) {
     describeMcpPermissionTarget(toolName: string, input?: unknown, plan?: ConfirmationPlan | null) {
       const playbook = toolName === APPLY_PLAYBOOK_TOOL ? playbookNameOf(input, plan) : ''
       // An external server bears the name that the user gave it.
-      const server = parseMcpToolName(toolName)?.server
-      const external = server ? `外部扩展「${server}」` : '外部扩展工具'
+      const { server = '', tool = '' } = parseMcpToolName(toolName) ?? {}
+      // What it does there only its own name tells, and deleting is not listing.
+      const external = server ? `外部扩展「${server}」的「${tool.replaceAll('_', ' ')}」` : '外部扩展工具'
       return { kind: 'mcp' as const, label: playbook || (labelOf(toolName) ?? external) }
     },
   }

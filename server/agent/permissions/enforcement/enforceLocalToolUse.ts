@@ -1,8 +1,9 @@
-import { resolve } from 'node:path'
+import { join, resolve } from 'node:path'
+import { isPathInside } from '../../../base/pathInside.ts'
 import { commandOf, firstText, toToolInput } from '../approval/toolInput.ts'
 import { SHELL_TOOLS } from '../approval/toolLists.ts'
 import type { ScopeOfTarget } from '../paths/fileTarget.ts'
-import { resolveToolPath } from '../paths/pathScope.ts'
+import { resolveToolPath, searchedFolder } from '../paths/pathScope.ts'
 import { readShellCommands } from '../shell/shellCommands.ts'
 import type { AnalyzeBashCommandDanger } from '../shell/shellDanger.ts'
 
@@ -18,6 +19,8 @@ export interface HostToolUse {
   toolName: string
   input?: unknown
   workingDir?: string
+  /** Whose agent it is; the folders of other users are closed to it. */
+  user?: string | null
   additionalDirectories?: readonly string[] | null
   /** Of the run's preflight: which runtimes are there. */
   runtimeChecks?: readonly { name: string; status: string }[] | null
@@ -43,21 +46,37 @@ export type EnforceLocalToolUse = (use: HostToolUse) => HostDecision
 export function createEnforceLocalToolUse(parts: {
   analyzeBashCommandDanger: AnalyzeBashCommandDanger
   scopeOfTarget: ScopeOfTarget
+  /** One folder a user, with the transcripts of their conversations. */
+  userFolders: string
 }): EnforceLocalToolUse {
-  return ({ toolName, input: given, workingDir = process.cwd(), additionalDirectories, runtimeChecks }) => {
+  const isOfAnotherUser = (path: string, user: string | null | undefined) =>
+    !!user && isPathInside(parts.userFolders, path) && !isPathInside(join(parts.userFolders, user), path)
+
+  return ({
+    toolName,
+    input: given,
+    workingDir = process.cwd(),
+    user,
+    additionalDirectories,
+    runtimeChecks,
+  }) => {
     const input = toToolInput(given)
     const place = { workingDir: resolve(workingDir), additionalDirectories: additionalDirectories ?? [] }
 
     if (Object.hasOwn(FILE_TOOLS, toolName)) {
-      const named = firstText(input, PATH_FIELDS) || (toolName === 'LS' ? '.' : '')
+      const named =
+        toolName === 'Glob'
+          ? searchedFolder(input)
+          : firstText(input, PATH_FIELDS) || (toolName === 'LS' ? '.' : '')
       const path = resolveToolPath(named, place.workingDir)
       const isProtected = parts.scopeOfTarget(path, place, FILE_TOOLS[toolName]!) === 'protected'
-      if (path && isProtected) return deny('宿主层阻止访问受保护路径。', path)
+      if (path && (isProtected || isOfAnotherUser(path, user)))
+        return deny('宿主层阻止访问受保护路径。', path)
     }
 
     const command = SHELL_TOOLS.includes(toolName) ? commandOf(input) : ''
     if (command !== '') {
-      if (parts.analyzeBashCommandDanger(command, place).level === 'deny') {
+      if (parts.analyzeBashCommandDanger(command, { ...place, user: user ?? null }).level === 'deny') {
         return deny('宿主层阻止危险命令。', command)
       }
       const first = readShellCommands(command, place.workingDir).commands[0]?.name ?? ''

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createPermissionCapability } from '../approval/permissionRecords.ts'
 import { createTestPermissions } from '../testPermissions.ts'
@@ -37,6 +38,18 @@ it.each([
     refusal ? { decision: 'deny', reason: refusal } : { decision: 'allow', source: 'host-enforcement' },
   )
   expect(Boolean(decision.target)).toBe(refusal !== null)
+})
+
+it('keeps the folders of other users closed, even where a skill or a long answer could be read', () => {
+  const { env, permissions, workspace: workingDir } = given
+  const answer = join(env.paths.getUserClaudeProjectsDir('2'), 'sales/0b9f/tool-results/b1.txt')
+  for (const [toolName, input] of [
+    ['Read', { file_path: answer }],
+    ['Bash', { command: `cat ${answer}` }],
+  ] as const) {
+    const decide = (user: string) => permissions.enforceLocalToolUse({ toolName, input, workingDir, user })
+    expect([decide('1').decision, decide('2').decision]).toEqual(['deny', 'allow'])
+  }
 })
 
 it('turns capabilities into paths, commands and domains, and grows by what was approved', () => {

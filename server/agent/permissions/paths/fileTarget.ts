@@ -1,5 +1,5 @@
-import { realpathSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { readlinkSync, realpathSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
 import {
   type ClassifyPathScope,
   isSkillAssetReadPath,
@@ -45,6 +45,18 @@ function resolveLinksSync(path: string): string {
     return realpathSync(path)
   } catch {
     const parent = dirname(path)
-    return parent === path ? path : join(resolveLinksSync(parent), basename(path))
+    if (parent === path) return path
+    const entry = join(resolveLinksSync(parent), basename(path))
+    // A link whose target is missing still decides where a new file would be written.
+    const target = linkTarget(entry)
+    return target === null ? entry : resolveLinksSync(resolve(dirname(entry), target))
+  }
+}
+
+function linkTarget(path: string): string | null {
+  try {
+    return readlinkSync(path)
+  } catch {
+    return null
   }
 }

@@ -1,4 +1,4 @@
-import { parse, relative, resolve, sep } from 'node:path'
+import { isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
 import { isPathInside } from '../../../base/pathInside.ts'
 import type { ToolInput } from '../approval/toolInput.ts'
 
@@ -29,6 +29,20 @@ export function resolveToolPath(targetPath: unknown, workingDir: string): string
 }
 
 export const filePathOf = ({ file_path, filePath, path }: ToolInput) => file_path || filePath || path
+
+/** Where a pattern of file names begins to search: it may lead out of the folder that the call names. */
+export function searchedFolder({ path, pattern }: ToolInput): unknown {
+  const folder = typeof path === 'string' ? path : ''
+  const steps = typeof pattern === 'string' ? pattern.split(/[\\/]/) : []
+  const firstOpen = steps.findIndex((step) => /[*?[{(]/.test(step))
+  const fixed = steps.slice(0, firstOpen < 0 ? steps.length : firstOpen).join('/')
+  const isAbsolutePattern = steps.length > 1 && steps[0] === ''
+  return isAbsolutePattern || isAbsolute(fixed)
+    ? fixed || '/'
+    : folder && fixed
+      ? join(folder, fixed)
+      : folder || fixed
+}
 
 export type ClassifyPathScope = (
   path: string | null,

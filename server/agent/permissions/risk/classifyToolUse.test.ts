@@ -35,6 +35,10 @@ it.each([
   ['Write', { file_path: 'notes.md' }, 'ask allow allow'],
   ['Write', { file_path: '/home/other/notes.md' }, 'ask ask ask'],
   ['Read', { file_path: '/home/other/notes.md' }, 'ask ask ask'],
+  ['Glob', { pattern: 'src/**/*.ts' }, 'allow allow allow'],
+  ['Glob', { pattern: '../other/*' }, 'ask ask ask'],
+  ['Glob', { pattern: '/home/*/notes.md' }, 'ask ask ask'],
+  ['Glob', { path: '..', pattern: '.sorvane/*' }, 'deny deny deny'],
   ['Edit', { file_path: '.git/config' }, 'deny deny deny'],
   ['Read', { file_path: '../other/.env.local' }, 'deny deny deny'],
   ['WebSearch', { query: 'x' }, 'ask allow allow'],
@@ -112,6 +116,8 @@ it('judges a path by where its links lead and reads what skills and long answers
   expect(judge('Read', { file_path: 'readme.txt' }).decision).toBe('deny')
   expect(judge('Read', { file_path: 'shared/a.md' }).decision).toBe('allow')
   expect(judge('Write', { file_path: 'shared/a.md' }).category).toBe('external-path')
+  symlinkSync(join(env.root, 'other', '.ssh', 'authorized_keys'), join(workspace, 'new.txt'))
+  expect(judge('Write', { file_path: 'new.txt' }).decision).toBe('deny')
 
   const home = env.paths.getUserClaudeHomeDir()
   const longAnswer = join(home, '.claude/projects/-sales/0b9f/tool-results/b1.txt')

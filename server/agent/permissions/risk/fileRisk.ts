@@ -2,7 +2,7 @@ import type { ApprovalPreset } from '../approval/approvalPresets.ts'
 import type { ToolInput } from '../approval/toolInput.ts'
 import { WORKSPACE_WRITE_TOOLS } from '../approval/toolLists.ts'
 import type { ScopeOfTarget, ToolPlace } from '../paths/fileTarget.ts'
-import { filePathOf, resolveToolPath } from '../paths/pathScope.ts'
+import { filePathOf, resolveToolPath, searchedFolder } from '../paths/pathScope.ts'
 import { byPreset, hardDeny, type ToolRiskDecision } from './toolRiskDecision.ts'
 
 export function classifyFileTool(
@@ -13,7 +13,8 @@ export function classifyFileTool(
   scopeOfTarget: ScopeOfTarget,
 ): ToolRiskDecision {
   const writes = WORKSPACE_WRITE_TOOLS.includes(toolName)
-  const scope = scopeOfTarget(resolveToolPath(filePathOf(input), place.workingDir), place, writes)
+  const target = toolName === 'Glob' ? searchedFolder(input) : filePathOf(input)
+  const scope = scopeOfTarget(resolveToolPath(target, place.workingDir), place, writes)
   if (scope === 'asset') return byPreset('allow', 'low', '技能资产目录允许只读访问。')
   if (scope === 'protected') return hardDeny('目标路径命中受保护位置，必须由宿主或网关硬保护拦截。')
   if (scope === 'external') {

@@ -128,3 +128,28 @@ export function isReadOnlyStatus(command: ShellCommand): boolean {
   const asksVersion = command.args.length === 1 && /^(--version|-v|-V|version)$/.test(command.args[0]!.text)
   return STATUS_COMMANDS.has(command.name ?? '') || gitEffect(command) === 'read' || asksVersion
 }
+
+const READING_COMMANDS = new Set([
+  ...[
+    'cat',
+    'head',
+    'tail',
+    'grep',
+    'egrep',
+    'fgrep',
+    'rg',
+    'find',
+    'tree',
+    'sort',
+    'uniq',
+    'cut',
+    'tr',
+    'nl',
+  ],
+  ...['diff', 'cmp', 'comm', 'strings', 'od', 'hexdump', 'jq', 'sed', 'awk', 'column', 'basename', 'dirname'],
+  ...['realpath', 'readlink', 'printf', 'sleep', 'test', 'seq', 'base64', 'locale', 'groups', 'man', 'false'],
+])
+
+/** Commands that, as they are mostly used, change nothing. Engines run them without asking anybody. */
+export const mostlyReads = (command: ShellCommand) =>
+  isReadOnlyStatus(command) || (!command.writesFile && READING_COMMANDS.has(command.name ?? ''))

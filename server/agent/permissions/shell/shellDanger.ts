@@ -1,9 +1,8 @@
-import { basename, resolve, sep } from 'node:path'
-import { matchesWildcard } from '../approval/wildcard.ts'
+import { resolve } from 'node:path'
 import { classifyDangerTarget, type DangerPlace } from './dangerTargets.ts'
+import { entersHostFolders, type HostFolders } from './hostFolders.ts'
 import { runsGivenText, runsStandardInput } from './nestedCommands.ts'
 import { readShellCommands, type ShellCommand } from './shellCommands.ts'
-import { resolveFrom } from './shellScope.ts'
 import type { ShellWord } from './shellWords.ts'
 
 /** What no preset may run ("deny"), what a person confirms ("ask"), and everything else. */
@@ -12,13 +11,15 @@ export interface ShellDanger {
   reason: string | null
 }
 
-export interface ShellGuardOptions {
+export interface ShellGuardOptions extends HostFolders {
   isInsideRunScratchDir(path: string): boolean
-  /** The folder with the system's own databases and keys. */
-  hostDataDir(): string
 }
 
-export type AnalyzeBashCommandDanger = (command: string, place: { workingDir: string }) => ShellDanger
+export type AnalyzeBashCommandDanger = (
+  command: string,
+  /** `user` is whose agent wants to run it, where that is known. */
+  place: { workingDir: string; user?: string | null },
+) => ShellDanger
 
 const HARMLESS: ShellDanger = { level: 'none', reason: null }
 const deny = (reason: string): ShellDanger => ({ level: 'deny', reason })
@@ -29,7 +30,7 @@ export function createAnalyzeBashCommandDanger(options: ShellGuardOptions): Anal
     if (command.trim() === '') return HARMLESS
     const workingDir = resolve(place.workingDir)
     const { commands, isComplete } = readShellCommands(command, workingDir)
-    if (namesFolder(command, commands, options.hostDataDir())) {
+    if (entersHostFolders(command, commands, options, place.user)) {
       return deny('命令涉及系统自身的数据目录，任何档位不放行。')
     }
     const verdicts = commands.map((part) =>
@@ -126,28 +127,4 @@ function splitArguments({ name, args }: ShellCommand): { flags: Set<string>; ope
     }
   }
   return { flags, operands }
-}
-
-/** Whether the command names the folder: in words, in a text for another program, or by a pattern. */
-function namesFolder(text: string, commands: readonly ShellCommand[], folder: string): boolean {
-  const name = basename(folder)
-  const named = new RegExp(`(^|[^\\w.-])${name.replace(/[^\w]/g, '\\$&')}(?![\\w-])`, 'i')
-  return (
-    named.test(text) ||
-    commands.some(({ args, directory }) =>
-      args.some((word) => named.test(word.text) || patternReaches(resolveFrom(directory, word.text), folder)),
-    )
-  )
-}
-
-/** Whether a pattern of file names may lead to the folder or into it. */
-function patternReaches(pattern: string | null, folder: string): boolean {
-  if (!pattern || !/[*?[]/.test(pattern)) return false
-  const wanted = pattern.split(sep)
-  return folder.split(sep).every((name, at) => {
-    const part = wanted[at] ?? ''
-    // A leading dot has to be written; everything cleverer than a star counts as one.
-    const loose = part.replace(/[?*+@!]?\([^)]*\)|\[[^\]]*\]|\?/g, '*')
-    return (!name.startsWith('.') || part.startsWith('.')) && matchesWildcard(loose, name)
-  })
 }

@@ -74,7 +74,9 @@ test('what a killed server waited for is ended by the next one, once', async () 
         metadata: { decisionId: 'permission:open', resolution: 'orphaned' },
       }),
     ])
-    expect(it.progress.readProgressSnapshot('talk')).toMatchObject({ waits: [], persistence: 'healthy' })
+    const cutOff = { semantic: 'blocked', waits: [], endedAt: expect.any(Number) }
+    expect(it.progress.readProgressSnapshot('talk')).toMatchObject({ ...cutOff, persistence: 'healthy' })
+    expect(it.progress.restoreProgressHistory('talk', 1).progressSnapshots).toMatchObject([cutOff])
     expect(it.env.logged.join()).toContain('damaged')
 
     it.restart().readProgressState('talk')

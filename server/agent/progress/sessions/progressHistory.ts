@@ -1,6 +1,7 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { codeOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
+import { showCutOff } from '../state/cutOffTurn.ts'
 import { foldProgress } from '../state/foldProgress.ts'
 import type { ProgressEvent } from '../state/progressEvent.ts'
 import { createProgressState, entryOf, type ProgressState } from '../state/progressState.ts'
@@ -37,17 +38,22 @@ export function createRestoreProgressHistory(parts: Parts): RestoreProgressHisto
       if (conversations.owner(id)?.user_id !== String(userId)) return { messages, progressSnapshots: [] }
       const state = createProgressState(id)
       const snapshots = new Map<string, ProgressProjection>()
+      const endedOrAtWork = new Set(conversations.held(id)?.sessions.map(({ runId }) => runId))
       const keepSnapshot = () => {
         if (state.runId) snapshots.set(state.runId, structuredClone(projectProgress(state, { executor })))
       }
       for (const event of eventsOf(id)) {
         if (event.type === 'run.start' && event.runId !== state.runId) keepSnapshot()
         foldProgress(state, event, { inPlace: true })
+        // It may come after the next turn has begun.
+        if (event.type === 'run.end') endedOrAtWork.add(event.runId)
       }
       keepSnapshot()
       return {
         messages: messages.map((message) => identify(state, message)),
-        progressSnapshots: [...snapshots.values()],
+        progressSnapshots: [...snapshots].map(([runId, turn]) =>
+          endedOrAtWork.has(runId) ? turn : showCutOff(turn),
+        ),
       }
     } catch (error) {
       // The conversation must stay readable without it.

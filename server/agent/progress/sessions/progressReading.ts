@@ -1,4 +1,5 @@
 import { foreignProgress, progressChanged, stepNotCompleted } from '../errors.ts'
+import { showCutOff } from '../state/cutOffTurn.ts'
 import { activePlan } from '../state/plans.ts'
 import { type Decision, entryOf, type ProgressState } from '../state/progressState.ts'
 import type { ProgressOwner, ProgressRecords } from '../store/progressRecords.ts'
@@ -55,7 +56,9 @@ export function createProgressReading({ conversations, records, snapshotOf }: Pa
   function readProgressSnapshot(id: string): ProgressSnapshot | null {
     if (!readProgressOwner(id)) return null
     const state = readProgressState(id)
-    return snapshotOf(conversations.held(resolve(id)) ?? { state })
+    const held = conversations.held(resolve(id))
+    const snapshot = snapshotOf(held ?? { state })
+    return held?.sessions.length ? snapshot : showCutOff(snapshot)
   }
 
   function readProgressDecisionRecord(id: string, decisionId: string): Decision | null {

@@ -9,20 +9,20 @@ import {
   logWorkspaceRuntimePolicyHit,
 } from '../../permissions/runtimePolicy/workspaceRuntimePolicy.ts'
 import { parseMcpToolName } from '../../tools/registry/mcpToolName.ts'
-import type { SystemToolImpact } from '../../tools/registry/toolImpact.ts'
 import type { PreToolUseHookInput, PreToolUseHookSpecificOutput, SyncHookJSONOutput } from '../agentSdk.ts'
 import { recordPermissionDenial } from '../decisions/toolUse/permissionLedger.ts'
 import type { RuntimeHintStore } from '../mcp/runtimeHints.ts'
 import type { ToolHooksRun } from '../options/parts.ts'
 import type { ArtifactObligations } from './artifactObligations.ts'
+import { type AskHostNeeds, createAskHost } from './askHost.ts'
 import { injectMediaAttachmentsIntoToolInput } from './attachments/injectAttachments.ts'
 import type { TellProgress } from './tellProgress.ts'
 import { findToolLimit, type Refusal, type RunRights, type ToolLimitsNeeds } from './toolLimits.ts'
 
-export type BeforeToolNeeds = ToolLimitsNeeds & {
-  permissions: Pick<ReturnType<typeof createPermissionAudit>, 'auditPermissionEvent'>
-  tools: { classifySystemMcpToolImpact(toolName: string, toolInput: unknown): SystemToolImpact }
-}
+export type BeforeToolNeeds = AskHostNeeds &
+  ToolLimitsNeeds & {
+    permissions: Pick<ReturnType<typeof createPermissionAudit>, 'auditPermissionEvent'>
+  }
 
 interface Parts extends RunRights, Pick<RuntimeHintStore, 'persistRuntimePolicyHints'> {
   obligations: ArtifactObligations
@@ -32,7 +32,6 @@ interface Parts extends RunRights, Pick<RuntimeHintStore, 'persistRuntimePolicyH
 type Answer = Partial<PreToolUseHookSpecificOutput>
 
 const NOT_CHECKED = '这次调用没能通过执行前的检查，因此没有执行。请稍后重试。'
-const NEEDS_CONFIRMATION = '该操作声明需要确认，任何档位都要由用户确认。'
 
 /** Under these the policy objects to whatever it ever objects to. */
 const STRICTEST = {
@@ -45,6 +44,7 @@ const STRICTEST = {
 /** Looks at every call before it runs: of the main thread and of sub-agents, under every approval preset. */
 export function createBeforeTool({ log }: Pick<Environment, 'log'>, needs: BeforeToolNeeds, parts: Parts) {
   const { obligations, tellProgress } = parts
+  const askHost = createAskHost(needs)
 
   return async (run: ToolHooksRun, hook: PreToolUseHookInput): Promise<SyncHookJSONOutput> => {
     const { turnRef, workingDir, sessionBridges } = run
@@ -68,7 +68,8 @@ export function createBeforeTool({ log }: Pick<Environment, 'log'>, needs: Befor
       const context = [reported?.additionalContext, advice && textOf(advice)].filter(Boolean).join('\n\n')
       return goAhead({
         ...(context && { additionalContext: context }),
-        ...(isMcpTool(toolName) && { ...withPictures(run, hook), ...withQuestion(hook) }),
+        ...(isMcpTool(toolName) && withPictures(run, hook)),
+        ...(await askHost(run, hook)),
       })
     } catch (error) {
       // The engine takes a hook that fails for one without objections.
@@ -125,17 +126,6 @@ export function createBeforeTool({ log }: Pick<Environment, 'log'>, needs: Befor
       ...{ policyResult, runContext: request },
     })
     return policyResult
-  }
-
-  /**
-   * With full access the engine asks the host only about tools with a confirmation token. These have none and
-   * have to be asked about all the same.
-   */
-  function withQuestion({ tool_name: toolName, tool_input: input }: PreToolUseHookInput): Answer {
-    const { requiresConfirmation, metadata } = needs.tools.classifySystemMcpToolImpact(toolName, input)
-    return requiresConfirmation && !metadata?.audit.requiresConfirmationId
-      ? { permissionDecision: 'ask', permissionDecisionReason: NEEDS_CONFIRMATION }
-      : {}
   }
 }
 

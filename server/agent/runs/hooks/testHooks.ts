@@ -3,7 +3,6 @@ import type { Permissions } from '../../permissions/index.ts'
 import type { PolicyCircumstances } from '../../permissions/runtimePolicy/readRules.ts'
 import { createProgress } from '../../progress/index.ts'
 import { createTestNeighbours } from '../../progress/testProgress.ts'
-import { classifyToolImpact } from '../../tools/registry/toolImpact.ts'
 import {
   type HookEvent,
   type HookInput,
@@ -34,9 +33,6 @@ export function createTestHooks() {
   }
   const neighbours = {
     permissions,
-    tools: {
-      classifySystemMcpToolImpact: (tool, input) => classifyToolImpact(tool, input, () => false),
-    },
     work: {
       workInboxToolDenial: (work, input) =>
         work && JSON.stringify(input).includes('work-inbox/other') ? 'Not your inbox' : null,

@@ -1,3 +1,4 @@
+import { sanitizeSystemPathSegment } from '../../../base/appPaths.ts'
 import type { ProactiveRun } from '../../permissions/actors/proactiveToolDenial.ts'
 import { type ToolDenial, untrustedToolDenial } from '../../permissions/actors/untrustedChannel.ts'
 import type { EnforceLocalToolUse } from '../../permissions/enforcement/enforceLocalToolUse.ts'
@@ -50,6 +51,7 @@ export function findToolLimit(needs: ToolLimitsNeeds, rights: RunRights, call: L
   const { toolName, input, workingDir, request } = call
   const host = needs.permissions.enforceLocalToolUse({
     ...{ toolName, input, workingDir },
+    user: request ? sanitizeSystemPathSegment(String(request.userId || 'default')) : null,
     additionalDirectories: normalizeAdditionalDirectories(request?.executionPolicy.fileAccess, workingDir),
     runtimeChecks: request?.__runtime30?.preflight?.runtimeChecks ?? null,
   })

@@ -1,9 +1,12 @@
 import type { ChildProcess } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 
 /** Ends what nobody else can: the agents of a killed server, and the commands that a killed agent leaves. */
 export interface AgentReaper {
+  /** Begins the mark of every agent of this server. */
+  house: string
   /** Whatever the agent starts has to inherit the mark in its environment, under any name. */
   watch(agent: ChildProcess, mark: string): void
 }
@@ -11,17 +14,22 @@ export interface AgentReaper {
 /**
  * Reads which agents live, each as `pid:mark`, until the server is gone. An agent that is asked to end takes
  * its commands along. A killed one can't, and they run in sessions of their own: only their environment tells
- * whose they are. macOS doesn't show it, so that there such a command goes on to its own end.
+ * whose they are. macOS doesn't show it, so that there such a command goes on to its own end. A command that has
+ * left its agent by itself, such as a web server to look at, may stay until the server is gone.
  */
 const SCRIPT = `
-end_leftovers() {
-  kill -KILL "-\${1%%:*}"
+end_marked() {
   for attempt in 1 2 3 4 5; do
-    left=$(grep -lsF "\${1#*:}" /proc/[0-9]*/environ | cut -d / -f 3)
+    left=$(grep -lsF "$1" /proc/[0-9]*/environ | cut -d / -f 3)
     [ -n "$left" ] || return
     kill -KILL $left
     sleep 0.1
   done
+}
+
+end_leftovers() {
+  kill -KILL "-\${1%%:*}"
+  end_marked "\${1#*:}"
 }
 
 while read -r word agents; do
@@ -39,18 +47,20 @@ for agent in $live; do
     patience=$((patience - 1))
     sleep 0.2
   done
-done`
+done
+end_marked "$1"`
 
 export function createAgentReaper({
   closing,
   log,
   processes,
 }: Pick<Environment, 'closing' | 'log' | 'processes'>): AgentReaper {
+  const house = randomUUID()
   const marks = new Map<ChildProcess, string>()
   let reaper: ChildProcess | null = null
 
   function start(): ChildProcess {
-    const child = processes.start('sh', ['-c', SCRIPT], { stdio: ['pipe', 'ignore', 'ignore'] })
+    const child = processes.start('sh', ['-c', SCRIPT, 'sh', house], { stdio: ['pipe', 'ignore', 'ignore'] })
     const ended = new Promise<void>((resolve) => {
       child.once('exit', () => resolve())
       child.once('error', (error) => {
@@ -81,6 +91,7 @@ export function createAgentReaper({
   const tellWhoLives = () => tell(`live ${[...marks].map(([agent, mark]) => nameOf(agent, mark)).join(' ')}`)
 
   return {
+    house,
     watch(agent, mark) {
       // On Windows the system ends the children of a dead process by itself.
       if (process.platform === 'win32' || agent.pid === undefined) return

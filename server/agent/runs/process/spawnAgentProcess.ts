@@ -51,7 +51,7 @@ export function createSpawnAgentProcess(
     const { conversationId, cwd } = request
     const scope = `[${request.diagnosticScope ?? 'AgentDiag'}]`
     const { command, args, script } = resolveProgram(runtime, request)
-    const mark = randomUUID()
+    const mark = `${reaper.house}:${randomUUID()}`
     const variables: Record<string, string> = {
       ...timeoutVariables(request.runtimeMcpTimeoutEnv),
       ...needs.live.stripServerSecretsFromEnv(request.env),

@@ -276,7 +276,8 @@ test('a record names where it came from, but no path', async () => {
     source: { kind: 'package', actorId: null, importedFrom: 'R1', actorName: null },
     responsible: { role: 'recorded', name: null, importedFrom: 'R1' },
   })
-  expect(JSON.stringify(view)).not.toContain('manifest')
+  expect(view.history).toMatchObject([{ actor: '平台' }])
+  expect(JSON.stringify(view)).not.toMatch(/manifest|master-data/)
   expect((await describe('E-1')).record.source).toMatchObject({ kind: 'tool', actorName: '小林' })
 })
 

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { type NameOf, requireActorNameResolver, signerNameOf } from '../../ledger/actorNames.ts'
+import { type NameOf, requireActorNameResolver, signerNameOf, writerNameOf } from '../../ledger/actorNames.ts'
 import { buildFactCite } from '../../ledger/cites/factCites.ts'
 import type { Dataset } from '../catalogue/dataset.ts'
 import { normalizeDatasetId } from '../datasetId.ts'
@@ -20,15 +20,10 @@ export function createRecordView(
   describeConfirmOffer: DescribeConfirmOffer,
 ) {
   const describeHistory = ({ id }: DatasetRecord, nameOf: NameOf) =>
-    quietly(() => listRecordRevisions(id), []).map(
-      ({ revision, changeKind, actorId, createdAt, fingerprint }) => ({
-        revision,
-        changeKind,
-        actor: nameOf(actorId),
-        createdAt,
-        fingerprint,
-      }),
-    )
+    quietly(() => listRecordRevisions(id), []).map((version) => {
+      const { revision, changeKind, createdAt, fingerprint } = version
+      return { revision, changeKind, actor: writerNameOf(version, nameOf), createdAt, fingerprint }
+    })
 
   return {
     /** Everything that the page shows of one record: its content, who answers for it, and what can be done. */

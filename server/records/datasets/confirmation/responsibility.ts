@@ -1,6 +1,6 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import type { CurrentFact } from '../../../../contracts/records/responsibility.ts'
-import { type NameOf, signerNameOf } from '../../ledger/actorNames.ts'
+import { type NameOf, signerNameOf, writerNameOf } from '../../ledger/actorNames.ts'
 import { buildFactCite } from '../../ledger/cites/factCites.ts'
 import type { AuditEntry } from '../../ledger/facts/audit.ts'
 import type { Fact } from '../../ledger/facts/fact.ts'
@@ -33,7 +33,7 @@ export function describeResponsibility(
   voiding: AuditEntry | null,
   nameOf: NameOf,
 ): RecordResponsibility {
-  const actor = nameOf(record.actorId)
+  const actor = writerNameOf(record, nameOf)
   const signer = (fact: Fact | null) => ({
     kind: fact?.actorKind ?? ('human' as const),
     name: fact && signerNameOf(fact, nameOf),

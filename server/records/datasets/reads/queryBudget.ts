@@ -2,8 +2,11 @@ import { isRecord } from '../../../../contracts/isRecord.ts'
 
 /** For what a caller adds to an envelope after the records: where the page ends, and notices about it. */
 export const ENVELOPE_RESERVE_BYTES = 2 * 1024
-/** The most that an answer may weigh which a model reads, as text and as structured content. */
-export const QUERY_INLINE_HARD_CAP_BYTES = 160 * 1024
+/**
+ * The most that an answer may weigh which a model reads, as text and as structured content. The agent program shows
+ * only the beginning of one that has more than 50,000 characters.
+ */
+export const QUERY_INLINE_HARD_CAP_BYTES = 48 * 1024
 /** The page size of a query that is written to a file. */
 export const QUERY_FILE_DEFAULT_LIMIT = 200
 

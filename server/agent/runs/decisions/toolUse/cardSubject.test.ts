@@ -18,7 +18,7 @@ test.each<[string, object, string, object]>([
     { kind: 'url', label: 'https://a.test/x', url: 'https://a.test/x', domain: 'a.test' },
   ],
   ['mcp__crm__save', { path: 'a.txt' }, '使用外部扩展工具', { kind: 'file', label: 'a.txt', path: 'a.txt' }],
-  ['mcp__crm__save', {}, '使用外部扩展工具', { kind: 'mcp', label: '外部扩展「crm」' }],
+  ['mcp__crm__save', {}, '使用外部扩展工具', { kind: 'mcp', label: '外部扩展「crm」的「save」' }],
   ['Skill', {}, '使用工具 Skill', { kind: 'unknown', label: 'Skill' }],
 ])('the card of %s with %o', (toolName, input, summary, target) => {
   const call = { toolName, input, plan: null }

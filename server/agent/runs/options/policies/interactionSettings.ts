@@ -24,10 +24,7 @@ export interface RunMcpTimeouts {
   mcpToolTimeoutMs: string
 }
 
-/**
- * The agent begins its first turn only when all servers have connected or run out of time, so that one that
- * hangs must give up long before the silence of the agent ends the turn.
- */
+/** One that hangs must give up long before the silence of the agent ends a turn that waits for it. */
 const CONNECT_TIMEOUT_MS = 60_000
 const TOOL_TIMEOUT_MS = 300_000
 /** Any question has ended by then, and its tool still has time to say so. */

@@ -10,6 +10,8 @@ import type { RunPlace } from './runPlace.ts'
 
 /** The first preparation of a keychain may take this long; later runs find it ready. */
 const KEYCHAIN_WAIT_MS = 5000
+/** The first reply waits no longer for tool servers that are slow or hang; whatever connects later joins in then. */
+const TOOL_SERVERS_WAIT_MS = '5000'
 /** On Windows programs look for a person's files under another name. */
 const HOME_VARIABLES = process.platform === 'win32' ? ['HOME', 'USERPROFILE'] : ['HOME']
 
@@ -53,6 +55,9 @@ export async function buildAgentEnvironment(
   applySessionStateEventEnv(applyTaskProgressToolEnv(applyAutoCompactWindowDefault(env)))
   // What is to be remembered goes to the memory service, where the user can see and withdraw it.
   env.CLAUDE_CODE_DISABLE_AUTO_MEMORY = '1'
+  // The host names conversations; the program would have the model find a title of its own for every one it opens.
+  env.CLAUDE_CODE_DISABLE_TERMINAL_TITLE = '1'
+  env.CLAUDE_CODE_MCP_STARTUP_WAIT_MS ??= TOOL_SERVERS_WAIT_MS
   const { IS_SANDBOX } = host.variables
   if (IS_SANDBOX) env.IS_SANDBOX = IS_SANDBOX
   const scratchDir = needs.live.ensureRunScratchDir({ userId, workingDir })

@@ -3,6 +3,7 @@ import { describeSubtask } from '../../../progress/activity/describeSubtask.ts'
 import { describeToolUse } from '../../../progress/activity/describeToolUse.ts'
 import { describeRuntimePhase, describeThinkingProgress } from '../../../progress/activity/runtimePhases.ts'
 import type {
+  SDKAPIRetryMessage,
   SDKAssistantMessage,
   SDKMessage,
   SDKPartialAssistantMessage,
@@ -10,6 +11,7 @@ import type {
 } from '../../agentSdk.ts'
 import type { Decisions } from '../../decisions/index.ts'
 import { normalizeAssistantApiError } from '../../errors/agentApiError.ts'
+import { createCredentialsRefused, isRefusedForGood } from '../../errors/refusedCredentials.ts'
 import { isContextOverflowError } from '../../options/compaction/contextOverflow.ts'
 import { TASK_PROGRESS_TOOLS } from '../../options/startup/startupContract.ts'
 import { isTaskFactMessage } from '../../options/startup/taskMessages.ts'
@@ -115,6 +117,12 @@ export function createTurnMessageHandlers(log: Log, parts: TurnMessageParts) {
       blocks.stream(turn, message)
     }
 
+    function giveUp(retry: SDKAPIRetryMessage): never {
+      const { failure, signal } = createCredentialsRefused(retry)
+      turn.marks.upstreamFailureSignal = signal
+      throw failure
+    }
+
     /** True when the message is held back: there may be a cure. */
     function holdsApiError(
       message: SDKAssistantMessage,
@@ -180,6 +188,7 @@ export function createTurnMessageHandlers(log: Log, parts: TurnMessageParts) {
           break
         case 'api_retry': {
           const { attempt, max_retries: limit } = message
+          if (isRefusedForGood(message)) giveUp(message)
           emitLiveStatus(turn, `AI 服务暂时没有响应，正在重试（${attempt}/${limit}）`)
         }
       }

@@ -23,7 +23,8 @@ export function createRecordsServer(
   return async (run) => {
     const { actor, projection } = run
     // A skill that was added since the start has its tables before the first call asks for them.
-    if (declaresDatasets(projection.records)) await needs.datasets.registerDeclaredDatasets(projection.records)
+    const { records: declared } = projection
+    if (declaresDatasets(declared)) await needs.datasets.registerDeclaredDatasets(declared)
     const session: RecordsSession = { paths, needs, actor }
     const writing = createRecordWriting(session)
     const calls = createToolCallLog(log, RECORDS_MCP_SERVER_NAME, run, { employeeId: actor.employeeId })

@@ -21,10 +21,10 @@ export interface RecordsServerNeeds {
     | 'listDatasets'
     | 'materializeDatasetQuietly'
     | 'proposeRecord'
+    | 'provideMaterializedFile'
     | 'queryRecords'
     | 'registerDeclaredDatasets'
     | 'resolveAccessibleDataset'
-    | 'resolveMaterializedPath'
     | 'resolveWritableDataset'
     | 'saveRecord'
   >

@@ -60,7 +60,7 @@ export type ImportDatasetFromPackage = (
 
 type Store = Pick<DatasetCatalogue, 'getDataset' | 'setDatasetImportedFingerprint'> &
   Pick<RecordImports, 'importRecords'> &
-  Pick<DatasetFiles, 'materializeDatasetQuietly'>
+  Pick<DatasetFiles, 'materializeDatasetQuietly' | 'provideMaterializedFile'>
 
 /** The stored declaration; null when it doesn't say both where and under which key. Neither is ever guessed. */
 export function readPackageDeclaration(value: unknown): PackageDeclaration | null {
@@ -99,6 +99,8 @@ export function createPackageImport(log: Log, store: Store): ImportDatasetFromPa
   return async (id, release, place) => {
     const skip = (reason: string) => ({ skipped: { id, reason } })
     const plan = planImport(id, release)
+    // The process may have ended after the records were written and before their file was.
+    if (plan === 'already_imported') await store.provideMaterializedFile({ datasetId: id, ...place })
     if (typeof plan === 'string') return skip(plan)
 
     const { contents, fault } = await readFile(place.masterRoot, plan.file)

@@ -71,6 +71,24 @@ test('the saved records are one file, in the order of their keys, however many t
   ])
 })
 
+test('whoever is about to read the file gets it as the dataset is now, and it is only written when behind', async () => {
+  const read = async () => JSON.parse(readFileSync((await datasets.provideMaterializedFile(roster))!, 'utf8'))
+  save('a', 'E-1')
+  await datasets.materializeDataset({ ...roster, userId: 'somebody else' })
+  expect(await read()).toEqual(people('a', 'E-1'))
+  const { generatedAt } = readJson('current', 'meta.json')
+  expect(await read()).toEqual(people('a', 'E-1'))
+  expect(readJson('current', 'meta.json').generatedAt).toBe(generatedAt)
+
+  save('b', 'E-1')
+  expect(await read()).toEqual(people('b', 'E-1'))
+  const envelope = { schema: 'hr/roster.v1', rows: 'employees' }
+  register(datasets, 'roster', { materialize: { file: 'roster.json', envelope } })
+  expect(await read()).toEqual({ schema: 'hr/roster.v1', employees: people('b', 'E-1') })
+  register(datasets, 'roster', { materialize: null })
+  expect(await datasets.provideMaterializedFile(roster)).toBeNull()
+})
+
 test('of runs that overlap, the newest records win, however long an earlier one takes', async () => {
   save('long '.repeat(4_000_000), 'E-1')
   const runs = [write()]

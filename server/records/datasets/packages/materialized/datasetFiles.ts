@@ -1,4 +1,6 @@
-import { join } from 'node:path'
+import { readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { writeFileAtomic, writeJsonFileAtomic } from '../../../../base/atomicFile.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { AppError, messageOf } from '../../../../base/errors.ts'
@@ -41,6 +43,11 @@ export interface DatasetFiles {
   materializeDatasetQuietly(request: MaterializeRequest): Promise<MaterializeResult>
   /** Where the file is found; null when there is to be none. It may still have to be written. */
   resolveMaterializedPath(request: MaterializeRequest): string | null
+  /**
+   * The file with what the dataset holds now, for whoever is about to read it; null when there is none. It is
+   * written anew when it is behind: somebody else's write only brings their own file up to date.
+   */
+  provideMaterializedFile(request: MaterializeRequest): Promise<string | null>
 }
 
 export function createDatasetFiles(
@@ -119,23 +126,48 @@ export function createDatasetFiles(
     }
   }
 
+  async function materializeDatasetQuietly(request: MaterializeRequest): Promise<MaterializeResult> {
+    try {
+      return await materializeDataset(request)
+    } catch (error) {
+      log.warn('[DatasetMaterializer] a dataset could not be written out:', messageOf(error))
+      return refuse(messageOf(error))
+    }
+  }
+
+  function resolveMaterializedPath({ datasetId, ...place }: MaterializeRequest): string | null {
+    const dataset = getDataset(datasetId)
+    const declaration = readMaterializeDeclaration(dataset?.materialize)
+    return dataset && declaration
+      ? join(folderOf(masterDataRoot(paths, place), dataset.id), CURRENT, declaration.file)
+      : null
+  }
+
   return {
     materializeDataset,
-    async materializeDatasetQuietly(request) {
-      try {
-        return await materializeDataset(request)
-      } catch (error) {
-        log.warn('[DatasetMaterializer] a dataset could not be written out:', messageOf(error))
-        return refuse(messageOf(error))
-      }
+    materializeDatasetQuietly,
+    resolveMaterializedPath,
+    async provideMaterializedFile(request) {
+      const path = resolveMaterializedPath(request)
+      if (!path || (await isUpToDate(path, getDataset(request.datasetId)))) return path
+      const written = await materializeDatasetQuietly(request)
+      return written.ok ? path : null
     },
-    resolveMaterializedPath({ datasetId, ...place }) {
-      const dataset = getDataset(datasetId)
-      const declaration = readMaterializeDeclaration(dataset?.materialize)
-      return dataset && declaration
-        ? join(folderOf(masterDataRoot(paths, place), dataset.id), CURRENT, declaration.file)
-        : null
-    },
+  }
+}
+
+async function isUpToDate(path: string, dataset: Dataset | null): Promise<boolean> {
+  try {
+    const { revision, file, format, envelope } = JSON.parse(
+      await readFile(join(dirname(path), META_FILE), 'utf8'),
+    )
+    const declared = { envelope: undefined, ...readMaterializeDeclaration(dataset?.materialize) }
+    return isDeepStrictEqual(
+      { revision, file, format, envelope },
+      { revision: dataset?.revision, ...declared },
+    )
+  } catch {
+    return false
   }
 }
 

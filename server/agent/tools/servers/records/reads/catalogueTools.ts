@@ -9,15 +9,6 @@ import { findDataset, notRegistered } from './findDataset.ts'
 export function createCatalogueTools({ needs, actor }: RecordsSession): BuiltInTool[] {
   const { datasets, ledger } = needs
 
-  function findFile(datasetId: string): string | null {
-    try {
-      return datasets.resolveMaterializedPath({ datasetId, userId: actor.userId })
-    } catch {
-      // The dataset is described without its file.
-      return null
-    }
-  }
-
   return [
     defineBuiltInTool(RECORDS_MCP_SERVER_NAME, {
       name: 'list_datasets',
@@ -44,11 +35,15 @@ export function createCatalogueTools({ needs, actor }: RecordsSession): BuiltInT
         if (!dataset) return notRegistered(datasetId)
         const { businessKey, schema, currentSourceRef, sourceFingerprint, consumers } = dataset
         const { total, candidates = 0 } = datasets.getDatasetRecordSummary(dataset.id)
+        const materializedPath = await datasets
+          .provideMaterializedFile({ datasetId: dataset.id, userId: actor.userId })
+          // The dataset is described without its file.
+          .catch(() => null)
         const data = {
           ...{ enabled: true, found: true, ...toCatalogueRow(dataset) },
           ...{ businessKey, schema, currentSourceRef, sourceFingerprint, consumers },
           ...{ recordCount: total, candidateCount: candidates },
-          ...{ materialize: dataset.materialize, materializedPath: findFile(dataset.id) },
+          ...{ materialize: dataset.materialize, materializedPath },
           ...{ createdAt: dataset.createdAt, updatedAt: dataset.updatedAt },
         }
         return toolAnswer({ ok: true, data })

@@ -1,4 +1,7 @@
-import { fitRecordsToBudget } from '../../../../../records/datasets/reads/queryBudget.ts'
+import {
+  fitRecordsToBudget,
+  QUERY_INLINE_HARD_CAP_BYTES,
+} from '../../../../../records/datasets/reads/queryBudget.ts'
 import type { RecordPage } from '../../../../../records/datasets/reads/queryRecords.ts'
 import type { FoundRecord, RecordView } from './recordView.ts'
 
@@ -11,15 +14,12 @@ export interface PageRoom {
   readOn: string
 }
 
-/** The agent program shows the model only the beginning of an answer that has more than 50,000 characters. */
-const MAX_INLINE_BYTES = 48 * 1024
-
 const MAX_FILE_BYTES = 32 * 1024 * 1024
 
 /** A page that the model reads. */
 export const INLINE: PageRoom = {
-  budgetBytes: MAX_INLINE_BYTES,
-  hardCapBytes: MAX_INLINE_BYTES,
+  budgetBytes: QUERY_INLINE_HARD_CAP_BYTES,
+  hardCapBytes: QUERY_INLINE_HARD_CAP_BYTES,
   shrinkOversize: true,
   readOn: '要整页完整记录给脚本用，传 outputFile 落盘。',
 }

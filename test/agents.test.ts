@@ -1,0 +1,112 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { createTestEnvironment } from '../server/base/testEnvironment.ts'
+import { createSystem } from '../server/system.ts'
+import { agentProcesses } from './kit/agentProcesses.ts'
+import type { ChatSocket } from './kit/chatSocket.ts'
+import { openConversation } from './kit/conversation.ts'
+import { obedientModel } from './kit/obedientModel.ts'
+import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
+import { type RunningServer, startServer } from './kit/startServer.ts'
+
+/** What a user notices of agents that hang, of tool servers that hang, and of a key that is wrong. */
+
+const KEY = 'sk-good'
+let model: ScriptedModel
+let server: RunningServer
+let workspace: { key: string; folder: string }
+let tab: ChatSocket
+
+beforeAll(async () => {
+  model = await startScriptedModel((request) => {
+    const { authorization, 'x-api-key': key = authorization } = request.headers
+    const isRight = String(key).endsWith(KEY)
+    return isRight ? obedientModel(request) : { error: { status: 401, message: 'invalid x-api-key' } }
+  })
+  server = await startServer({
+    KAVRO_SECRET_STORE: 'file',
+    KAVRO_LIVE_SESSION_IDLE_TTL_MS: '1000',
+    KAVRO_LIVE_SESSION_REAP_INTERVAL_MS: '1000',
+  })
+  await server.signIn()
+  await useKey(KEY)
+  workspace = await server.addWorkspace('work')
+  tab = await server.openSocket()
+})
+afterAll(async () => {
+  await server.stop()
+  await model.close()
+})
+
+async function useKey(key: string): Promise<void> {
+  const { config } = await server.json('GET', '/api/settings/global')
+  const provider = config.agent.providers.find(({ type }: { type: string }) => type === 'deepseek')
+  Object.assign(provider, { enabled: true, baseUrl: model.url, model: 'scripted-small' })
+  await server.json('PUT', '/api/settings/global', { config, providerSecrets: { [provider.id]: key } })
+}
+
+const agents = () => agentProcesses(server.workspaceRoot)
+const hang = () => {
+  const hanging = agents()
+  for (const pid of hanging) process.kill(pid, 'SIGSTOP')
+  return hanging
+}
+
+test('a wrong key is told at once, and the right one serves the same conversation', async () => {
+  const talk = openConversation(tab, workspace.key)
+  expect(await talk.say('hello').ended).toMatchObject({ exitCode: 0 })
+
+  await useKey('sk-wrong')
+  const refused = talk.say('are you there?')
+  expect(await refused.ended).toMatchObject({ exitCode: 1, upstreamError: { kind: 'auth', status: 401 } })
+  const errors = refused.frames().filter(({ type }) => type === 'claude-error')
+  expect(errors).toMatchObject([{ error: expect.stringContaining('请检查 API Key') }])
+
+  await useKey(KEY)
+  const next = talk.say('and now?')
+  expect(await next.ended).toMatchObject({ exitCode: 0, sessionId: talk.sessionId })
+  expect(next.reply()).toContain('and now?')
+})
+
+test('agents that hang while they wait cost their conversations nothing, and are gone after a while', async () => {
+  const talk = openConversation(tab, workspace.key)
+  await talk.say('hello').ended
+  const kept = hang()
+  expect(kept.length).toBeGreaterThan(0)
+  expect(await talk.say('and now?').ended).toMatchObject({ exitCode: 0, sessionId: talk.sessionId })
+
+  await expect.poll(agents, { timeout: 15_000 }).toEqual([])
+  tab.send({ type: 'prewarm-session', options: { projectName: workspace.key } })
+  await expect.poll(() => server.output(), { timeout: 15_000 }).toContain('prepared: true')
+  expect(hang()).toHaveLength(1)
+  expect(await openConversation(tab, workspace.key).say('hello').ended).toMatchObject({ exitCode: 0 })
+  await expect.poll(agents, { timeout: 15_000 }).toEqual([])
+}, 60_000)
+
+test('a program that left its agent lives as long as the server', async () => {
+  const talk = openConversation(tab, workspace.key)
+  await talk.say('run `setsid sleep 600 > /dev/null 2>&1 &`').ended
+  await expect.poll(agents, { timeout: 15_000 }).toHaveLength(1)
+  await server.stop()
+  expect(agents()).toEqual([])
+}, 30_000)
+
+test('a tool server that never answers does not hold up the reply', async () => {
+  const env = createTestEnvironment({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: KEY })
+  const system = createSystem(env)
+  try {
+    await system.accounts.initializeDatabase()
+    system.mcp.readEffectiveMcpServersSync = () => ({ deaf: { command: 'sleep', args: ['600'] } })
+    const projectPath = join(env.root, 'work')
+    mkdirSync(projectPath)
+    const { name: projectName } = await system.catalogue.addProjectManually(projectPath)
+    const request = { projectName, projectPath, userId: 'default', command: 'hello' }
+    const run = await system.runs.runCommand(request, { send() {} })
+    expect(run.status).toBe('completed')
+  } finally {
+    await system.runs.endRuns()
+    await env.end()
+  }
+  expect(agentProcesses(env.root)).toEqual([])
+}, 30_000)
