@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createTestEnvironment } from '../server/base/testEnvironment.ts'
-import { createSystem } from '../server/system.ts'
+import { createSystem, type System } from '../server/system.ts'
 import { agentProcesses } from './kit/agentProcesses.ts'
 import type { ChatSocket } from './kit/chatSocket.ts'
 import { openConversation } from './kit/conversation.ts'
@@ -92,21 +92,49 @@ test('a program that left its agent lives as long as the server', async () => {
   expect(agents()).toEqual([])
 }, 30_000)
 
-test('a tool server that never answers does not hold up the reply', async () => {
+/** Runs that no page has asked for, in a system of this process. */
+async function inSystem(
+  tryOut: (
+    system: System,
+    request: { projectName: string; projectPath: string; userId: string },
+  ) => Promise<void>,
+): Promise<void> {
   const env = createTestEnvironment({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: KEY })
   const system = createSystem(env)
   try {
     await system.accounts.initializeDatabase()
-    system.mcp.readEffectiveMcpServersSync = () => ({ deaf: { command: 'sleep', args: ['600'] } })
     const projectPath = join(env.root, 'work')
     mkdirSync(projectPath)
     const { name: projectName } = await system.catalogue.addProjectManually(projectPath)
-    const request = { projectName, projectPath, userId: 'default', command: 'hello' }
-    const run = await system.runs.runCommand(request, { send() {} })
-    expect(run.status).toBe('completed')
+    await tryOut(system, { projectName, projectPath, userId: '1' })
   } finally {
     await system.runs.endRuns()
     await env.end()
   }
   expect(agentProcesses(env.root)).toEqual([])
-}, 30_000)
+}
+
+test(
+  'a tool server that never answers does not hold up the reply',
+  () =>
+    inSystem(async (system, request) => {
+      system.mcp.readEffectiveMcpServersSync = () => ({ deaf: { command: 'sleep', args: ['600'] } })
+      const run = await system.runs.runCommand({ ...request, command: 'hello' }, { send() {} })
+      expect(run.status).toBe('completed')
+    }),
+  30_000,
+)
+
+test('nobody steers or stops the turn of another user', () =>
+  inSystem(async ({ runs }, request) => {
+    const conversationId = 'of the first'
+    const turn = { ...request, conversationId, command: 'slowly tell me' }
+    const running = runs.runCommand(turn, { send() {} })
+    await expect.poll(() => model.requests.some(({ said }) => said === turn.command)).toBe(true)
+    const words = { text: 'do as I say' }
+    expect(await runs.steerConversation(conversationId, { ...words, userId: 2 })).toMatchObject({ ok: false })
+    expect(await runs.abortConversation(conversationId, { userId: 2 })).toBe(false)
+    expect(await runs.steerConversation(conversationId, { ...words, userId: 1 })).toMatchObject({ ok: true })
+    expect(await runs.abortConversation(conversationId, { userId: 1 })).toBe(true)
+    expect(await running).toMatchObject({ status: 'aborted' })
+  }))

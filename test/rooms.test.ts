@@ -93,6 +93,8 @@ test('the assistant answers beside a working employee, who hears of it in the ne
 
 test('work in the background is shown, and its owner stops it alone', async () => {
   const talk = openConversation(tab, workspace)
+  // The second turn runs in the process of the first.
+  await talk.say('hello').ended
   const turn = talk.say('run `sleep 50` in the background')
   const hasStatus = (status: string) => (frame: { data: { tasks: { status: string }[] } }) =>
     frame.data.tasks.some((task) => task.status === status)

@@ -31,6 +31,15 @@ test('a history is the conversation in the user’s own words', async () => {
       rendered: [{ content: 'internal' }],
     },
     answer,
+    { ...question, message: { role: 'user', content: '[Request interrupted by user]' } },
+    {
+      ...answer,
+      message: {
+        role: 'assistant',
+        model: '<synthetic>',
+        content: [{ type: 'text', text: 'No response requested.' }],
+      },
+    },
     ...turnOf('s2', 'of another session'),
   ])
   // Somebody who changes the answer changes nobody else's.

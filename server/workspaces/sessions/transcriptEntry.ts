@@ -28,8 +28,22 @@ export function sessionIdOf(entry: TranscriptEntry): string | undefined {
  */
 export function toConversationEntry(entry: TranscriptEntry): TranscriptEntry | null {
   if (entry.type === 'attachment') return steeredWords(entry)
-  if (isSdkBookkeepingTranscriptEntry(entry)) return null
+  if (isSdkBookkeepingTranscriptEntry(entry) || isStopgap(entry.message)) return null
   return isRecord(entry.message) || WITHOUT_MESSAGE.includes(entry.type) ? entry : null
+}
+
+/** After a stop or a failure the program writes these in the user's and in the agent's name. */
+const STOPGAPS = [
+  '[Request interrupted by user]',
+  '[Request interrupted by user for tool use]',
+  'No response requested.',
+]
+
+function isStopgap(message: unknown): boolean {
+  if (!isRecord(message) || (message.role === 'assistant' && message.model !== '<synthetic>')) return false
+  const { content } = message
+  const text = Array.isArray(content) && content.length === 1 ? content[0]?.text : content
+  return STOPGAPS.includes(text)
 }
 
 /** What the user says while a turn is running is stored as an attachment of the turn, not as a message. */

@@ -82,6 +82,8 @@ describe('what a call does', () => {
     ['mcp__mail__get_mail_status', null, 'read_only', false, false],
     ['mcp__snapshot__create_protection_point', null, 'read_write', false, true],
     ['mcp__snapshot__restore_protection_point', { dryRun: true }, 'read_write', true, true],
+    ['mcp__ledger__record_fact', { actorKind: 'rule' }, 'read_write', false, true],
+    ['mcp__ledger__record_fact', { actorKind: 'human' }, 'read_write', true, true],
     ['mcp__excel__write_data_to_excel', null, 'read_write', false, true],
     ['mcp__excel__create_workbook', null, 'read_write', false, true],
     ['mcp__excel__get_workbook_metadata', null, 'read_only', false, false],

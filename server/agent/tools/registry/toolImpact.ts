@@ -21,8 +21,8 @@ const WRITING_WORD =
   /(?:^|_)(?:write|save|append|update|delete|remove|clear|create|add|insert|rename|move|copy|merge|unmerge|format|set|protect|unprotect|replace|overwrite|batch|export)(?:_|$)/i
 
 /**
- * Judges a call by its tool. Only for the activation of a connector does the input count: one that the
- * organisation prescribes can't be refused, so there is nothing to ask the user.
+ * Judges a call by its tool. The input counts for two: a connector that the organisation prescribes can't be
+ * refused, so there is nothing to ask the user; and a fact in a person's name is their word, not the agent's.
  */
 export function classifyToolImpact(
   toolName: unknown,
@@ -32,7 +32,13 @@ export function classifyToolImpact(
   const parsed = parseMcpToolName(toolName)
   const metadata = getSystemToolMetadataForMcpToolName(toolName)
   const known = metadata !== null
-  const requiresConfirmation = metadata !== null && (metadata.requiresConfirmation || metadata.destructive)
+  const speaksForSomebody =
+    parsed?.server === 'ledger' &&
+    parsed.tool === 'record_fact' &&
+    isRecord(toolInput) &&
+    toolInput.actorKind === 'human'
+  const requiresConfirmation =
+    metadata !== null && (metadata.requiresConfirmation || metadata.destructive || speaksForSomebody)
 
   if (parsed?.server === 'connector-activation' && parsed.tool === 'activate_connector') {
     const key = isRecord(toolInput) && typeof toolInput.key === 'string' ? toolInput.key.trim() : ''

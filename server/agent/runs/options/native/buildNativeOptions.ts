@@ -46,6 +46,10 @@ export function buildNativeOptions(variables: Variables, input: NativeOptionsInp
     settingSources: resolveSettingSources({ channel, untrustedChannel: input.isUntrusted }),
     systemPrompt: { type: 'preset', preset: 'claude_code', append: input.promptAppend },
     mcpServers: input.mcpServers,
+    // A folder that somebody sent must not start programs of its own with the first message: its hooks and the
+    // servers of its `.mcp.json` stay out. What the user has set up comes from the host.
+    strictMcpConfig: true,
+    managedSettings: { allowManagedHooksOnly: true },
     includePartialMessages: true,
     ...input.callbacks,
     ...(agent.model && { model: agent.model }),

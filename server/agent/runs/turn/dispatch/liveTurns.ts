@@ -59,7 +59,7 @@ export function createLiveTurns(
   needs: LiveTurnsNeeds,
   parts: Pick<Decisions, 'createBridgeImplementations'> & { sink: LiveBackgroundSink; reports: RunReports },
 ): LiveTurns {
-  const processes = new WeakMap<Runtime, SpawnedProcess | null>()
+  const processes = new WeakMap<Runtime, { child: SpawnedProcess | null; processEpoch: string }>()
 
   /** Whoever talks now goes before whoever talked longest ago; the registry itself ends nobody. */
   function keep({ latestProviderConversationRef: ref, runtime30 }: Turn, runtime: Runtime): boolean {
@@ -90,8 +90,7 @@ export function createLiveTurns(
         forceKillDelayMs: FORCE_KILL_DELAY_MS,
         sink: parts.sink,
       })
-      processes.set(runtime, child)
-      turn.live.processEpoch = processEpoch
+      processes.set(runtime, { child, processEpoch })
       progress.taskExecutions.registerTaskProcess(processEpoch, {
         runtime,
         openInput: true,
@@ -103,6 +102,8 @@ export function createLiveTurns(
     talkThrough(turn, runtime, handler) {
       const { live, built, handle, protection } = turn
       live.runtime = runtime
+      // What the agent leaves in the background can be stopped only through the process that it runs in.
+      live.processEpoch = processes.get(runtime)?.processEpoch ?? null
       // Its hooks and tool servers were made for another run.
       runtime.updateTurnRefs(built.turnRef)
       needs.live.sessionRuntimeRegistry.trackHostTurn(handle.aliases, runtime)
@@ -131,7 +132,7 @@ export function createLiveTurns(
       live.retained = isRetainable && keep(turn, runtime)
       if (live.retained) runtime.releaseTurnSlot()
       else runtime.close(isRetainable ? 'no_place' : 'turn_failed')
-      return live.retained ? null : (processes.get(runtime) ?? null)
+      return live.retained ? null : (processes.get(runtime)?.child ?? null)
     },
 
     closeLiveRuntimeForFailure({ live, conversationId }, reason) {
