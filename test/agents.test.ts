@@ -125,16 +125,25 @@ test(
   30_000,
 )
 
-test('nobody steers or stops the turn of another user', () =>
-  inSystem(async ({ runs }, request) => {
-    const conversationId = 'of the first'
-    const turn = { ...request, conversationId, command: 'slowly tell me' }
-    const running = runs.runCommand(turn, { send() {} })
-    await expect.poll(() => model.requests.some(({ said }) => said === turn.command)).toBe(true)
-    const words = { text: 'do as I say' }
-    expect(await runs.steerConversation(conversationId, { ...words, userId: 2 })).toMatchObject({ ok: false })
-    expect(await runs.abortConversation(conversationId, { userId: 2 })).toBe(false)
-    expect(await runs.steerConversation(conversationId, { ...words, userId: 1 })).toMatchObject({ ok: true })
-    expect(await runs.abortConversation(conversationId, { userId: 1 })).toBe(true)
-    expect(await running).toMatchObject({ status: 'aborted' })
-  }))
+test(
+  'nobody steers or stops the turn of another user',
+  () =>
+    inSystem(async ({ runs }, request) => {
+      const conversationId = 'of the first'
+      const turn = { ...request, conversationId, command: 'slowly tell me' }
+      const running = runs.runCommand(turn, { send() {} })
+      const isAsked = () => model.requests.some(({ said }) => said === turn.command)
+      await expect.poll(isAsked, { timeout: 15_000 }).toBe(true)
+      const words = { text: 'do as I say' }
+      expect(await runs.steerConversation(conversationId, { ...words, userId: 2 })).toMatchObject({
+        ok: false,
+      })
+      expect(await runs.abortConversation(conversationId, { userId: 2 })).toBe(false)
+      expect(await runs.steerConversation(conversationId, { ...words, userId: 1 })).toMatchObject({
+        ok: true,
+      })
+      expect(await runs.abortConversation(conversationId, { userId: 1 })).toBe(true)
+      expect(await running).toMatchObject({ status: 'aborted' })
+    }),
+  30_000,
+)

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -7,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { RunPayload } from '../server/agent/runs/request/runRequest.ts'
 import { createTestEnvironment, type TestEnvironment } from '../server/base/testEnvironment.ts'
 import { createSystem, type System } from '../server/system.ts'
+import { agentProcesses } from './kit/agentProcesses.ts'
 import type { Frame } from './kit/chatSocket.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
@@ -42,12 +42,7 @@ async function run(request: RunPayload) {
   return { ...result, frames, said: JSON.stringify(frames) }
 }
 
-/** The agents that work in the workspace. */
-function agents(): number[] {
-  const list = execFileSync('ps', ['axeww', '-o', 'pid=,command='], { maxBuffer: 2 ** 26 }).toString()
-  const home = `HOME=${env.root}/.system/users/`
-  return list.split('\n').flatMap((line) => (line.includes(home) ? [Number.parseInt(line, 10)] : []))
-}
+const agents = () => agentProcesses(env.root)
 
 test('the words of an outsider reach only the tools that were given to the run, in a process of its own', async () => {
   const outsider = { externalChannel: 'email', toolPolicy: { allowedTools: ['Write'] } }

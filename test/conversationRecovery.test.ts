@@ -1,6 +1,6 @@
-import { execFileSync } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { agentProcesses } from './kit/agentProcesses.ts'
 import type { ChatSocket, Frame } from './kit/chatSocket.ts'
 import { openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
@@ -39,12 +39,7 @@ afterAll(async () => {
   await model.close()
 })
 
-/** Everything that runs with the home folder of an agent of this installation. */
-function agents(): number[] {
-  const list = execFileSync('ps', ['axeww', '-o', 'pid=,command='], { maxBuffer: 2 ** 26 }).toString()
-  const home = `HOME=${server.workspaceRoot}/.system/users/`
-  return list.split('\n').flatMap((line) => (line.includes(home) ? [Number.parseInt(line, 10)] : []))
-}
+const agents = () => agentProcesses(server.workspaceRoot)
 
 async function untilNoAgentIsLeft(): Promise<void> {
   for (let tries = 0; agents().length > 0 && tries < 100; tries++) await wait(50)

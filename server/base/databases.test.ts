@@ -1,7 +1,9 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import Sqlite from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { addMissingColumns } from './databases.ts'
+import { addMissingColumns, type Database, IN_MEMORY } from './databases.ts'
+import { prepareOnce } from './preparedStatements.ts'
 import { createTestEnvironment, type TestEnvironment } from './testEnvironment.ts'
 
 let env: TestEnvironment
@@ -37,4 +39,38 @@ test('a file that is no database is refused and stays as it is', () => {
   expect(open).toThrow()
   expect(open).toThrow()
   expect(readFileSync(path, 'utf8')).toBe(contents)
+})
+
+const createBoxes = (database: Database) => database.exec('CREATE TABLE IF NOT EXISTS boxes (id TEXT)')
+
+test('a file that was deleted is made anew, but not under a transaction', () => {
+  const path = join(env.root, 'boxes.db')
+  const open = () => env.databases.open(path, createBoxes)
+  const prepare = prepareOnce(open)
+  const count = () => prepare('SELECT COUNT(*) FROM boxes').pluck().get()
+  const first = open()
+  const counted = first.transaction(() => {
+    prepare("INSERT INTO boxes VALUES ('a')").run()
+    rmSync(path)
+    prepare("INSERT INTO boxes VALUES ('b')").run()
+    return count()
+  })()
+  expect([counted, count(), first.open]).toEqual([2, 0, false])
+})
+
+test('databases in memory are apart from one another and end with the server', async () => {
+  const [one, other] = [env.databases.open(IN_MEMORY, createBoxes), env.databases.open(IN_MEMORY)]
+  expect(() => other.prepare('SELECT * FROM boxes')).toThrow('no such table')
+  await env.closing.closeAll()
+  expect([one.open, other.open]).toEqual([false, false])
+})
+
+// Nothing is read-only for an administrator.
+test.skipIf(process.getuid?.() === 0)('a file that can only be read is read', () => {
+  const path = join(env.root, 'boxes.db')
+  const older = new Sqlite(path)
+  createBoxes(older)
+  older.close()
+  chmodSync(path, 0o400)
+  expect(env.databases.open(path, createBoxes).prepare('SELECT * FROM boxes').all()).toEqual([])
 })

@@ -1,9 +1,12 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import type { Closing } from './closing.ts'
 
 export type Database = Sqlite.Database
+
+/** In place of a path: every opening gives a database of its own, which ends with the server. */
+export const IN_MEMORY = ':memory:'
 
 /**
  * Opens the SQLite files of the system, one handle a file, closed when the server stops. A database has
@@ -11,6 +14,7 @@ export type Database = Sqlite.Database
  * A file that can't be opened is an error: it is never replaced by an empty one.
  */
 export interface Databases {
+  /** Ask for it anew at every use: a file that was deleted or moved meanwhile is made anew, on another handle. */
   open(path: string, createSchema?: (database: Database) => void): Database
   /** Closes one file before the server stops, so that its folder can be moved or removed. */
   close(path: string): void
@@ -18,33 +22,51 @@ export interface Databases {
 
 export function createDatabases(closing: Closing): Databases {
   const open = new Map<string, { database: Database; forget: () => void }>()
-  const close = (path: string) => {
-    const entry = open.get(path)
+
+  function close(file: string): void {
+    const entry = open.get(file)
     if (!entry) return
-    open.delete(path)
-    entry.forget()
+    open.delete(file)
+    // A handle that is still being read refuses, and ends with the server.
     entry.database.close()
+    entry.forget()
   }
+
   return {
     open(path, createSchema) {
-      const file = resolve(path)
-      const known = open.get(file)
-      if (known) return known.database
-      mkdirSync(dirname(file), { recursive: true })
+      const isFile = path !== IN_MEMORY
+      const file = isFile ? resolve(path) : path
+      const known = open.get(file)?.database
+      // A transaction ends on the handle on which it began, whatever happens to the file meanwhile.
+      if (known?.inTransaction || (known?.open && existsSync(file))) return known
+      close(file)
+
+      if (isFile) mkdirSync(dirname(file), { recursive: true })
       const database = new Sqlite(file, { timeout: 5000 })
       try {
-        database.pragma('journal_mode = WAL')
-        database.pragma('synchronous = NORMAL')
+        useWriteAheadLog(database)
         database.pragma('foreign_keys = ON')
         createSchema?.(database)
       } catch (error) {
         database.close()
         throw error
       }
-      open.set(file, { database, forget: closing.add(`the database ${file}`, () => close(file)) })
+      const forget = closing.add(`the database ${file}`, () => void database.close())
+      if (isFile) open.set(file, { database, forget })
       return database
     },
     close: (path) => close(resolve(path)),
+  }
+}
+
+function useWriteAheadLog(database: Database): void {
+  try {
+    const mode = database.pragma('journal_mode = WAL', { simple: true })
+    // Only with the log does a power cut leave the file whole at this setting.
+    if (mode === 'wal') database.pragma('synchronous = NORMAL')
+  } catch {
+    // A read-only disk, or one without shared memory, refuses the log and works without; no database fails here.
+    database.pragma('schema_version')
   }
 }
 

@@ -4,11 +4,15 @@ import type { Database } from './databases.ts'
 /** Gives the statement of an SQL text, compiled at its first use. */
 export type Prepare = <Row = unknown>(sql: string) => Statement<unknown[], Row>
 
-/** Takes the database as a function, since stores are created before it is open. */
+/** Asks for the database at every use: statements are compiled anew when it has been opened again. */
 export function prepareOnce(database: () => Database): Prepare {
   const statements = new Map<string, Statement<unknown[], unknown>>()
+  let compiledFor: Database | undefined
   return <Row>(sql: string) => {
-    const statement = statements.get(sql) ?? database().prepare<unknown[], unknown>(sql)
+    const present = database()
+    if (present !== compiledFor) statements.clear()
+    compiledFor = present
+    const statement = statements.get(sql) ?? present.prepare<unknown[], unknown>(sql)
     statements.set(sql, statement)
     return statement as Statement<unknown[], Row>
   }

@@ -34,9 +34,6 @@ export const MIVO_SYSTEM_STATE_DIRS: readonly string[] = Object.freeze([
 
 export const MIVO_SYSTEM_STATE_FILES: readonly string[] = Object.freeze(['registry.json'])
 
-/** Written for the model: kept and restored like the user's files, but never a deliverable. */
-export const AGENT_CONTEXT_FILES: readonly string[] = Object.freeze(['MEMORY.md', 'CLAUDE.md', 'AGENTS.md'])
-
 export const OS_JUNK_FILES: readonly string[] = Object.freeze(['.DS_Store', 'Thumbs.db'])
 
 /** Makes the platform's folder in a workspace, which a self-check looks for in the very first session. */

@@ -1,9 +1,9 @@
-import { isRecord } from '../../../contracts/isRecord.ts'
+import { isJsonObject } from '../../base/jsonValues.ts'
 
 /** What a JSON column holds; a damaged one must not hide the message that it belongs to. */
 export function readRecord(text: string | null | undefined): Record<string, unknown> {
   const value = parse(text)
-  return isRecord(value) && !Array.isArray(value) ? value : {}
+  return isJsonObject(value) ? value : {}
 }
 
 export function readList(text: string | null | undefined): unknown[] {

@@ -1,6 +1,6 @@
-import { access } from 'node:fs/promises'
 import { join, parse } from 'node:path'
 import { AppError } from '../errors.ts'
+import { pathExists } from '../pathExists.ts'
 import { ensurePathWithinProject } from './ensurePathWithinProject.ts'
 
 const NUMBERED_ATTEMPTS = 500
@@ -36,18 +36,11 @@ export async function resolveNonConflictingUploadPath(
   const wanted = ensurePathWithinProject(projectRoot, join(projectRoot, relative))
   const { dir, name, ext } = parse(wanted)
   let free = wanted
-  for (let attempt = 1; await exists(free); attempt++) {
+  for (let attempt = 1; await pathExists(free); attempt++) {
     const suffix = attempt <= NUMBERED_ATTEMPTS ? attempt : `${Date.now()}-${randomLetters()}`
     free = ensurePathWithinProject(projectRoot, join(dir, `${name}-${suffix}${ext}`))
   }
   return free
-}
-
-async function exists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  )
 }
 
 const randomLetters = () => Math.random().toString(36).slice(2, 8).padEnd(6, '0')

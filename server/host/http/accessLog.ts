@@ -8,8 +8,7 @@ import { productionConfig } from './productionConfig.ts'
 
 /** Lines are written together: one write for each request would be felt by the next ones. */
 const FLUSH_MS = 250
-/** Several times what the longest request line and headers can take. */
-const WAITING_BYTES = 128 * 1024
+const MOST_WAITING = 128 * 1024
 
 /** Writes down each request in the combined format; the server also runs where the file can't be written. */
 export async function logAccess(app: FastifyInstance, env: Environment): Promise<void> {
@@ -29,16 +28,15 @@ async function openAccessLog(path: string, env: Environment) {
   await mkdir(dirname(path), { recursive: true })
   let file = await open(path, 'a', 0o600)
   let size = (await file.stat()).size
-  const waiting = Buffer.alloc(WAITING_BYTES)
-  let filled = 0
+  let waiting = ''
   let timer: NodeJS.Timeout | undefined
   let written = Promise.resolve()
 
   function flush(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
-    const lines = Buffer.from(waiting.subarray(0, filled))
-    filled = 0
+    const lines = Buffer.from(waiting)
+    waiting = ''
     written = written.then(() => append(lines)).catch(reportOnce)
     return written
   }
@@ -67,8 +65,8 @@ async function openAccessLog(path: string, env: Environment) {
   })
   return {
     write(line: string) {
-      if (filled > WAITING_BYTES / 2) void flush()
-      filled += waiting.write(line, filled)
+      waiting += line
+      if (waiting.length > MOST_WAITING) void flush()
       timer ??= setTimeout(() => void flush(), FLUSH_MS).unref()
     },
   }

@@ -12,7 +12,7 @@ export function addSecurityHeaders(app: FastifyInstance): void {
   const { IncomingMessage, ServerResponse } = process.getBuiltinModule('node:http')
   const sample = new ServerResponse(new IncomingMessage(new Socket()))
   helmet(productionConfig.security.helmet)(sample.req, sample, () => {})
-  const headers = sample.getHeaders()
+  const headers = { ...sample.getHeaders() }
   app.addHook('onRequest', (_request, reply, done) => {
     reply.headers(headers)
     done()

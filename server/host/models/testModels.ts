@@ -1,9 +1,5 @@
-import {
-  type ModelReply,
-  type Script,
-  startScriptedModel,
-  toEvents,
-} from '../../../test/kit/scriptedModel.ts'
+import { type ModelReply, toEvents } from '../../../test/kit/modelReply.ts'
+import { type Script, startScriptedModel } from '../../../test/kit/scriptedModel.ts'
 import type { Variables } from '../../base/processes.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import { createModels, type ModelsNeeds } from './index.ts'

@@ -1,4 +1,5 @@
 import type { Environment } from '../../base/environment.ts'
+import { isJsonObject } from '../../base/jsonValues.ts'
 import { type EnvironmentProvider, getEnvFallbackSnapshot } from './environmentProvider.ts'
 import type { GlobalSettings } from './globalSettings.ts'
 import { normalizeProvider, type ProviderEntry, providerIdOf } from './providerEntry.ts'
@@ -6,7 +7,7 @@ import type { ProviderSecrets } from './providerSecrets.ts'
 import { ensureProviderSelection } from './providerSelection.ts'
 import type { SecretStore } from './secretStore.ts'
 import type { SettingsDocument } from './settingsDocument.ts'
-import { isRecord, type JsonRecord, recordOf } from './storedJson.ts'
+import { type JsonRecord, recordOf } from './storedJson.ts'
 
 /** The settings as the page sees them: of a token only whether there is one, and where. */
 export interface ClientSettings {
@@ -52,7 +53,7 @@ export function createClientSettings(
   ): Promise<ClientSettings> {
     await document.change(async (current) => {
       const sent = typeof payload === 'function' ? payload(current) : payload
-      const input = isRecord(sent.config) ? sent.config : sent
+      const input = isJsonObject(sent.config) ? sent.config : sent
       const agent = lockAgentConfig ? {} : recordOf(input.agent)
       const providers = lockAgentConfig
         ? current.agent.providers
@@ -87,7 +88,7 @@ export function createClientSettings(
     const store = secrets.getSecretStore()
     const removed = Array.isArray(sent.clearSecrets) ? sent.clearSecrets : []
     const entries: ProviderEntry[] = []
-    for (const entry of (Array.isArray(given) ? given : current).filter(isRecord)) {
+    for (const entry of (Array.isArray(given) ? given : current).filter(isJsonObject)) {
       const id = providerIdOf(entry)
       const provider = normalizeProvider(entry, current.find((known) => known.id === id) ?? null)
       const token = tokenFor(id, sent)

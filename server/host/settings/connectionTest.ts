@@ -1,3 +1,4 @@
+import { textOf } from '../../base/jsonValues.ts'
 import { baseUrlRequired, tokenRequired } from './errors.ts'
 import { presetOfType } from './providerPresets.ts'
 import {
@@ -7,7 +8,6 @@ import {
   type RequestOptions,
   requestFailure,
 } from './providerRequest.ts'
-import { textOf } from './storedJson.ts'
 
 export interface ConnectionTestResult {
   success: boolean

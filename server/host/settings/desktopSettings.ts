@@ -3,8 +3,9 @@ import { join, resolve } from 'node:path'
 import { writeJsonFileAtomic } from '../../base/atomicFile.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import { isJsonObject, textOf } from '../../base/jsonValues.ts'
 import { desktopSettingsPaths } from './desktopSettingsPaths.ts'
-import { isRecord, type JsonRecord, textOf } from './storedJson.ts'
+import type { JsonRecord } from './storedJson.ts'
 
 /** What the server reads of the file that the desktop shell reads before it starts the server. */
 export interface DesktopBootstrapSettings {
@@ -32,7 +33,7 @@ export function createDesktopSettingsFile({ variables, stateFiles, log }: Enviro
   async function readLeniently(path: string): Promise<JsonRecord | null> {
     try {
       const stored = await stateFiles.read(path)
-      return isRecord(stored) ? stored : null
+      return isJsonObject(stored) ? stored : null
     } catch (error) {
       log.warn(`[Settings] ${path} could not be read:`, messageOf(error))
       return null
@@ -63,7 +64,7 @@ export function createDesktopSettingsFile({ variables, stateFiles, log }: Enviro
       const merged = await stateFiles.update(
         files.primary,
         async (stored) => {
-          const before = isRecord(stored) ? stored : ((await readLeniently(files.backup)) ?? {})
+          const before = isJsonObject(stored) ? stored : ((await readLeniently(files.backup)) ?? {})
           const current = membersOf(before)
           const root = input.workspaceRootPath
           return {

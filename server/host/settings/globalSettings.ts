@@ -1,6 +1,7 @@
+import { isJsonObject, textOf } from '../../base/jsonValues.ts'
 import type { DesktopBootstrapSettings } from './desktopSettings.ts'
 import { ensureProviderDefaults, ensureSingleDefaultProvider, type ProviderEntry } from './providerEntry.ts'
-import { isRecord, type JsonRecord, recordOf, textOf } from './storedJson.ts'
+import { type JsonRecord, recordOf } from './storedJson.ts'
 
 const SETTINGS_VERSION = 1
 const DEFAULT_AGENT_LIVENESS_TIMEOUT_MS = 5 * 60_000
@@ -73,7 +74,7 @@ export function ensureSettingsShape(stored: unknown, desktop: DesktopState): Glo
     },
     desktop: desktopOf(recordOf(settings.desktop), desktop),
     diagnostics: { logLevel: textOf(recordOf(settings.diagnostics).logLevel) || 'info' },
-    ui: isRecord(settings.ui) ? settings.ui : {},
+    ui: isJsonObject(settings.ui) ? settings.ui : {},
     updatedAt: textOf(settings.updatedAt) || '1970-01-01T00:00:00.000Z',
   }
 }

@@ -1,10 +1,11 @@
+import { isJsonObject, textOf } from '../../base/jsonValues.ts'
 import {
   askProvider,
   cleanBaseUrl,
   type ProviderDescription,
   type RequestOptions,
 } from './providerRequest.ts'
-import { isRecord, recordOf, textOf } from './storedJson.ts'
+import { recordOf } from './storedJson.ts'
 
 interface Model {
   id: string
@@ -126,7 +127,7 @@ function modelsIn(body: unknown): Model[] {
 }
 
 function normalizeModelItem(item: unknown): Model {
-  if (!isRecord(item)) return model(textOf(item))
+  if (!isJsonObject(item)) return model(textOf(item))
   const id = textOf(item.id) || textOf(item.model) || textOf(item.name)
   const tags = Array.isArray(item.tags) ? item.tags.map(textOf).filter(Boolean) : []
   return { id, label: textOf(item.label) || textOf(item.name) || id, tags }

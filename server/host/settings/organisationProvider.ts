@@ -1,9 +1,10 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import { isJsonObject, textOf } from '../../base/jsonValues.ts'
 import { type AiUser, maskToken, type ResolvedAiConfig } from './aiConfiguration.ts'
 import { KavroAiConfigurationError } from './errors.ts'
 import { buildProviderEnv } from './providerEnvironment.ts'
-import { isRecord, type JsonRecord, recordOf, textOf } from './storedJson.ts'
+import { type JsonRecord, recordOf } from './storedJson.ts'
 
 /** What the cloud has stored of an organisation's provider; the key is enciphered. */
 export interface OrganisationRow {
@@ -69,7 +70,7 @@ export function createOrganisationProvider(
     const policy: unknown = org.ai_model_policy
     if (!policy) return {}
     try {
-      return recordOf(recordOf(isRecord(policy) ? policy : JSON.parse(String(policy))).slots)
+      return recordOf(recordOf(isJsonObject(policy) ? policy : JSON.parse(String(policy))).slots)
     } catch (error) {
       const table = `The model table of organisation ${org.org_id}`
       log.warn(`[configResolver] ${table} can't be read, its single model is used:`, messageOf(error))

@@ -1,5 +1,6 @@
+import { isJsonObject, textOf } from '../../base/jsonValues.ts'
 import { KAVRO_CLOUD_PROVIDER_ID, PROVIDER_PRESETS, presetOfType } from './providerPresets.ts'
-import { isRecord, type JsonRecord, recordOf, textOf } from './storedJson.ts'
+import { type JsonRecord, recordOf } from './storedJson.ts'
 
 /** One endpoint that answers Messages requests, as the settings document holds it: never with its token. */
 export interface ProviderEntry {
@@ -91,7 +92,7 @@ function visionOf(given: unknown, before: ProviderEntry | null): boolean | null 
 
 /** The built-in entries first, with what was changed in them, then the user's own. */
 export function ensureProviderDefaults(stored: unknown): ProviderEntry[] {
-  const entries = (Array.isArray(stored) ? stored : []).filter(isRecord)
+  const entries = (Array.isArray(stored) ? stored : []).filter(isJsonObject)
   const merged = buildDefaultProviderList().map((builtIn) => {
     const changed = entries.findLast((entry) => providerIdOf(entry) === builtIn.id)
     return changed ? normalizeProvider(migrateLegacyProvider(changed), builtIn) : builtIn

@@ -1,3 +1,5 @@
+import { textOf } from '../../base/jsonValues.ts'
+
 /** The providers that every installation offers. Their ids stand in stored settings and never change. */
 export const KAVRO_CLOUD_PROVIDER_ID = 'provider_kavro_cloud'
 export const ZHIPU_PROVIDER_ID = 'provider_zhipu_glm'
@@ -75,6 +77,6 @@ export const PROVIDER_PRESETS: readonly ProviderPreset[] = [
 ]
 
 export function presetOfType(type: unknown): ProviderPreset | null {
-  const wanted = typeof type === 'string' ? type.trim() : ''
+  const wanted = textOf(type)
   return PROVIDER_PRESETS.find((preset) => preset.providerType === wanted) ?? null
 }

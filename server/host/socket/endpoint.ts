@@ -2,11 +2,12 @@ import type { IncomingMessage, Server } from 'node:http'
 import { type RawData, type WebSocket, WebSocketServer } from 'ws'
 import type { Environment } from '../../base/environment.ts'
 import { AppError } from '../../base/errors.ts'
+import { parseJson } from '../../base/jsonValues.ts'
 import type { SocketUser } from '../accounts/sessionGuard.ts'
 import type { ChatClients } from './chatClients.ts'
 import { type ChatSocket, toChatSocket } from './chatSocket.ts'
 import type { SocketsNeeds } from './index.ts'
-import { isWsMessage, parseJson, sendWsPayload, type WsMessage } from './wsPayload.ts'
+import { isWsMessage, sendWsPayload, type WsMessage } from './wsPayload.ts'
 import { createRpcError, isRpcMessage } from './wsRpc.ts'
 
 /** How long the open pages have to say goodbye when the server ends. */

@@ -2,9 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import { parseJson } from '../../base/jsonValues.ts'
 import { createLogger } from '../../base/log.ts'
+import { redisAddress } from '../../base/redisAddress.ts'
 import { withTimeout } from '../../base/withTimeout.ts'
-import { createWsFrame, isWsMessage, parseJson, type WsFrame, type WsMessage } from './wsPayload.ts'
+import { createWsFrame, isWsMessage, type WsFrame, type WsMessage } from './wsPayload.ts'
 
 const CHANNEL = 'workspace:user-frames'
 const CONNECTING_LIMIT_MS = 2000
@@ -48,7 +50,8 @@ export function createWsEventBus(env: Environment): WsEventBus {
     const { createClient } = await import('redis')
     while (!closing.signal.aborted) {
       const connection = createClient({
-        url: storeAddress(env),
+        // Where the session state is shared, too.
+        url: redisAddress(env.variables),
         disableOfflineQueue: true,
         socket: { connectTimeout: CONNECTING_LIMIT_MS, reconnectStrategy: false },
       })
@@ -97,10 +100,4 @@ export function createWsEventBus(env: Environment): WsEventBus {
       client?.destroy()
     },
   }
-}
-
-/** Where the session state is shared, too. */
-function storeAddress({ variables }: Environment): string {
-  const { SESSION_STATE_REDIS_URL, REDIS_URL, REDIS_HOST, REDIS_PORT } = variables
-  return SESSION_STATE_REDIS_URL || REDIS_URL || `redis://${REDIS_HOST || 'localhost'}:${REDIS_PORT || 6379}`
 }

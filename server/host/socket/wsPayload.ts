@@ -1,4 +1,5 @@
 import type { WebSocket } from 'ws'
+import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
 import { createRpcNotification, isRpcEnabled, isRpcMessage } from './wsRpc.ts'
 
 export type WsMessage = Record<string, unknown>
@@ -66,16 +67,7 @@ export function normalizePayload(payload: unknown): WsMessage | null {
 }
 
 export function isWsMessage(value: unknown): value is WsMessage {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
-
-/** Undefined for a text that is no JSON. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
+  return isJsonObject(value)
 }
 
 const toOutput = (data: unknown) => ({ type: 'claude-output', data })

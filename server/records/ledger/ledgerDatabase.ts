@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import type { Database } from '../../base/databases.ts'
 import type { Environment } from '../../base/environment.ts'
@@ -42,40 +42,23 @@ export interface LedgerDatabase {
   withReadonlyLedgerDb<T, Fallback = null>(read: (database: Database) => T, fallback?: Fallback): T | Fallback
 }
 
-interface OpenFile {
-  path: string
-  database: Database
-  prepare: Prepare
-  forget(): void
-}
-
-const BUSY_TIMEOUT_MS = 5000
-
-export function createLedgerDatabase({ variables, paths, log, closing }: Environment): LedgerDatabase {
+export function createLedgerDatabase({ variables, paths, log, databases }: Environment): LedgerDatabase {
   const contributors = new Map<string, SchemaContributor>()
-  let file: OpenFile | undefined
+  let file: Database | undefined
 
   const getLedgerDbPath = () => variables.KAVRO_LEDGER_DB_PATH || join(paths.getSorvaneDir(), 'ledger.db')
 
-  function openFile(): OpenFile {
-    // A transaction ends on the handle on which it began, whatever happens to the file meanwhile.
-    if (file?.database.inTransaction) return file
-    const path = getLedgerDbPath()
-    if (file?.path === path && existsSync(path)) return file
-    closeQuietly()
-
-    const database = openForWriting(path)
-    try {
-      for (const contributor of contributors.values()) applySchema(database, contributor)
-    } catch (error) {
-      database.close()
-      throw error
-    }
-    const forget = closing.add('the ledger', closeLedgerDb)
-    const opened = { path, database, prepare: prepareOnce(() => database), forget }
-    file = opened
+  function getLedgerDb(): Database {
+    // A transaction ends on the handle on which it began, whatever path is named meanwhile.
+    if (file?.inTransaction) return file
+    const database = databases.open(getLedgerDbPath(), (opened) => {
+      for (const contributor of contributors.values()) applySchema(opened, contributor)
+    })
+    if (database === file) return file
+    if (file?.name !== database.name) closeLedgerDb()
+    file = database
     for (const [name, contributor] of [...contributors]) afterApply(name, contributor, database)
-    return opened
+    return database
   }
 
   function afterApply(name: string, contributor: SchemaContributor, database: Database): void {
@@ -89,13 +72,8 @@ export function createLedgerDatabase({ variables, paths, log, closing }: Environ
   function closeLedgerDb(): void {
     const closed = file
     file = undefined
-    closed?.forget()
-    closed?.database.close()
-  }
-
-  function closeQuietly(): void {
     try {
-      closeLedgerDb()
+      if (closed) databases.close(closed.name)
     } catch (error) {
       log.warn('[LedgerDb] 旧连接关闭失败:', messageOf(error))
     }
@@ -108,15 +86,16 @@ export function createLedgerDatabase({ variables, paths, log, closing }: Environ
 
     registerLedgerSchema(name, contributor) {
       if (contributors.has(name)) return
-      if (file) applySchema(file.database, contributor)
+      const opened = file?.open ? file : undefined
+      if (opened) applySchema(opened, contributor)
       contributors.set(name, contributor)
-      if (file) afterApply(name, contributor, file.database)
+      if (opened) afterApply(name, contributor, opened)
     },
 
-    getLedgerDb: () => openFile().database,
-    prepare: (sql) => openFile().prepare(sql),
-    transaction: (work) => openFile().database.transaction(work).immediate(),
-    closeLedgerDb: closeQuietly,
+    getLedgerDb,
+    prepare: prepareOnce(getLedgerDb),
+    transaction: (work) => getLedgerDb().transaction(work).immediate(),
+    closeLedgerDb,
 
     withReadonlyLedgerDb<T, Fallback = null>(
       read: (database: Database) => T,
@@ -124,7 +103,7 @@ export function createLedgerDatabase({ variables, paths, log, closing }: Environ
     ) {
       const path = getLedgerDbPath()
       if (!existsSync(path)) return fallback
-      const database = new Sqlite(path, { readonly: true, fileMustExist: true, timeout: BUSY_TIMEOUT_MS })
+      const database = new Sqlite(path, { readonly: true, fileMustExist: true, timeout: 5000 })
       try {
         return read(database)
       } finally {
@@ -132,15 +111,4 @@ export function createLedgerDatabase({ variables, paths, log, closing }: Environ
       }
     },
   }
-}
-
-function openForWriting(path: string): Database {
-  mkdirSync(dirname(path), { recursive: true })
-  const database = new Sqlite(path, { timeout: BUSY_TIMEOUT_MS })
-  try {
-    database.pragma('journal_mode = WAL')
-  } catch {
-    // A read-only disk, or one without shared memory: the file can still be used as it is.
-  }
-  return database
 }

@@ -1,26 +1,21 @@
 import { rm } from 'node:fs/promises'
-import { basename, join, resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
-import { messageOf } from '../../base/errors.ts'
-import { isPlainName } from '../../base/pathInside.ts'
 import { folderNotDeleted, notDeleted, projectNotEmpty, refusal } from './errors.ts'
 import type { ProjectConfigFile } from './projectConfig.ts'
 import { stringOf } from './projectEntry.ts'
 import { assertRemovable } from './removableFolder.ts'
+import {
+  createSessionDeletion,
+  type RoomScope,
+  type SessionDeletionNeeds,
+  workspaceScope,
+} from './sessionDeletion.ts'
 import { type UserId, userIdText } from './workspace.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 
-interface RoomScope {
-  workspaceId: string
-  userId: string
-  conversationId?: string
-}
-
-/** `ok` false, with a reason, when the records are still there. */
-type RoomDeletion = { ok: boolean; reason?: string | null }
-
-export interface DeletionNeeds {
-  sessions: {
+export interface DeletionNeeds extends SessionDeletionNeeds {
+  sessions: SessionDeletionNeeds['sessions'] & {
     getSessions(
       projectName: string,
       limit: number,
@@ -28,27 +23,9 @@ export interface DeletionNeeds {
       userId: string | null,
       options: { archived: 'include' },
     ): Promise<{ total: number }>
-    /** Exactly the transcripts that belong to this workspace alone. Fails when a folder can't be read. */
-    getWorkspaceTranscriptFiles(projectName: string, userId: string | null): Promise<string[]>
     /** The folder in which the user's own agent keeps one folder of transcripts for each workspace key. */
     getScopedClaudeProjectsDir(userId: string | null): string
-    getSessionTranscriptFiles(
-      projectName: string,
-      sessionId: string,
-      userId: string | null,
-    ): Promise<string[]>
-    parseJsonlSessions(file: string): Promise<{ id: string }[]>
-    removeSessionMetadata(projectName: string, sessionId: string, userId: string | null): Promise<boolean>
     clearProjectDirectoryCache(): void
-  }
-  rooms: {
-    isSessionRoomEnabled(): boolean
-    /** Stops the rooms' work in a session, or in a whole workspace, and keeps new work out until released. */
-    abortSessionRoom(scope: RoomScope, workspace?: boolean): () => void
-    sessionRoomStore: {
-      deleteSession(input: { scope: RoomScope }): RoomDeletion
-      deleteWorkspace(input: { scope: RoomScope }): RoomDeletion
-    }
   }
   playbooks: {
     /** Refuses the workspace root and the assistant's workspace. */
@@ -92,45 +69,11 @@ export function createWorkspaceDeletion(
   parts: Pick<ProjectConfigFile, 'updateProjectConfig'> & Pick<WorkspaceList, 'resolveProjectFullPath'>,
 ): WorkspaceDeletion {
   const { updateProjectConfig, resolveProjectFullPath } = parts
-
-  async function holdingRooms<T>(scope: RoomScope, work: () => Promise<T>): Promise<T> {
-    const release = needs.rooms.abortSessionRoom(scope, scope.conversationId === undefined)
-    try {
-      return await work()
-    } finally {
-      release()
-    }
-  }
-
-  function deleteRooms(scope: RoomScope): void {
-    if (!needs.rooms.isSessionRoomEnabled()) return
-    const { ok, reason } = needs.rooms.sessionRoomStore.deleteWorkspace({ scope })
-    if (!ok) throw notDeleted(`the rooms of ${scope.workspaceId}`, reason)
-  }
+  const { holdingRooms, deleteRooms, clearSessions, deleteSession } = createSessionDeletion(env, needs)
 
   async function countSessions(projectName: string, userId: UserId): Promise<number> {
     const options = { archived: 'include' } as const
     return (await needs.sessions.getSessions(projectName, 1, 0, userIdText(userId), options)).total
-  }
-
-  /** Removes the workspace's own transcripts; folders of transcripts may be shared with other workspaces. */
-  async function clearSessions(projectName: string, scope: RoomScope, userId: UserId) {
-    let removed = 0
-    let complete = true
-    try {
-      for (const file of await needs.sessions.getWorkspaceTranscriptFiles(projectName, userIdText(userId))) {
-        await removeTranscript(file)
-        env.log.info('Cleared session file:', file)
-        removed++
-      }
-    } catch (error) {
-      env.log.warn(`Cannot clear every session of ${projectName}:`, messageOf(error))
-      complete = false
-    }
-    // What is left can be cleared by a later try, which needs the rooms.
-    if (complete) deleteRooms(scope)
-    env.log.info(`Cleared ${removed} session files from project ${projectName}`)
-    return { removed, complete }
   }
 
   /** Takes the workspace off the list although its folder stays, so that the next scan doesn't bring it back. */
@@ -200,6 +143,7 @@ export function createWorkspaceDeletion(
   return {
     isProjectEmpty,
     deleteProjectFiles,
+    deleteSession,
 
     async clearProjectSessions(projectName, userId) {
       const scope = workspaceScope(projectName, userId)
@@ -219,36 +163,7 @@ export function createWorkspaceDeletion(
       const purge = () => deleteProjectFiles(projectName, options)
       return needs.playbooks.executeWorkspaceLifecycle({ ...input, planId: plan.id, purge })
     },
-
-    async deleteSession(projectName, sessionId, userId) {
-      if (!isPlainName(sessionId)) throw refusal('INVALID_SESSION_ID')
-      const user = userIdText(userId)
-      const scope = { ...workspaceScope(projectName, userId), conversationId: sessionId }
-      await holdingRooms(scope, async () => {
-        // Once it is recorded as deleted, nobody finds its files any more.
-        const files = await needs.sessions.getSessionTranscriptFiles(projectName, sessionId, user)
-        const own = await Promise.all(files.map((file) => belongsTo(sessionId, file)))
-        const { ok, reason } = needs.rooms.sessionRoomStore.deleteSession({ scope })
-        if (!ok) throw notDeleted(`the session ${sessionId}`, reason)
-        await needs.sessions.removeSessionMetadata(projectName, sessionId, user)
-        for (const [index, file] of files.entries()) {
-          if (own[index]) await removeTranscript(file).catch((error) => env.log.warn('Left behind:', error))
-        }
-      })
-    },
   }
-
-  /** Transcripts of earlier releases may hold several sessions; those stay for the sake of the others. */
-  async function belongsTo(sessionId: string, file: string): Promise<boolean> {
-    if (basename(file) !== `${sessionId}.jsonl`) return false
-    return (await needs.sessions.parseJsonlSessions(file)).every((session) => session.id === sessionId)
-  }
-}
-
-/** With the folder beside it, in which the agent program keeps what the session's helpers did. */
-async function removeTranscript(file: string): Promise<void> {
-  await rm(file.slice(0, -'.jsonl'.length), { recursive: true, force: true })
-  await rm(file, { force: true })
 }
 
 async function removeFolder(folder: string): Promise<void> {
@@ -258,9 +173,4 @@ async function removeFolder(folder: string): Promise<void> {
   } catch (error) {
     throw folderNotDeleted(folder, error)
   }
-}
-
-function workspaceScope(projectName: string, userId: UserId): RoomScope {
-  if (!isPlainName(projectName)) throw refusal('INVALID_PROJECT_NAME')
-  return { workspaceId: projectName, userId: userIdText(userId) ?? 'default' }
 }

@@ -1,5 +1,8 @@
 import { extname } from 'node:path'
-import { isJsonObject, stringOf, textOf } from './projectEntry.ts'
+import { DOCUMENT_EXTENSIONS } from '../../agent/intents/definitions/document.ts'
+import { SPREADSHEET_EXTENSIONS } from '../../agent/intents/definitions/spreadsheet.ts'
+import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import { stringOf } from './projectEntry.ts'
 
 /** Signs the hints that come from a listing of a workspace's files. */
 export const WORKSPACE_FILE_DISCOVERY_HINT_SOURCE = 'workspace_file_discovery'
@@ -13,8 +16,8 @@ export const FILE_DISCOVERY_HINT_KEYS = ['document', 'spreadsheet'] as const
 export type FileDiscoveryKey = (typeof FILE_DISCOVERY_HINT_KEYS)[number]
 
 const EXTENSIONS: Record<FileDiscoveryKey, readonly string[]> = {
-  document: ['.pdf'],
-  spreadsheet: ['.xlsx', '.xls', '.xlsm', '.csv', '.tsv'],
+  document: DOCUMENT_EXTENSIONS,
+  spreadsheet: SPREADSHEET_EXTENSIONS,
 }
 
 /** A hint names a few examples, not the whole folder. */

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
-import { pathExists } from './pathExists.ts'
+import { pathExists } from '../../base/pathExists.ts'
 import type { UserId, Workspace } from './workspace.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 

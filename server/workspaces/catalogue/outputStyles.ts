@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { writeFileAtomic } from '../../base/atomicFile.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { pathExists } from './pathExists.ts'
-import { isJsonObject, textOf } from './projectEntry.ts'
+import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import { pathExists } from '../../base/pathExists.ts'
 
 const DEFAULT_STYLE = 'mivo-default'
 const STYLE_FILE = `${DEFAULT_STYLE}.md`

@@ -2,9 +2,10 @@ import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import { isJsonObject } from '../../base/jsonValues.ts'
 import { isPlainName } from '../../base/pathInside.ts'
 import { projectConfigDamaged, refusal } from './errors.ts'
-import { isJsonObject, type ProjectConfig, type ProjectEntry } from './projectEntry.ts'
+import type { ProjectConfig, ProjectEntry } from './projectEntry.ts'
 
 const FILE_NAME = 'project-config.json'
 

@@ -4,10 +4,10 @@ import type { Environment } from '../../base/environment.ts'
 import { codeOf } from '../../base/errors.ts'
 import { isCommitId } from '../../base/git/safeRef.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
+import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import { pathExists } from '../../base/pathExists.ts'
 import { isPathInside } from '../../base/pathInside.ts'
 import { refusal } from './errors.ts'
-import { pathExists } from './pathExists.ts'
-import { isJsonObject, textOf } from './projectEntry.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 
 /** What a run changed, and whether that was undone; the sessions' metadata keeps it. */

@@ -1,7 +1,7 @@
 import { basename, join } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
+import { isJsonObject, textOf } from '../../base/jsonValues.ts'
 import { refusal } from './errors.ts'
-import { isJsonObject, textOf } from './projectEntry.ts'
 
 /** Which outside services a workspace offers. Other members of the file and of its sections are kept. */
 export interface ServiceConfig {

@@ -1,4 +1,5 @@
-import { isJsonObject, type ProjectEntry, textOf, textsOf } from './projectEntry.ts'
+import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import { type ProjectEntry, textsOf } from './projectEntry.ts'
 
 /** How a workspace presents itself, as far as somebody has said so. */
 export interface WorkspaceMetadata {

@@ -1,6 +1,7 @@
 import { lstat, mkdir } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
+import { textOf } from '../../base/jsonValues.ts'
 import { isPathInside, isPlainName } from '../../base/pathInside.ts'
 import { refusal, tellingDiskErrors } from './errors.ts'
 import type { FileIdentities } from './fileIdentities.ts'
@@ -85,5 +86,3 @@ function siblingOf({ root, path }: ItemPlace, name: string): ItemPlace {
   const sibling = join(dirname(path), name)
   return { root, path: sibling, relativePath: toRelativePath(root, sibling) }
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../contracts/isRecord.ts'
+import { parseJson } from '../../base/jsonValues.ts'
 import type { TranscriptEntry } from './transcriptEntry.ts'
 
 interface ParsedLine {
@@ -15,26 +16,18 @@ export function parseLine(line: string): ParsedLine {
   }
   let rest = line.trim()
   while (rest !== '') {
-    const whole = tryParse(rest)
+    const whole = parseJson(rest)
     if (whole !== undefined) {
       take(whole)
       return { entries, remainder: '' }
     }
     const end = endOfFirstObject(rest)
-    const first = end === -1 ? undefined : tryParse(rest.slice(0, end))
+    const first = end === -1 ? undefined : parseJson(rest.slice(0, end))
     if (first === undefined) return { entries, remainder: rest }
     take(first)
     rest = rest.slice(end).trim()
   }
   return { entries, remainder: '' }
-}
-
-function tryParse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 /** The place after the first object; a brace inside a string closes nothing. */

@@ -3,6 +3,7 @@ import { isRecord } from '../../../contracts/isRecord.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../base/errors.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
+import { textOf } from '../../base/jsonValues.ts'
 import type { Branching } from './branching.ts'
 import { type RoomScope, roomScope } from './deletedSessions.ts'
 import { forkError, refusal } from './errors.ts'
@@ -158,8 +159,8 @@ export function createSessionRoutes(
     app.post<OfSession>('/api/projects/:projectName/sessions/:sessionId/fork', async (request, reply) => {
       const [projectName, sessionId, userId] = sessionOf(request)
       const body = isRecord(request.body) ? request.body : {}
-      const upToMessageId = trimmed(body.upToMessageId)
-      const title = trimmed(body.title).slice(0, FORK_TITLE_MAX_LENGTH)
+      const upToMessageId = textOf(body.upToMessageId)
+      const title = textOf(body.title).slice(0, FORK_TITLE_MAX_LENGTH)
       if (!upToMessageId || !title) throw refusal('FORK_INPUT_REQUIRED')
       try {
         const branch = { upToMessageId, title }
@@ -209,7 +210,7 @@ export function createSessionRoutes(
 function readChange(body: unknown): SessionMetadata & { archived?: boolean } {
   const { displayName, model, archived } = isRecord(body) ? body : {}
   if (displayName !== undefined && typeof displayName !== 'string') throw refusal('DISPLAY_NAME_NOT_TEXT')
-  const name = trimmed(displayName)
+  const name = textOf(displayName)
   if (displayName !== undefined && !name) throw refusal('DISPLAY_NAME_BLANK')
   if ([...name].length > SESSION_DISPLAY_NAME_MAX_CHARS) {
     const message = `会话名称最多 ${SESSION_DISPLAY_NAME_MAX_CHARS} 个字`
@@ -243,5 +244,3 @@ function toForkRefusal(env: Environment, error: unknown): AppError {
   env.log.error('A session could not be branched:', error)
   return forkError('SESSION_FORK_FAILED', 'SESSION_FORK_FAILED', error)
 }
-
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')

@@ -1,3 +1,4 @@
+import { textOf } from '../../base/jsonValues.ts'
 import type { UserId } from '../catalogue/workspace.ts'
 import type { SessionMetadataFile } from './sessionMetadata.ts'
 
@@ -29,10 +30,10 @@ export function createSessionTitles({
 }: Pick<SessionMetadataFile, 'changeSessionMetadata'>): SessionTitles {
   return {
     async setSessionDisplayNameIfAbsent(projectName, sessionId, title, userId) {
-      const displayName = trimmed(title)
+      const displayName = textOf(title)
       if (!sessionId || !displayName) return false
       return changeSessionMetadata(projectName, sessionId, userId, (entry) =>
-        trimmed(entry?.displayName) ? undefined : { ...entry, displayName, displayNameSource: 'auto' },
+        textOf(entry?.displayName) ? undefined : { ...entry, displayName, displayNameSource: 'auto' },
       )
     },
 
@@ -43,10 +44,10 @@ export function createSessionTitles({
       { source = 'auto', replaceOnlySources } = {},
       userId,
     ) {
-      const displayName = trimmed(title)
+      const displayName = textOf(title)
       if (!sessionId || !displayName) return false
       return changeSessionMetadata(projectName, sessionId, userId, (entry) => {
-        const present = trimmed(entry?.displayName)
+        const present = textOf(entry?.displayName)
         if (replaceOnlySources && present) {
           // Without a source the title may be the user's.
           if (!replaceOnlySources.includes(entry?.displayNameSource ?? '')) return undefined
@@ -57,5 +58,3 @@ export function createSessionTitles({
     },
   }
 }
-
-const trimmed = (title: unknown) => (typeof title === 'string' ? title.trim() : '')

@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import type { Environment } from '../../base/environment.ts'
+import { isRedisConfigured, redisAddress } from '../../base/redisAddress.ts'
 import { withTimeout } from '../../base/withTimeout.ts'
 
 const LIMIT_MS = 2000
@@ -15,10 +16,8 @@ export interface SharedStore {
 
 /** Null unless an address is configured: a desktop installation needs no other service. */
 export function openSharedStore(env: Environment): SharedStore | null {
-  const { SESSION_STATE_REDIS_URL, REDIS_URL, REDIS_HOST, REDIS_PORT } = env.variables
-  if (!SESSION_STATE_REDIS_URL && !REDIS_URL && !REDIS_HOST && !REDIS_PORT) return null
-  const address = `redis://${REDIS_HOST || 'localhost'}:${REDIS_PORT || 6379}`
-  const connection = connect(env, SESSION_STATE_REDIS_URL || REDIS_URL || address)
+  if (!isRedisConfigured(env.variables)) return null
+  const connection = connect(env)
   connection.catch(() => {})
 
   type Client = Awaited<typeof connection>
@@ -31,10 +30,10 @@ export function openSharedStore(env: Environment): SharedStore | null {
   }
 }
 
-async function connect(env: Environment, url: string) {
+async function connect(env: Environment) {
   const { createClient } = await import('redis')
   const client = createClient({
-    url,
+    url: redisAddress(env.variables),
     // While the store can't be reached, commands fail at once instead of piling up.
     disableOfflineQueue: true,
     socket: {

@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
+import { isMultiUserMode } from '../../base/multiUserMode.ts'
 import { isPlainName } from '../../base/pathInside.ts'
 import { type UserId, userIdText } from '../catalogue/workspace.ts'
 import { transcriptsIn } from './transcriptFile.ts'
@@ -24,7 +25,7 @@ export function createTranscriptFolders(env: Environment): TranscriptFolders {
   const getReadableClaudeProjectsDirs = (userId?: UserId) => {
     const own = getScopedClaudeProjectsDir(userId)
     // Nobody can tell any more whose sessions the shared one holds.
-    if (env.variables.KAVRO_MULTI_USER_MODE === 'true') return [own]
+    if (isMultiUserMode(env.variables)) return [own]
     return [own, join(env.paths.getAppHomeDir(), '.claude', 'projects')]
   }
 

@@ -1,3 +1,5 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { GitError, runGit } from '../../base/git/runGit.ts'
@@ -22,6 +24,7 @@ export function createMaintenance({ processes, log }: Environment): Maintenance 
       ...['gc', '--auto', '--quiet'],
     ]
     try {
+      if (!(await hasMuchToPack(repoDir))) return
       await runGit(processes, args, { gitDir: repoDir, cwd: repoDir, signal })
     } catch (error) {
       const wasEnded = signal.aborted || (error instanceof GitError && error.exitCode === null)
@@ -43,4 +46,11 @@ export function createMaintenance({ processes, log }: Environment): Maintenance 
       await work?.ended
     },
   }
+}
+
+/** By git's own measure, which it would otherwise have to be started for after every protection point. */
+async function hasMuchToPack(repoDir: string): Promise<boolean> {
+  const listing = (folder: string) => readdir(join(repoDir, 'objects', folder)).catch(() => [])
+  const [packs, sample] = await Promise.all([listing('pack'), listing('17')])
+  return packs.filter((name) => name.endsWith('.pack')).length > 50 || sample.length > 6700 / 256
 }

@@ -26,14 +26,23 @@ interface CallOptions {
   input?: string
 }
 
-/** What this process knows of a repository's index, so that it needn't look through all of it every time. */
+export interface SnapshotHead {
+  commit: string
+  tree: string
+}
+
+/** What this process knows of a repository, so that it needn't look through all of it every time. */
 export interface StagingMemory {
+  /** The newest protection point that was seen. */
+  head: SnapshotHead | null
   /** The ignore rules that hold for it, without those in the workspace. */
   rules: string
   /** Everything that the index had when it was last searched for what doesn't belong there. */
   checkedTree: string | null
   /** The nested repositories in it. */
   nested: string[]
+  /** How the index file looked then; null while only a search through the workspace can tell that it is the same. */
+  settledIndex: string | null
 }
 
 /** The private repository that holds one workspace's protection points, ready to be used. */
@@ -121,7 +130,7 @@ export function createSnapshotRepositories(env: Environment): EnsureSnapshotRepo
     const rules = await prepared
     let memory = memories.get(repoDir)
     if (memory?.rules !== rules) {
-      memory = { rules, checkedTree: null, nested: [] }
+      memory = { head: null, rules, checkedTree: null, nested: [], settledIndex: null }
       memories.set(repoDir, memory)
     }
     return { ...describe(env, workspacePath, stateDir), memory }

@@ -1,7 +1,8 @@
-import { access, lstat, readdir, rename, rm, stat, utimes } from 'node:fs/promises'
+import { lstat, readdir, rename, rm, stat, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import { pathExists } from '../../base/pathExists.ts'
 import type { Maintenance } from './maintenance.ts'
 import {
   type EnsureSnapshotRepo,
@@ -51,7 +52,7 @@ export async function rotateSnapshotRepoIfNeeded(
   const repoDir = getSnapshotRepoDir(stateDir)
   const removedArchives = await removeExpiredArchives(env, workspacePath, stateDir, archiveKeepDays)
   const stay = { rotated: false, removedArchives } as const
-  if (!(await exists(repoDir))) return stay
+  if (!(await pathExists(repoDir))) return stay
 
   const repository = await ensureSnapshotRepo(workspacePath, place)
   const commits = await repository.read(['rev-list', '--count', 'HEAD']).then(Number, () => 0)
@@ -114,7 +115,7 @@ async function chooseArchiveName(stateDir: string): Promise<string> {
   const day = SNAPSHOT_ARCHIVE_PREFIX + new Date().toISOString().slice(0, 10).replaceAll('-', '')
   for (let number = 0; ; number++) {
     const name = `${day}${number === 0 ? '' : `-${number}`}.git`
-    if (!(await exists(join(stateDir, name)))) return name
+    if (!(await pathExists(join(stateDir, name)))) return name
   }
 }
 
@@ -132,11 +133,4 @@ async function getDirSizeBytes(folder: string): Promise<number> {
     }
   }
   return total
-}
-
-function exists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  )
 }

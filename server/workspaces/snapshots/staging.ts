@@ -1,14 +1,11 @@
-import { access } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
+import { join } from 'node:path'
 import { GitError } from '../../base/git/runGit.ts'
+import { pathExists } from '../../base/pathExists.ts'
 import { isNestedRepository, NESTED_REPOSITORY, readChanges } from './changes.ts'
 import { readFailed } from './errors.ts'
 import { onDisk } from './gitPaths.ts'
-import type { SnapshotRepository } from './repository.ts'
-
-export interface SnapshotHead {
-  commit: string
-  tree: string
-}
+import type { SnapshotHead, SnapshotRepository } from './repository.ts'
 
 /** The workspace as it is now, written into the repository but not committed yet. */
 export interface StagedWorkspace {
@@ -41,16 +38,54 @@ export async function stageWorkspace(
 interface StagingOptions {
   /** Relies on nothing that was found earlier: for the backup before files are written over. */
   thorough?: boolean
+  /** What had to be left out, when all contents were written just now. */
+  leftOut?: string[] | undefined
+}
+
+/** From here on two searches through the workspace at the same time take less than one after the other. */
+const LONG_SEARCH_MS = 50
+
+/**
+ * A quick look for who only wants to know whether anything has changed, which before most turns of an agent it
+ * has not. Null when only `stageWorkspace` can tell; otherwise the head if it is still right, or what that has to
+ * know.
+ */
+export async function lookForChanges(
+  repository: SnapshotRepository,
+): Promise<{ unchanged: SnapshotHead } | { leftOut: string[] } | null> {
+  const { memory } = repository
+  if (!memory.settledIndex) return null
+  try {
+    const leftOut = await addEverything(repository)
+    const head = await readHead(repository)
+    // Git writes its index only when there is something new.
+    const isSame = head?.tree === memory.checkedTree && (await stampIndex(repository)) === memory.settledIndex
+    return head && isSame ? { unchanged: head } : { leftOut }
+  } catch {
+    return null
+  }
+}
+
+async function stampIndex({ repoDir }: SnapshotRepository): Promise<string | null> {
+  const status = await stat(join(repoDir, 'index'), { bigint: true }).catch(() => null)
+  return status && [status.ino, status.size, status.mtimeNs].join(' ')
 }
 
 async function stageOnce(
   repository: SnapshotRepository,
-  { thorough = false }: StagingOptions,
+  { thorough = false, leftOut: alreadyLeftOut }: StagingOptions,
 ): Promise<StagedWorkspace> {
+  const { memory } = repository
   const writeTree = async () => (await repository.write(['write-tree'])).trim()
+  const startedAt = performance.now()
+  memory.settledIndex = null
   // At the same time, since the first message of a conversation waits for this.
   const [added, untracked, head] = await allDone([
-    addEverything(repository).then(async (leftOut) => ({ leftOut, tree: await writeTree() })),
+    (alreadyLeftOut ? Promise.resolve(alreadyLeftOut) : addEverything(repository)).then(async (leftOut) => ({
+      leftOut,
+      searchedMs: performance.now() - startedAt,
+      tree: await writeTree(),
+    })),
     listSnapshotIgnoredUnder(repository),
     readHead(repository),
   ])
@@ -64,7 +99,9 @@ async function stageOnce(
     tree = await writeTree()
     ignoredPaths = await listSnapshotIgnoredUnder(repository)
   }
-  repository.memory.checkedTree = tree
+  memory.checkedTree = tree
+  const isSettled = !untracked.some(isRule) && memory.nested.length === 0 && added.searchedMs < LONG_SEARCH_MS
+  if (isSettled) memory.settledIndex = await stampIndex(repository)
   const changed = head ? tree !== head.tree : !EMPTY_TREES.has(tree)
   return { tree, head, changed, ignoredPaths, leftOut }
 }
@@ -85,17 +122,18 @@ async function findMisplaced(
   const changes = known && known !== tree ? await readChanges(repository, known, tree) : []
 
   // A file of rules that is ignored itself shows in no difference.
-  const isRule = (path: string) => /(^|\/)\.gitignore$/.test(path)
   const sameRules = known && !changes.some(({ path }) => isRule(path)) && !untracked.some(isRule)
   const ignored = sameRules ? [] : await listTrackedButIgnored(repository)
 
   const sameRepositories = known && !changes.some(isNestedRepository)
   if (!sameRepositories) memory.nested = await listNestedRepositories(repository, tree)
   const isOne = await Promise.all(
-    memory.nested.map((path) => exists(onDisk(repository.workspacePath, `${path}/.git`))),
+    memory.nested.map((path) => pathExists(onDisk(repository.workspacePath, `${path}/.git`))),
   )
   return [...ignored, ...memory.nested.filter((_, index) => !isOne[index])]
 }
+
+const isRule = (path: string) => /(^|\/)\.gitignore$/.test(path)
 
 /** Like `Promise.all`, but no git still runs on the repository when one of them has failed. */
 async function allDone<T extends readonly unknown[]>(
@@ -107,14 +145,28 @@ async function allDone<T extends readonly unknown[]>(
 
 /** The newest protection point, or null while there is none. A damaged head is no empty repository. */
 export async function readHead(repository: SnapshotRepository): Promise<SnapshotHead | null> {
+  const { memory, repoDir } = repository
+  // Mostly it is the one that was seen last, and to start git takes far longer than to look into its files.
+  if (memory.head && (await readHeadCommit(repoDir)) === memory.head.commit) return memory.head
   try {
     const [commit = '', tree = ''] = (await repository.read(['log', '-1', '--format=%H %T']))
       .trim()
       .split(' ')
-    return { commit, tree }
+    memory.head = { commit, tree }
+    return memory.head
   } catch (error) {
     if (error instanceof GitError && error.stderr.includes('does not have any commits yet')) return null
     throw error
+  }
+}
+
+/** Null when git keeps it in another way. */
+async function readHeadCommit(repoDir: string): Promise<string | null> {
+  try {
+    const head = await readFile(join(repoDir, 'HEAD'), 'utf8')
+    return (await readFile(join(repoDir, head.replace('ref: ', '').trim()), 'utf8')).trim()
+  } catch {
+    return null
   }
 }
 
@@ -161,11 +213,4 @@ async function listNestedRepositories(repository: SnapshotRepository, tree: stri
   return entries
     .filter((entry) => entry.startsWith(`${NESTED_REPOSITORY} `))
     .map((entry) => entry.slice(entry.indexOf('\t') + 1))
-}
-
-function exists(path: string | Buffer): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  )
 }

@@ -1,7 +1,7 @@
 import { writeCaptureContext } from './captureContext.ts'
 import { buildCommitEnv, buildCommitMessage, type SnapshotSubject } from './commitSubject.ts'
-import type { SnapshotRepository } from './repository.ts'
-import { type StagedWorkspace, stageWorkspace } from './staging.ts'
+import type { SnapshotHead, SnapshotRepository } from './repository.ts'
+import { lookForChanges, type StagedWorkspace, stageWorkspace } from './staging.ts'
 
 /** Who or what asked for a protection point. */
 export interface SnapshotCause {
@@ -29,10 +29,15 @@ export async function createWorkspaceSnapshot(
   repository: SnapshotRepository,
   { allowEmpty, allowFirst, captureContext, ...cause }: TakeSnapshotOptions = {},
 ): Promise<SnapshotResult> {
-  const staged = await stageWorkspace(repository)
-  if (!staged.changed && !allowEmpty && !(allowFirst && !staged.head)) {
-    return { committed: false, reason: 'no_changes', headCommit: staged.head?.commit ?? null }
-  }
+  const unchanged = (head: SnapshotHead | null): SnapshotResult => ({
+    committed: false,
+    reason: 'no_changes',
+    headCommit: head?.commit ?? null,
+  })
+  const look = allowEmpty ? null : await lookForChanges(repository)
+  if (look && 'unchanged' in look) return unchanged(look.unchanged)
+  const staged = await stageWorkspace(repository, { leftOut: look?.leftOut })
+  if (!staged.changed && !allowEmpty && !(allowFirst && !staged.head)) return unchanged(staged.head)
   const subject = {
     ...cause,
     type: 'snapshot',
@@ -67,6 +72,7 @@ export async function commitStaged(
   const options = { variables: buildCommitEnv(actor), input: `${message}\n` }
   const commitId = (await repository.write(['commit-tree', tree, ...parent], options)).trim()
   await repository.write(['update-ref', 'HEAD', commitId, head?.commit ?? ''])
+  repository.memory.head = { commit: commitId, tree }
   await writeCaptureContext(repository.stateDir, { ref: commitId, ignoredPaths, delivery })
   return { commitId, message }
 }

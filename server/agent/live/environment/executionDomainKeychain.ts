@@ -1,9 +1,10 @@
-import { access, mkdir, rename } from 'node:fs/promises'
+import { mkdir, rename } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { writeJsonFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import { createLogger } from '../../../base/log.ts'
+import { pathExists } from '../../../base/pathExists.ts'
 
 export type KeychainOutcome = 'skipped' | 'ready' | 'created' | 'failed'
 
@@ -64,10 +65,10 @@ export function createExecutionDomainKeychain(
   async function prepareKeychain(home: string): Promise<KeychainOutcome> {
     const keychain = keychainOf(home)
     await mkdir(dirname(keychain), { recursive: true })
-    if (await exists(keychain)) {
+    if (await pathExists(keychain)) {
       const opened = await unlock(home)
       if (opened.ok) {
-        if (!(await exists(markerOf(home)))) await mark(home, 'adopted')
+        if (!(await pathExists(markerOf(home)))) await mark(home, 'adopted')
         return 'ready'
       }
       const aside = `${keychain}.aside-${now()}`
@@ -138,10 +139,3 @@ export function createExecutionDomainKeychain(
 const keychainOf = (home: string) => join(home, 'Library', 'Keychains', 'login.keychain-db')
 const markerOf = (home: string) => join(home, '.kavro-keychain.json')
 const describe = ({ code, stderr }: ToolResult) => ({ code, stderr })
-
-async function exists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  )
-}

@@ -1,4 +1,4 @@
-import { lastCharacters } from '../../rooms/clipText.ts'
+import { lastCharacters } from '../../../base/clipText.ts'
 import { sanitizeConversationText } from './conversationText.ts'
 import { countCharacters, hasEmoji, onlyLineOf, stripWrappingQuotes } from './generatedText.ts'
 

@@ -1,8 +1,10 @@
+import { isJsonObject } from '../../../base/jsonValues.ts'
+
 /** The input of a tool call as it came from the model: nothing about it is sure. */
 export type ToolInput = Readonly<Record<string, unknown>>
 
 export function toToolInput(value: unknown): ToolInput {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as ToolInput) : {}
+  return isJsonObject(value) ? value : {}
 }
 
 /** The first of the members that is a text with something in it, else the empty text. */

@@ -1,6 +1,6 @@
-import { access } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
+import { pathExists } from '../../../base/pathExists.ts'
 import type { PermissionCapability } from '../approval/permissionRecords.ts'
 import type { PreflightContext } from './preflightRequest.ts'
 
@@ -142,11 +142,7 @@ async function findRuntime(env: Environment, name: RuntimeName): Promise<Resolut
 async function firstFile(folder: string, name: RuntimeName): Promise<string | null> {
   for (const place of PLACES[name]) {
     const path = join(folder, ...place)
-    const isThere = await access(path).then(
-      () => true,
-      () => false,
-    )
-    if (isThere) return path
+    if (await pathExists(path)) return path
   }
   return null
 }

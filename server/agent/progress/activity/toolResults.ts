@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
+import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
 
 const DEPTH_LIMIT = 4
 
@@ -24,7 +25,7 @@ export function hasToolBusinessError(result: unknown, depth = DEPTH_LIMIT): bool
 export function unpackToolResponse(response: unknown): Record<string, unknown> {
   const value = typeof response === 'string' ? parseJson(response) : response
   if (!isRecord(value)) return {}
-  if (isRecord(value.structuredContent) && !Array.isArray(value.structuredContent)) {
+  if (isJsonObject(value.structuredContent)) {
     return value.structuredContent
   }
   const parts = Array.isArray(value) ? value : value.content
@@ -40,12 +41,4 @@ export function unpackToolResponse(response: unknown): Record<string, unknown> {
 export function exitCodeOf(value: Record<string, unknown>): number | null {
   const code = value.exitCode ?? value.exit_code
   return typeof code === 'number' && Number.isFinite(code) ? code : null
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

@@ -1,4 +1,4 @@
-import { firstCharacters } from '../../rooms/clipText.ts'
+import { firstCharacters } from '../../../base/clipText.ts'
 import type { TaskDatabase } from './taskDatabase.ts'
 import type { AttemptKey } from './taskExecutionRecord.ts'
 import { ACTIVE_CONTROL_STATES, type TaskControlState, type TaskStatus } from './vocabulary.ts'

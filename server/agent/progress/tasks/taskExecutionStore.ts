@@ -1,5 +1,5 @@
+import { firstCharacters } from '../../../base/clipText.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { firstCharacters } from '../../rooms/clipText.ts'
 import {
   createTaskControls,
   expireControls,

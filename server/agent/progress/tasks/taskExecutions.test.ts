@@ -120,9 +120,13 @@ test('the page sees the latest attempt of each task, and housekeeping is not cou
 })
 
 test('tasks end with their engine process, but not with another', () => {
+  // They are listed as they started, and two can start in one millisecond.
+  vi.useFakeTimers()
   it.startProcess()
   it.report(started())
+  vi.advanceTimersByTime(1)
   it.report(started({ task_id: 'new' }), { processEpoch: 'p2' })
+  vi.advanceTimersByTime(1)
   it.tasks.closeTaskProcess({ conversationId: 'session', processEpoch: 'p1', reason: 'idle'.repeat(100) })
 
   const ends = () => it.snapshot().tasks.map(({ taskId, status }) => [taskId, status])

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { firstCharacters } from '../../rooms/clipText.ts'
+import { firstCharacters } from '../../../base/clipText.ts'
 import type { TaskState } from './taskExecutionRecord.ts'
 import { isEnded, type TaskStatus } from './vocabulary.ts'
 

@@ -1,4 +1,4 @@
-import { firstCharacters } from '../../rooms/clipText.ts'
+import { firstCharacters } from '../../../base/clipText.ts'
 import type { DatasetRead, DatasetReads } from './datasetReads.ts'
 import type { RunDatabase } from './runDatabase.ts'
 import { parseJson, toJson, toNumber, toText, toWholeNumber } from './storedValues.ts'
@@ -72,7 +72,7 @@ export interface AgentRuns {
   recordRunDegradedEvent(entry: { runId: Maybe<string>; event: Maybe<object> }): boolean
 }
 
-export function createAgentRuns({ open, attempt }: RunDatabase, reads: DatasetReads): AgentRuns {
+export function createAgentRuns({ prepare, attempt }: RunDatabase, reads: DatasetReads): AgentRuns {
   return {
     recordAgentRun(record) {
       const insert = () => {
@@ -80,7 +80,7 @@ export function createAgentRuns({ open, attempt }: RunDatabase, reads: DatasetRe
         const names = Object.keys(row)
         const sql = `INSERT OR REPLACE INTO agent_runs (${names.join(', ')})
           VALUES (${names.map((name) => `@${name}`).join(', ')})`
-        return open().prepare(sql).run(row).changes > 0
+        return prepare(sql).run(row).changes > 0
       }
       return attempt('agent run', false, insert, record.runId || record.conversationId)
     },
@@ -89,19 +89,16 @@ export function createAgentRuns({ open, attempt }: RunDatabase, reads: DatasetRe
       const cost = toNumber(costUsd)
       if (!runId || cost === null || cost <= 0) return false
       const add = () =>
-        open()
-          .prepare(
-            `UPDATE agent_runs SET total_cost_usd = total_cost_usd + ?
-             WHERE run_id = ? AND total_cost_usd IS NOT NULL`,
-          )
-          .run(cost, runId).changes > 0
+        prepare(
+          `UPDATE agent_runs SET total_cost_usd = total_cost_usd + ?
+           WHERE run_id = ? AND total_cost_usd IS NOT NULL`,
+        ).run(cost, runId).changes > 0
       return attempt('background cost', false, add, runId)
     },
 
     recordRunDegradedEvent({ runId, event }) {
       if (!runId || !event) return false
       const append = () => {
-        const { prepare } = open()
         const run = prepare<{ events: string | null }>(
           'SELECT degraded_events_json AS events FROM agent_runs WHERE run_id = ?',
         ).get(runId)

@@ -23,16 +23,9 @@ const NO_EVENTS: OzaEventStats = {
 }
 
 /** Whether the assistant keeps its word on the owner's companion devices: counts and durations only. */
-export function createCompanionMetrics({ open, attempt }: RunDatabase) {
+export function createCompanionMetrics({ prepare, attempt }: RunDatabase) {
   const write = (what: string, sql: string, ...values: unknown[]) =>
-    attempt(
-      what,
-      false,
-      () =>
-        open()
-          .prepare(sql)
-          .run(...values).changes > 0,
-    )
+    attempt(what, false, () => prepare(sql).run(...values).changes > 0)
 
   return {
     /** How long it took until something said was accepted. */
@@ -71,7 +64,6 @@ export function createCompanionMetrics({ open, attempt }: RunDatabase) {
     /** From the first instant up to the second, which belongs to the next window. */
     getOzaEventStats(window: { ownerUserId: Owner; fromMs: number; toMs: number }): OzaEventStats {
       return attempt('companion statistics', { ...NO_EVENTS }, () => {
-        const { prepare } = open()
         const owner = toText(window.ownerUserId)
         const bounds = [window.fromMs, window.toMs]
         const accepts = prepare<{ ms: number }>(
@@ -121,11 +113,10 @@ export function createCompanionMetrics({ open, attempt }: RunDatabase) {
         'list of weekly metrics',
         [],
         () =>
-          open()
-            .prepare<{ week_start: string; metrics_json: string; updated_at: number }>(
-              `SELECT week_start, metrics_json, updated_at FROM oza_touchpoint_weekly
-               WHERE owner_user_id = ? ORDER BY week_start DESC LIMIT ?`,
-            )
+          prepare<{ week_start: string; metrics_json: string; updated_at: number }>(
+            `SELECT week_start, metrics_json, updated_at FROM oza_touchpoint_weekly
+             WHERE owner_user_id = ? ORDER BY week_start DESC LIMIT ?`,
+          )
             .all(toText(ownerUserId), toLimit(weeks, { fallback: 8, most: 52 }))
             .map((week) => ({
               weekStart: week.week_start,

@@ -24,7 +24,7 @@ export interface DatasetReads {
   getDatasetReadsByConversation(conversationId: string | null | undefined): DatasetRead[]
 }
 
-export function createDatasetReads({ open, isRunDataEnabled }: RunDatabase): DatasetReads {
+export function createDatasetReads({ prepare, isRunDataEnabled }: RunDatabase): DatasetReads {
   const buffer = new Map<string, Map<string, number>>()
   const idOf = (value: unknown) => (toText(value) ?? '').trim()
 
@@ -75,12 +75,10 @@ export function createDatasetReads({ open, isRunDataEnabled }: RunDatabase): Dat
 
   function readStored(conversationId: string): DatasetRead[] {
     try {
-      const latest = open()
-        .prepare<{ reads: string | null }>(
-          `SELECT dataset_reads_json AS reads FROM agent_runs WHERE conversation_id = ?
-           ORDER BY completed_at DESC, rowid DESC LIMIT 1`,
-        )
-        .get(conversationId)
+      const latest = prepare<{ reads: string | null }>(
+        `SELECT dataset_reads_json AS reads FROM agent_runs WHERE conversation_id = ?
+         ORDER BY completed_at DESC, rowid DESC LIMIT 1`,
+      ).get(conversationId)
       return toDatasetReads(latest?.reads)
     } catch {
       return []

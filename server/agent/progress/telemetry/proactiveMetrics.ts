@@ -16,7 +16,7 @@ export interface ProactiveMetrics {
 }
 
 /** How the assistant fares when it wakes by itself. These fail when the file does: the waker deals with it. */
-export function createProactiveMetrics({ open }: RunDatabase) {
+export function createProactiveMetrics({ prepare, transaction }: RunDatabase) {
   return {
     /** One row a wake, brought up to date at each attempt; each phase that failed counts once. */
     recordProactiveMetric(wake: {
@@ -27,7 +27,6 @@ export function createProactiveMetrics({ open }: RunDatabase) {
       decision?: string | null | undefined
       failurePhase?: string | null | undefined
     }): void {
-      const { prepare, transaction } = open()
       const { wakeId, workKey, attempts = 0, decision = null, failurePhase = null } = wake
       transaction(() => {
         if (failurePhase) {
@@ -48,7 +47,6 @@ export function createProactiveMetrics({ open }: RunDatabase) {
 
     /** Of one local epoch, or of all. */
     getProactiveMetrics({ localEpoch }: { localEpoch?: string | null | undefined } = {}): ProactiveMetrics {
-      const { prepare } = open()
       const prefix = localEpoch ? `${localEpoch}/` : ''
       const inEpoch = 'substr(workKey, 1, length(?)) = ?'
       const wakes = prepare<{ wakes: number; attempts: number }>(
@@ -83,9 +81,10 @@ export function createProactiveMetrics({ open }: RunDatabase) {
       const isSame =
         plan.targetHash === previousPlan.targetHash && plan.currentHash === previousPlan.currentHash
       if (isSame) return
-      open()
-        .prepare('INSERT OR IGNORE INTO mivo_repreview_metrics (previousPlanId, localEpoch) VALUES (?, ?)')
-        .run(previousPlan.id, localEpoch)
+      prepare('INSERT OR IGNORE INTO mivo_repreview_metrics (previousPlanId, localEpoch) VALUES (?, ?)').run(
+        previousPlan.id,
+        localEpoch,
+      )
     },
   }
 }

@@ -46,7 +46,7 @@ interface GroupRow {
 }
 
 /** No runs, no groups. Fails when the file can't be read, which is not the same as no runs. */
-export function createGetRunStats({ open }: RunDatabase) {
+export function createGetRunStats({ prepare }: RunDatabase) {
   return ({
     groupBy,
     ...filters
@@ -54,21 +54,19 @@ export function createGetRunStats({ open }: RunDatabase) {
     const grouping = Object.hasOwn(GROUPS, groupBy ?? '') ? (groupBy as keyof typeof GROUPS) : 'none'
     const { key, order } = GROUPS[grouping]
     const { where, values } = buildFilters(filters)
-    const rows = open()
-      .prepare<GroupRow>(
-        `SELECT ${key} AS group_key,
-           COUNT(*) AS runs,
-           COALESCE(SUM(is_error = 1), 0) AS errors,
-           AVG(duration_ms) AS duration,
-           AVG(total_cost_usd) AS cost,
-           COALESCE(SUM(total_cost_usd), 0) AS cost_sum,
-           COUNT(total_cost_usd) AS cost_known,
-           AVG(num_turns) AS turns,
-           COALESCE(SUM(permission_denial_count), 0) AS denials,
-           COALESCE(SUM(tool_call_count), 0) AS tool_calls
-         FROM agent_runs ${where} GROUP BY group_key ORDER BY ${order}`,
-      )
-      .all(...values)
+    const rows = prepare<GroupRow>(
+      `SELECT ${key} AS group_key,
+         COUNT(*) AS runs,
+         COALESCE(SUM(is_error = 1), 0) AS errors,
+         AVG(duration_ms) AS duration,
+         AVG(total_cost_usd) AS cost,
+         COALESCE(SUM(total_cost_usd), 0) AS cost_sum,
+         COUNT(total_cost_usd) AS cost_known,
+         AVG(num_turns) AS turns,
+         COALESCE(SUM(permission_denial_count), 0) AS denials,
+         COALESCE(SUM(tool_call_count), 0) AS tool_calls
+       FROM agent_runs ${where} GROUP BY group_key ORDER BY ${order}`,
+    ).all(...values)
     return rows.map(toStatistics)
   }
 }

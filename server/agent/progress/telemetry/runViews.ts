@@ -70,7 +70,7 @@ const VIEW_COLUMNS = [
 const SNIPPET_COLUMNS = ['user_message_snippet', 'result_snippet']
 
 /** The newest first. Fails when the file can't be read, which is not the same as no runs. */
-export function createListRecentRuns({ open }: RunDatabase) {
+export function createListRecentRuns({ prepare }: RunDatabase) {
   return ({
     limit,
     offset,
@@ -83,11 +83,10 @@ export function createListRecentRuns({ open }: RunDatabase) {
   } = {}): RunView[] => {
     const columns = includeSnippets ? [...VIEW_COLUMNS, ...SNIPPET_COLUMNS] : VIEW_COLUMNS
     const { where, values } = buildFilters(filters)
-    return open()
-      .prepare<Record<string, unknown>>(
-        `SELECT ${columns.join(', ')} FROM agent_runs ${where}
-         ORDER BY completed_at DESC, rowid DESC LIMIT ? OFFSET ?`,
-      )
+    return prepare<Record<string, unknown>>(
+      `SELECT ${columns.join(', ')} FROM agent_runs ${where}
+       ORDER BY completed_at DESC, rowid DESC LIMIT ? OFFSET ?`,
+    )
       .all(...values, toLimit(limit, { fallback: 20, most: 200 }), Math.max(0, toWholeNumber(offset) ?? 0))
       .map((row) => {
         const run = toView(row) as unknown as RunView
@@ -97,7 +96,7 @@ export function createListRecentRuns({ open }: RunDatabase) {
 }
 
 /** The oldest first; empty when the file can't be read. */
-export function createListRunTimingsBetween({ open, attempt }: RunDatabase) {
+export function createListRunTimingsBetween({ prepare, attempt }: RunDatabase) {
   return ({
     from,
     to,
@@ -105,10 +104,9 @@ export function createListRunTimingsBetween({ open, attempt }: RunDatabase) {
   }: Pick<RunFilters, 'from' | 'to'> & { limit?: number | null | undefined } = {}): RunTiming[] =>
     attempt('listRunTimingsBetween', [], () => {
       const { where, values } = buildFilters({ from, to })
-      return open()
-        .prepare<Record<string, unknown>>(
-          `SELECT ${TIMING_COLUMNS.join(', ')} FROM agent_runs ${where} ORDER BY completed_at, rowid LIMIT ?`,
-        )
+      return prepare<Record<string, unknown>>(
+        `SELECT ${TIMING_COLUMNS.join(', ')} FROM agent_runs ${where} ORDER BY completed_at, rowid LIMIT ?`,
+      )
         .all(...values, toLimit(limit, { fallback: 500, most: 2000 }))
         .map((row) => toView(row) as unknown as RunTiming)
     })

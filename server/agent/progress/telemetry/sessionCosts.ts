@@ -21,14 +21,13 @@ interface Baseline {
  * The engine reports what its session has cost in all, over many runs. What was reported last before a run
  * is kept on disk, so that the run's own share is known after a restart too.
  */
-export function createRecordSdkSessionCost({ open, attempt }: RunDatabase) {
+export function createRecordSdkSessionCost({ prepare, transaction, attempt }: RunDatabase) {
   return (cost: SdkSessionCost): number | null => {
     const total = toNumber(cost.totalCostUsd)
     const scope = [cost.userId, cost.workspaceId, cost.sessionId].map(toText)
     if (total === null || total < 0 || !cost.runId || scope.some((id) => !id)) return null
-    const book = () => {
-      const { prepare, transaction } = open()
-      return transaction(() => {
+    const book = () =>
+      transaction(() => {
         const baseline = prepare<Baseline>(
           `SELECT run_id, total_cost_usd, run_base_cost_usd FROM sdk_session_costs
            WHERE user_id = ? AND workspace_id = ? AND session_id = ?`,
@@ -45,7 +44,6 @@ export function createRecordSdkSessionCost({ open, attempt }: RunDatabase) {
         ).run(...scope, cost.runId, total, base)
         return base === null ? null : Math.max(0, total - base)
       })
-    }
     return attempt('session cost', null, book, cost.runId)
   }
 }

@@ -13,7 +13,7 @@ export interface TypicalDuration {
 const TYPICAL_DURATION_MIN_SAMPLES = 3
 
 /** How long runs of a skill take, or an employee's runs without one; null when too few are known. */
-export function createGetTypicalDuration({ open, attempt }: RunDatabase) {
+export function createGetTypicalDuration({ prepare, attempt }: RunDatabase) {
   return ({
     skillId,
     employeeId,
@@ -28,13 +28,12 @@ export function createGetTypicalDuration({ open, attempt }: RunDatabase) {
     if (!skillId && !employeeId) return null
     const trigger = triggerType || 'interactive'
     return attempt('typical duration', null, () => {
-      const durations = open()
-        .prepare<{ duration: number }>(
-          `SELECT duration_ms AS duration FROM agent_runs
-           WHERE ${skillId ? 'skill_id = ?' : 'employee_id = ? AND trigger_type = ? AND skill_id IS NULL'}
-             AND is_error = 0 AND duration_ms >= 0
-           ORDER BY completed_at DESC LIMIT ?`,
-        )
+      const durations = prepare<{ duration: number }>(
+        `SELECT duration_ms AS duration FROM agent_runs
+         WHERE ${skillId ? 'skill_id = ?' : 'employee_id = ? AND trigger_type = ? AND skill_id IS NULL'}
+           AND is_error = 0 AND duration_ms >= 0
+         ORDER BY completed_at DESC LIMIT ?`,
+      )
         .all(
           ...(skillId ? [skillId] : [employeeId, trigger]),
           Math.max(TYPICAL_DURATION_MIN_SAMPLES, toWholeNumber(limit) ?? 30),

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { firstCharacters } from '../clipText.ts'
+import { firstCharacters } from '../../../base/clipText.ts'
 import type { RoomParticipant } from '../participants.ts'
 import { roomTerminalFields, TERMINAL_EVENTS, type TerminalEventType } from '../roomEventFields.ts'
 import type { RoomMessageRow } from '../store/messageRows.ts'

@@ -1,8 +1,8 @@
 import { neutralizeMarkers } from '../../../../contracts/conversation/injectedPromptContext.ts'
 import { roomAnswerText } from '../../../../contracts/conversation/roomAnswerText.ts'
 import { isRecord } from '../../../../contracts/isRecord.ts'
+import { firstCharacters } from '../../../base/clipText.ts'
 import { displayAuthorName } from '../authorNames.ts'
-import { firstCharacters } from '../clipText.ts'
 import type { RoomMessageRow } from '../store/messageRows.ts'
 import { readList, readRecord } from '../storedJson.ts'
 

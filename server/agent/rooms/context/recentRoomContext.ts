@@ -1,6 +1,6 @@
 import { roomAnswerText } from '../../../../contracts/conversation/roomAnswerText.ts'
+import { lastCharacters } from '../../../base/clipText.ts'
 import { displayAuthorName } from '../authorNames.ts'
-import { lastCharacters } from '../clipText.ts'
 import type { RoomsNeeds } from '../index.ts'
 import type { RoomMessageRow } from '../store/messageRows.ts'
 import type { SessionRoomStore } from '../store/sessionRoomStore.ts'

@@ -1,8 +1,8 @@
 import { open, realpath, stat } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
 import { isRecord } from '../../../../contracts/isRecord.ts'
+import { firstCharacters } from '../../../base/clipText.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
-import { firstCharacters } from '../clipText.ts'
 
 const MAX_FILES = 10
 const MAX_CHARS = 20_000

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync, renameSync, rmSync } from 'node:fs'
-import type { Database } from '../../../base/databases.ts'
+import { type Database, IN_MEMORY } from '../../../base/databases.ts'
 import { codeOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import { MESSAGE_INDEXES, messagesTable } from './schema.ts'
@@ -26,7 +26,7 @@ export function widenMessageKinds(database: Database, filename: string, log: Log
   if (kinds.hostCards && kinds.blockerCards && kinds.workNotices) return kinds
   const step = nameStep(kinds)
   try {
-    if (filename !== ':memory:') backUp(database, `${filename}.${step}.bak`)
+    if (filename !== IN_MEMORY) backUp(database, `${filename}.${step}.bak`)
     database.transaction(() => rebuild(database, kinds.hasKinds)).immediate()
   } catch (error) {
     log.error('[SessionRoom] message kinds not migrated', { step, reason: codeOf(error) ?? 'failed' })

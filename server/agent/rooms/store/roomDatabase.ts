@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import Sqlite from 'better-sqlite3'
-import type { Database } from '../../../base/databases.ts'
+import { type Database, IN_MEMORY } from '../../../base/databases.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
@@ -25,8 +25,6 @@ export interface RoomDatabase {
   unsavedEnds: Map<string, RoomScope & { status: RoomMessageStatus }>
 }
 
-const IN_MEMORY = ':memory:'
-
 /** Null when the file can't be used, which then stays as it is. */
 export function openRoomDatabase(env: Environment, filename: string, now: () => string): RoomDatabase | null {
   try {
@@ -36,8 +34,7 @@ export function openRoomDatabase(env: Environment, filename: string, now: () => 
       kinds = widenMessageKinds(file, filename, env.log)
     }
     refuseNewerFile(filename)
-    const database =
-      filename === IN_MEMORY ? openInMemory(env, prepareFile) : env.databases.open(filename, prepareFile)
+    const database = env.databases.open(filename, prepareFile)
     // Another store of this process may have opened the file before.
     kinds ??= widenMessageKinds(database, filename, env.log)
     return {
@@ -65,11 +62,4 @@ function refuseNewerFile(filename: string): void {
     file.close()
   }
   throw Object.assign(new Error('The file is of a later release'), { code: 'newer-version' })
-}
-
-function openInMemory(env: Environment, prepareFile: (database: Database) => void): Database {
-  const database = new Sqlite(IN_MEMORY)
-  env.closing.add('the rooms in memory', () => void database.close())
-  prepareFile(database)
-  return database
 }

@@ -1,6 +1,6 @@
-import { isRecord } from '../../../../contracts/isRecord.ts'
+import { isJsonObject } from '../../../base/jsonValues.ts'
 
 /** The fields of a record that somebody may have sent; anything else has none. */
 export function fieldsOf(value: unknown): Readonly<Record<string, unknown>> {
-  return isRecord(value) && !Array.isArray(value) ? value : {}
+  return isJsonObject(value) ? value : {}
 }

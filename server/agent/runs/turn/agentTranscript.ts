@@ -1,6 +1,7 @@
-import { access, readdir } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
+import { pathExists } from '../../../base/pathExists.ts'
 import { isPlainName } from '../../../base/pathInside.ts'
 
 /**
@@ -17,11 +18,7 @@ export async function findAgentTranscript(
   const folder = paths.getUserClaudeProjectsDir(userId)
   for (const workspace of await readdir(folder)) {
     const path = join(folder, workspace, `${sessionId}.jsonl`)
-    const isThere = await access(path).then(
-      () => true,
-      () => false,
-    )
-    if (isThere) return path
+    if (await pathExists(path)) return path
   }
   return null
 }

@@ -1,9 +1,7 @@
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
+import { isSkillName } from '../../../office/skills/skillName.ts'
 import type { CapabilityScope } from './databaseConnectors.ts'
-
-/** Anything else in a list of skills names none: a path and a line of a prompt are made of the name. */
-const isSkillName = (name: string) => /^[A-Za-z0-9-]{1,64}$/.test(name)
 
 type Frontmatter = Readonly<Record<string, unknown>>
 
@@ -145,7 +143,6 @@ export function findSkills(
 
   const untaken = needs.skills
     .scanDirectory(pool)
-
     .filter(
       (name) =>
         isSkillName(name) && !found.has(name) && needs.skills.readCloudBadge(join(pool, name)) !== null,

@@ -1,11 +1,11 @@
-import { isRecord } from '../../../../contracts/isRecord.ts'
+import { isJsonObject } from '../../../base/jsonValues.ts'
 import { loadYaml } from './yaml.ts'
 
 /** Keys with values, as the author of a file wrote them. */
 export type Mapping = Readonly<Record<string, unknown>>
 
 export function isMapping(value: unknown): value is Mapping {
-  return isRecord(value) && !Array.isArray(value)
+  return isJsonObject(value)
 }
 
 /** The keys below a key; none when something else stands there. */

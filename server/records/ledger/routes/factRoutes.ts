@@ -3,6 +3,7 @@ import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { isJsonObject } from '../../../base/jsonValues.ts'
 import type { FactRecordBlocks } from '../../datasets/confirmation/factRecordBlocks.ts'
 import { type ActorNames, withSignerName } from '../actorNames.ts'
 import { buildFactCite } from '../cites/factCites.ts'
@@ -181,6 +182,6 @@ function readPayload(body: unknown): object {
       '更正必须给新的 payload（内容）。自然键错了不走更正——作废旧账，让来源重新记。',
     )
   }
-  if (isRecord(payload) && !Array.isArray(payload)) return payload
+  if (isJsonObject(payload)) return payload
   throw refusal(400, 'LEDGER_PAYLOAD_INVALID', 'payload 必须是键值对象（不是数组或标量）。')
 }

@@ -1,11 +1,12 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { access, mkdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { sanitizeSystemPathSegment } from '../../../base/appPaths.ts'
 import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { runGit } from '../../../base/git/runGit.ts'
+import { pathExists } from '../../../base/pathExists.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 import type { RemoteLogin } from '../remotes/askpass.ts'
 import type { CloneRepository } from './cloneRepository.ts'
@@ -51,7 +52,7 @@ export function createProjectGitStorage(
   async function newGitDir(place: RepositoryPlace): Promise<string> {
     const usual = getProjectGitDir(place)
     await mkdir(dirname(usual), { recursive: true })
-    return (await exists(usual)) ? `${usual}-${randomBytes(6).toString('hex')}` : usual
+    return (await pathExists(usual)) ? `${usual}-${randomBytes(6).toString('hex')}` : usual
   }
 
   async function pinProjectGitWorkTree(repoRoot: string, gitDir: string): Promise<void> {
@@ -64,11 +65,11 @@ export function createProjectGitStorage(
   async function findUnpinned({ projectKey, repoRoot }: RepositoryPlace): Promise<string | null> {
     const named = await readGitDir(repoRoot)
     if (!named || !isOurs(named)) return null
-    if (!(await exists(named))) {
+    if (!(await pathExists(named))) {
       // In a moved data folder every workspace has a new key, and its state folder is called after it.
       const [, ...rest] = relative(env.paths.getSystemProjectsDir(), named).split(sep)
       const moved = join(env.paths.getProjectStateDir(projectKey), ...rest)
-      return (await exists(moved)) ? moved : null
+      return (await pathExists(moved)) ? moved : null
     }
     const pinned = await git(repoRoot, `--git-dir=${named}`, 'config', 'core.worktree').catch(() => '')
     const owner = pinned.replace(/\n$/, '')
@@ -93,9 +94,9 @@ export function createProjectGitStorage(
       const { repoRoot } = place
       await followMovedRepository(place)
       const present = await readGitDir(repoRoot)
-      if (present && isOurs(present) && !(await exists(present))) await rm(join(repoRoot, '.git'))
+      if (present && isOurs(present) && !(await pathExists(present))) await rm(join(repoRoot, '.git'))
       // The submodules of a repository wouldn't find it at another place.
-      else if (present || (await exists(join(repoRoot, '.git', 'modules')))) return git(repoRoot, 'init')
+      else if (present || (await pathExists(join(repoRoot, '.git', 'modules')))) return git(repoRoot, 'init')
 
       const gitDir = await newGitDir(place)
       const output = await git(repoRoot, 'init', '--separate-git-dir', gitDir)
@@ -140,11 +141,4 @@ function storageName(repoPath: string): string {
   const safe = sanitizeSystemPathSegment(name)
   if (safe === name && !repoPath.includes('-')) return safe
   return `${safe.slice(0, 107)}-${createHash('sha1').update(repoPath).digest('hex').slice(0, 12)}`
-}
-
-function exists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  )
 }

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../../contracts/isRecord.ts'
+import { isJsonObject } from '../../../../base/jsonValues.ts'
 import { withTimeout } from '../../../../base/withTimeout.ts'
 import type { Query } from '../../../runs/agentSdk.ts'
 import type { LiveSessionControlState } from './controlState.ts'
@@ -81,7 +82,7 @@ export async function applyReconcile(
 export function normalizeSetMcpServersResult(answer: unknown): McpChange {
   const { added, removed, errors } = isRecord(answer) ? answer : {}
   const names = (value: unknown) => (Array.isArray(value) ? value.map(String).sort() : [])
-  const messages = isRecord(errors) && !Array.isArray(errors) ? Object.entries(errors) : []
+  const messages = isJsonObject(errors) ? Object.entries(errors) : []
   return {
     added: names(added),
     removed: names(removed),

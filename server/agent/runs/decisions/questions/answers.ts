@@ -1,16 +1,13 @@
-import { isRecord } from '../../../../../contracts/isRecord.ts'
 import { parseJsonInput } from '../../../../base/canonicalJson.ts'
+import { isJsonObject } from '../../../../base/jsonValues.ts'
 
 /** What somebody has answered to a card, in whatever fields their page uses. */
 export type Answer = Readonly<Record<string, unknown>>
 
-const isPlainRecord = (value: unknown): value is Record<string, unknown> =>
-  isRecord(value) && !Array.isArray(value)
-
 /** An answer as it comes from a page: a record, the JSON text of one, or a plain text. */
 export function toAnswer(content: unknown): Answer {
   const value = parseJsonInput(content)
-  return isPlainRecord(value) ? value : { answer: content }
+  return isJsonObject(value) ? value : { answer: content }
 }
 
 /** The first of the fields that says anything. */
@@ -22,5 +19,5 @@ export function firstPresent(record: Answer, fields: readonly string[]): unknown
 export function extractAnswerValue(answer: Answer): unknown {
   const chosen = firstPresent(answer, ['decision', 'response', 'answer', 'selection', 'choice'])
   if (chosen !== undefined) return chosen
-  return isPlainRecord(answer.answers) ? Object.values(answer.answers)[0] : undefined
+  return isJsonObject(answer.answers) ? Object.values(answer.answers)[0] : undefined
 }

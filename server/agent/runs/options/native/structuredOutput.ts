@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../../contracts/isRecord.ts'
+import { isJsonObject } from '../../../../base/jsonValues.ts'
 import type { NativeSdkErrorKind } from './sdkErrorKind.ts'
 
 const MAX_ERRORS = 20
@@ -31,7 +32,7 @@ function findErrors(value: unknown, schema: unknown): string[] {
   const isOfType = typeof type === 'string' && Object.hasOwn(TYPE_TESTS, type) ? TYPE_TESTS[type] : undefined
   if (isOfType && !isOfType(value)) errors.push(`expected ${type}`)
 
-  if (type === 'object' && isPlainRecord(value)) {
+  if (type === 'object' && isJsonObject(value)) {
     for (const name of Array.isArray(schema.required) ? schema.required : []) {
       if (!Object.hasOwn(value, name)) errors.push(`missing ${name}`)
     }
@@ -44,11 +45,8 @@ function findErrors(value: unknown, schema: unknown): string[] {
   return errors
 }
 
-const isPlainRecord = (value: unknown): value is Record<string, unknown> =>
-  isRecord(value) && !Array.isArray(value)
-
 const TYPE_TESTS: Readonly<Record<string, (value: unknown) => boolean>> = {
-  object: isPlainRecord,
+  object: isJsonObject,
   array: Array.isArray,
   string: (value) => typeof value === 'string',
   number: Number.isFinite,

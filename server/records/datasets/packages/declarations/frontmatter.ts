@@ -1,10 +1,10 @@
-import { isRecord } from '../../../../../contracts/isRecord.ts'
+import { isJsonObject } from '../../../../base/jsonValues.ts'
 
 /** The head of a skill's `SKILL.md`, as its author wrote it. */
 export type Frontmatter = Readonly<Record<string, unknown>>
 
 export function isMapping(value: unknown): value is Record<string, unknown> {
-  return isRecord(value) && !Array.isArray(value)
+  return isJsonObject(value)
 }
 
 /** What stands under a key of the skill's metadata, which goes before the same key on top. */

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { readFile, realpath, stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
-import { isRecord } from '../../../../../../contracts/isRecord.ts'
 import { messageOf } from '../../../../../base/errors.ts'
+import { isJsonObject } from '../../../../../base/jsonValues.ts'
 import { isPathInside } from '../../../../../base/pathInside.ts'
 import { rejection } from '../rejections.ts'
 
@@ -34,7 +34,7 @@ async function readPlainFile(path: string): Promise<Buffer | null> {
 
 function parseRows(text: string): unknown[] {
   const parsed = parse(text)
-  const rows = isRecord(parsed) && !Array.isArray(parsed) ? parsed.records : parsed
+  const rows = isJsonObject(parsed) ? parsed.records : parsed
   if (Array.isArray(rows)) return rows
   throw rejection('FILE_SHAPE_INVALID', '文件里应当是一个对象数组（或 {records: [...]}）。本次未导入。')
 }
