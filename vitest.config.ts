@@ -2,6 +2,8 @@ import { defineConfig } from 'vitest/config'
 
 export default defineConfig({
   test: {
+    // Every run hears that the question tool needs no permission, which is what it is for.
+    execArgv: ['--disable-warning=CLAUDE_SDK_CAN_USE_TOOL_SHADOWED'],
     reporters: ['./test/kit/closingLineReporter.ts'],
     projects: [
       {

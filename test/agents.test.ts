@@ -72,8 +72,10 @@ test('a wrong key is told at once, and the right one serves the same conversatio
 test('agents that hang while they wait cost their conversations nothing, and are gone after a while', async () => {
   const talk = openConversation(tab, workspace.key)
   await talk.say('hello').ended
-  const kept = hang()
-  expect(kept.length).toBeGreaterThan(0)
+  // An agent that looks for a title is at work, and has half a minute for it: only later turns need none.
+  await expect.poll(agents, { timeout: 15_000 }).toEqual([])
+  await talk.say('are you there?').ended
+  expect(hang()).toHaveLength(1)
   expect(await talk.say('and now?').ended).toMatchObject({ exitCode: 0, sessionId: talk.sessionId })
 
   await expect.poll(agents, { timeout: 15_000 }).toEqual([])

@@ -26,9 +26,6 @@ afterAll(async () => {
 })
 
 const typesOf = (frames: Frame[]) => frames.map((frame) => frame.type)
-/** What the model heard of the conversation, and not what it was asked about conversations. */
-const heard = () =>
-  model.requests.map(({ said }) => said).filter((said) => !said.includes('<conversation_data>'))
 
 test('a turn writes a file between two protection points, and its undo takes the file away', async () => {
   const talk = openConversation(tab, workspace.key)
@@ -114,7 +111,7 @@ test('while a turn runs one more message waits, a third is refused, and words ca
   expect(await first.ended).toMatchObject({ exitCode: 0 })
   expect(await waiting.ended).toMatchObject({ exitCode: 0 })
   expect(waiting.reply()).toContain('what comes next')
-  const all = JSON.stringify(model.requests.at(-1)!.body.messages) + heard().join('\n')
+  const all = JSON.stringify(model.requests.map(({ body }) => body.messages))
   expect(all).toContain('and be brief')
   expect(all).not.toContain('too much')
   expect(await talk.steer('too late')).toMatchObject({ ok: false })

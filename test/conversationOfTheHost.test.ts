@@ -89,5 +89,5 @@ test('an agent from which nothing is heard any more is ended, and the conversati
   const { providerConversationRef: sessionId } = system.runs.getProviderConversationRef('hanging')!
   const next = await run({ command: 'and now?', sessionId })
   expect(next.said).toContain('You said: and now?')
-  expect(agents()).not.toEqual(expect.arrayContaining(stopped))
+  await expect.poll(() => agents().filter((pid) => stopped.includes(pid)), { timeout: 15_000 }).toEqual([])
 })

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { agentProcesses } from './kit/agentProcesses.ts'
 import type { ChatSocket, Frame } from './kit/chatSocket.ts'
-import { openConversation } from './kit/conversation.ts'
+import { type Conversation, openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
 import { type RunningServer, startServer } from './kit/startServer.ts'
@@ -40,6 +40,10 @@ afterAll(async () => {
 })
 
 const agents = () => agentProcesses(server.workspaceRoot)
+
+function killAgents(): void {
+  for (const pid of agents()) process.kill(pid, 'SIGKILL')
+}
 
 async function untilNoAgentIsLeft(): Promise<void> {
   for (let tries = 0; agents().length > 0 && tries < 100; tries++) await wait(50)
@@ -83,12 +87,31 @@ test('an agent that dies is a failed turn, and the next message starts another',
   const talk = openConversation(tab, workspace.key)
   const turn = talk.say('slowly tell me')
   await tab.next('claude-response-delta', isOf(turn))
-  for (const pid of agents()) process.kill(pid, 'SIGKILL')
+  killAgents()
   expect(await turn.ended).toMatchObject({ exitCode: 1 })
   const errors = turn.frames().filter((frame) => frame.type === 'claude-error')
   expect(errors).toMatchObject([{ error: expect.stringContaining('意外中断') }])
   expect(await historyOf(talk.sessionId)).toContain('意外中断')
   expect(await talk.say('and now?').ended).toMatchObject({ exitCode: 0, sessionId: talk.sessionId })
+})
+
+test.each([
+  ['dies', killAgents],
+  ['is stopped in its first turn', (talk: Conversation) => talk.stop()],
+])('words that an agent has taken are given back when it %s', async (_, end) => {
+  const talk = openConversation(tab, workspace.key)
+  const turn = talk.say('slowly tell me')
+  await tab.next('claude-response-delta', isOf(turn))
+  const { uuid, ok } = await talk.steer('and mind the gap')
+  expect(ok).toBe(true)
+  end(talk)
+  await turn.ended
+  const isOfWords = (frame: Frame) => frame.uuid === uuid
+  expect(await tab.next('steer-session-result', isOfWords)).toMatchObject({
+    ok: false,
+    reason: 'agent_ended',
+  })
+  expect(await historyOf(talk.sessionId)).toContain('and mind the gap')
 })
 
 test('a conversation survives the death of the server in the middle of a turn', async () => {

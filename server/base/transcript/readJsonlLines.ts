@@ -4,7 +4,7 @@ import { type ClampLimits, createStringClamper, type StringClamper } from './str
 const LINE_FEED = 0x0a
 const CARRIAGE_RETURN = 0x0d
 const CHUNK_BYTES = 64 * 1024
-const CHUNKS_AHEAD = 4
+const CHUNKS_AHEAD = 16
 
 export interface OversizedLine {
   /** Counts every line of the file from 1 on, empty and skipped ones too. */

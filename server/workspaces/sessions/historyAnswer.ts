@@ -17,8 +17,10 @@ export function streamHistory({ messages, ...rest }: Answer): Readable {
   async function* pieces() {
     yield '{"messages":['
     for (let from = 0; from < messages.length; from += MESSAGES_AT_ONCE) {
-      const some = JSON.stringify(messages.slice(from, from + MESSAGES_AT_ONCE)).slice(1, -1)
-      yield Buffer.from(from === 0 ? some : `,${some}`)
+      const list = Buffer.from(JSON.stringify(messages.slice(from, from + MESSAGES_AT_ONCE)))
+      // The bracket that opens the list makes room for the comma between two pieces.
+      list.write(',')
+      yield list.subarray(from === 0 ? 1 : 0, -1)
       await nextTurn()
     }
     yield `],${JSON.stringify(rest).slice(1)}`

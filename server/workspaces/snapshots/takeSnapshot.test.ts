@@ -35,6 +35,28 @@ test('makes a point only when something has changed, or when asked to', async ()
   expect(await pathsAt(await it.take())).toEqual(['报告'])
 })
 
+test('after a quiet time every kind of change is seen', async () => {
+  it.write({ a: 'one', b: 'one', 'c/d': 'one', e: 'one' })
+  await it.take()
+  const changes: Parameters<typeof it.write>[0][] = [
+    { a: 'two' },
+    { b: null },
+    { 'c/new': 'one' },
+    { e: { program: 'one' } },
+    { a: { link: 'e' } },
+  ]
+  for (const change of changes) {
+    // The last of these only takes a quick look, which git allows once its files are a moment old.
+    for (const _ of 'abc') {
+      await wait(20)
+      expect(await it.snapshots.createSnapshot(it.name)).toMatchObject({ committed: false })
+    }
+    it.write(change)
+    const ref = await it.take()
+    expect(await it.snapshots.headRef(it.name)).toBe(ref)
+  }
+})
+
 test('keeps the system’s state and whatever is ignored out, also what an older point still holds', async () => {
   it.write({ a: '1', 'cache/old': 'x', 'sub/.task/tasks.db': 'x', 'node_modules/m/index.js': 'x' })
   const first = await it.take()

@@ -145,6 +145,23 @@ it('answers words that are added to a running turn, also when they come late', {
   expect([textOf(later), runtime.tryReserve()]).toEqual(['You said: too late', true])
 })
 
+it('still owes an answer to words that came while the turn was ending', { timeout: PATIENCE }, async () => {
+  const { runtime, done } = house.start('hello')
+  await done
+  await runtime.waitForTurnSlot({ timeoutMs: PATIENCE })
+  // By now the agent has ended the turn, and will say next that it is idle.
+  const handler = ({ type }: SDKMessage) => {
+    if (type === 'result') runtime.pushInput(house.live.buildStreamUserMessage('one more thing'))
+  }
+  await house.say(runtime, 'how are you?', { handler }).done
+
+  const later: SDKMessage[] = []
+  const binding = runtime.attachBackgroundTurn({ handler: (message) => later.push(message) })
+  expect(await runtime.waitForBackgroundDrain({ timeoutMs: PATIENCE })).toMatchObject({ drained: true })
+  runtime.detachBackgroundTurn(binding)
+  expect([textOf(later), runtime.unansweredWords()]).toEqual(['You said: one more thing', []])
+})
+
 it('waits for work in the background, and stops it', { timeout: PATIENCE }, async () => {
   house.model.say(runs('sleep 0.5; echo finished', true), 'it runs', 'it has finished')
   const { runtime, frames, done } = house.start('work')

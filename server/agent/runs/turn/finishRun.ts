@@ -11,6 +11,7 @@ import type { ConversationTexts } from './completion/conversationTexts.ts'
 import type { PersistLedgerCitations } from './completion/ledgerCitations.ts'
 import { archiveTurn, type MemoryArchiveNeeds } from './completion/memoryArchive.ts'
 import type { RunEnd } from './completion/outcome.ts'
+import type { ReturnWords } from './completion/returnWords.ts'
 import type { EmitRunChangeSummary } from './completion/runChangeSummary.ts'
 import { type RunRecordNeeds, recordRun } from './completion/runRecord.ts'
 import { carryRuntimeHints, type RuntimeHintsNeeds } from './completion/runtimeHints.ts'
@@ -37,6 +38,7 @@ interface Parts
   progress: TurnProgress
   tellEnd: TellEnd
   keepFailedTurn: KeepFailedTurn
+  returnWords: ReturnWords
   stopLiveness(run: OpenRun): void
   emitRunChangeSummary: EmitRunChangeSummary
   persistLedgerCitations: PersistLedgerCitations
@@ -65,6 +67,7 @@ export function createFinishRun(
     parts.stopLiveness(run)
     // A page that hears of the end reads the history anew.
     await parts.keepFailedTurn(run, end)
+    if (isTurn(run) && !isRetainable(run)) await parts.returnWords(run)
     attempt('its cards', () => parts.clearPendingRequestsForConversation(conversationId, 'run-ended'))
     attempt('the progress', () => parts.progress.end(run, PROGRESS_OUTCOMES[end.status]))
     attempt('the page', () => parts.tellEnd(run, end))
@@ -140,6 +143,7 @@ const isTurn = (run: OpenRun): run is Turn => run.built !== null
 /** It ended by itself, or by a stop that the agent has answered. */
 function isRetainable({ handle, live, protection, livenessTimedOut, finalResult }: Turn): boolean {
   if (!protection.runPromptDispatched) return live.hit
+  if (live.runtime?.isClosed()) return false
   if (livenessTimedOut || handle.abortController.signal.aborted) return false
   return handle.isAborted() ? live.runtime?.lastAbortInterrupt?.ok === true : finalResult !== null
 }

@@ -14,8 +14,14 @@ import type { BuildClaudeOptions } from '../types.ts'
 import { createActiveRuns } from './activeRuns.ts'
 import { type ConversationTextsNeeds, createConversationTexts } from './completion/conversationTexts.ts'
 import { type CitationNeeds, createPersistLedgerCitations } from './completion/ledgerCitations.ts'
+import { createReturnWords } from './completion/returnWords.ts'
 import { type ChangeSummaryNeeds, createEmitRunChangeSummary } from './completion/runChangeSummary.ts'
-import { createKeepFailedTurn, createTellEnd, type TellEndNeeds } from './completion/tellEnd.ts'
+import {
+  createKeepFailedTurn,
+  createKeepTurn,
+  createTellEnd,
+  type TellEndNeeds,
+} from './completion/tellEnd.ts'
 import { createAbortConversation } from './control/abortConversation.ts'
 import { createListActiveConversations } from './control/activeConversations.ts'
 import { createGetMessages } from './control/getMessages.ts'
@@ -119,11 +125,13 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
   const progress = createTurnProgress(needs, parts)
   const protection = createProtectionPoints(log, needs, reports)
 
+  const keepTurn = createKeepTurn(log, needs)
   const finishRun = createFinishRun(env, needs, {
     ...{ ...parts, ...ownProcesses, ...protection, progress },
     ...createConversationTexts(log, needs, parts),
     tellEnd: createTellEnd(reports),
-    keepFailedTurn: createKeepFailedTurn(log, needs),
+    keepFailedTurn: createKeepFailedTurn(keepTurn),
+    returnWords: createReturnWords(keepTurn, reports),
     emitRunChangeSummary: createEmitRunChangeSummary(log, needs, parts),
     persistLedgerCitations: createPersistLedgerCitations(env, needs),
   })

@@ -59,6 +59,8 @@ export interface OpenRun extends Omit<RunState, 'built' | 'progressRuntime' | 'f
   readonly marks: StreamMarks
   readonly overflow: ContextOverflow
   readonly live: LiveUse
+  /** What the user has said while it ran, by the id of the message. */
+  readonly addedWords: Map<string, { text: string; saidAt: number }>
   /** What the memory has added to the user's words. */
   memoryContext: MemoryContext | null
   /** Called with the first sign that the model has got the prompt. */
@@ -114,6 +116,7 @@ export function openRun(
     afterDecision() {},
     onPromptDelivered() {},
     live: createLiveUse(),
+    addedWords: new Map(),
     overflow: { armed: false, held: null, compacting: false, boundarySeen: false },
     marks: {
       ...{

@@ -139,3 +139,31 @@ it('knows when no work is left in the background', () => {
   // Tools that take long report like tasks.
   expect(isDrainedAfter(notice('foreground'))).toBe(true)
 })
+
+it('waits for the answer to added words, but not for ever when the agent never mentions them', () => {
+  const { router, time } = createRouter()
+  const addWords = (uuid: string) => {
+    router.beginTurn({ uuid: 'u1' })
+    route(router, [state('running'), command('u1', 'started')])
+    router.steerTurn(uuid)
+    route(router, [result('u1'), command('u1', 'completed')])
+    router.endTurn()
+    route(router, [state('idle')])
+  }
+  addWords('late')
+  expect([router.isDrained(), router.unansweredWords()]).toEqual([false, ['late']])
+  route(router, [state('running'), command('late', 'queued'), command('late', 'started')])
+  time.now = 60_000
+  expect(router.unansweredWords()).toEqual(['late'])
+  route(router, [result('late'), command('late', 'completed'), state('idle')])
+  expect([router.isDrained(), router.unansweredWords()]).toEqual([true, []])
+
+  addWords('said before')
+  expect([router.isDrained(), router.nextNoticeDeadline()]).toEqual([false, 70_000])
+  time.now = 70_000
+  expect([router.isDrained(), router.nextNoticeDeadline()]).toEqual([true, null])
+  // It may also hang, and then they are not to be forgotten.
+  expect(router.unansweredWords()).toEqual(['said before'])
+  route(router, [state('idle')])
+  expect(router.unansweredWords()).toEqual([])
+})

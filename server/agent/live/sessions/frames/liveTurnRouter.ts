@@ -1,5 +1,6 @@
 import type { SDKMessage } from '../../../runs/agentSdk.ts'
 import { messageTurnUuids } from '../../../runs/options/startup/taskMessages.ts'
+import { AddedWords } from './addedWords.ts'
 import { type BackgroundTask, BackgroundWork } from './backgroundWork.ts'
 import { isOfSubtask, isTurnActivity } from './turnActivity.ts'
 
@@ -44,6 +45,7 @@ interface HostTurn {
 export class LiveTurnRouter {
   private readonly now: () => number
   private readonly background: BackgroundWork
+  private readonly addedWords: AddedWords
   /** A program that never reports on messages gives no evidence: then everything is the host's. */
   private reportsCommands = false
   private hostTurn: HostTurn | null = null
@@ -52,6 +54,7 @@ export class LiveTurnRouter {
   constructor({ now = Date.now }: { now?: () => number } = {}) {
     this.now = now
     this.background = new BackgroundWork(now)
+    this.addedWords = new AddedWords(now)
   }
 
   get autonomousActive(): boolean {
@@ -62,12 +65,20 @@ export class LiveTurnRouter {
     return this.background.active()
   }
 
-  isDrained(): boolean {
-    return !this.autonomousActive && this.background.isDrained()
+  /** The ids of the words that the agent owes an answer, also when it has ended. */
+  unansweredWords(): readonly string[] {
+    return this.reportsCommands ? this.addedWords.unanswered() : []
   }
 
+  isDrained(): boolean {
+    const owesAnswer = this.reportsCommands && this.addedWords.areAwaited()
+    return !this.autonomousActive && !owesAnswer && this.background.isDrained()
+  }
+
+  /** When the agent may be drained without another frame. */
   nextNoticeDeadline(): number | null {
-    return this.background.noticeDeadline()
+    const deadlines = [this.background.noticeDeadline(), this.addedWords.reportDeadline()]
+    return deadlines.reduce((one, other) => (one && other ? Math.max(one, other) : (one ?? other)))
   }
 
   beginTurn({ uuid }: { uuid: string | null }): void {
@@ -77,6 +88,7 @@ export class LiveTurnRouter {
   /** What answers these words is part of the current turn, too. */
   steerTurn(uuid: string): void {
     this.hostTurn?.steered.add(uuid)
+    this.addedWords.add(uuid)
   }
 
   endTurn(): void {
@@ -98,7 +110,10 @@ export class LiveTurnRouter {
     switch (message.subtype) {
       case 'session_state_changed':
         background.stateChanged(message.state)
-        if (background.reportsIdle()) this.ownTurn = null
+        if (background.reportsIdle()) {
+          this.ownTurn = null
+          this.addedWords.programIsIdle()
+        }
         return { kind: 'session_state' }
       case 'background_tasks_changed':
         background.replaceTasks(message.tasks)
@@ -121,6 +136,7 @@ export class LiveTurnRouter {
 
   private noteCommand({ command_uuid: uuid, state }: CommandLifecycleMessage): 'control' | 'turn_cancelled' {
     this.reportsCommands = true
+    this.addedWords.noteCommand(uuid, state)
     const { hostTurn } = this
     if (state === 'started') {
       if (hostTurn) hostTurn.uuid ??= uuid
@@ -133,6 +149,7 @@ export class LiveTurnRouter {
 
   private endOfTurn(answered: string[]): FrameRoute {
     const { hostTurn, ownTurn } = this
+    this.addedWords.answered(answered)
     if (!this.reportsCommands) return { kind: hostTurn ? 'turn_result' : null }
     this.ownTurn = null
     const endsHostTurn =

@@ -148,6 +148,7 @@ export function createLiveSessionRuntime<Context>(
     isClosed,
     isBackgroundDrained: () => router.isDrained(),
     backgroundTasks: () => router.activeBackground(),
+    unansweredWords: () => router.unansweredWords(),
     bindProviderConversationRef(ref) {
       providerConversationRef = ref
     },

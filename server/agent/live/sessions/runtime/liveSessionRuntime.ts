@@ -80,6 +80,7 @@ export interface LiveSessionRuntime<Context = unknown>
   isClosed(): boolean
   isBackgroundDrained(): boolean
   backgroundTasks: LiveTurnRouter['activeBackground']
+  unansweredWords: LiveTurnRouter['unansweredWords']
   bindProviderConversationRef(ref: string): void
 
   /** Begins a turn and answers its end. Fails at once when the caller doesn't own the slot. */

@@ -24,16 +24,26 @@ export type TellEnd = (run: OpenRun, end: RunEnd) => void
 /** Keeps a failure with the conversation, so that the history shows what the user had said, and why there is no answer. Never fails. */
 export type KeepFailedTurn = (run: OpenRun, end: RunEnd) => Promise<void>
 
+/** Keeps a turn that is missing in the agent's transcript. Never fails. */
+export type KeepTurn = (run: OpenRun, turn: FailedTurn) => Promise<void>
+
 /** The answer doesn't wait for a disk that hangs. */
 const KEEP_LIMIT_MS = 2000
 
-export function createKeepFailedTurn(log: Log, needs: TellEndNeeds): KeepFailedTurn {
+export function createKeepFailedTurn(keepTurn: KeepTurn): KeepFailedTurn {
   return async (run, { text: error }) => {
-    const { projectName, userId, runId, request, startedAt } = run
-    if (error === null || !projectName) return
-    const sessionId = run.latestProviderConversationRef ?? run.conversationId
+    const { runId, request, startedAt } = run
+    if (error === null) return
     const times = { startedAt: isoOf(startedAt), completedAt: isoOf(Date.now()) }
-    const turn = { runId, userMessage: request.userMessage, error, ...times }
+    await keepTurn(run, { runId, userMessage: request.userMessage, error, ...times })
+  }
+}
+
+export function createKeepTurn(log: Log, needs: TellEndNeeds): KeepTurn {
+  return async (run, turn) => {
+    const { projectName, userId } = run
+    if (!projectName) return
+    const sessionId = run.latestProviderConversationRef ?? run.conversationId
     const kept = Promise.try(() =>
       needs.sessions.upsertSessionFailedTurn(projectName, sessionId, turn, userId),
     )
@@ -72,4 +82,4 @@ export function createTellEnd(reports: RunReports): TellEnd {
   }
 }
 
-const isoOf = (time: number) => new Date(time).toISOString()
+export const isoOf = (time: number) => new Date(time).toISOString()

@@ -19,15 +19,17 @@ export function createSteerConversation(
     const { run, runtime, reason } = locate(conversationId, { userId, includeHostTurn: true })
     if (!runtime) return { ok: false, reason }
     const prompt = prependRoomCatchups(needs, run, words)
-    const message = needs.live.buildStreamUserMessage(prompt, { uuid: uuid || randomUUID() })
+    const id = uuid || randomUUID()
+    const message = needs.live.buildStreamUserMessage(prompt, { uuid: id })
     const steered = runtime.pushInput(message)
     if (!steered.ok) return { ok: false, reason: steered.reason }
+    run.addedWords.set(id, { text: words, saidAt: Date.now() })
     const sessionId = run.latestProviderConversationRef ?? conversationId
     const { turnCount } = runtime
     const { steerCount } = steered
     log.info('[AgentDiag] live session turn steered', {
       ...{ conversationId, sessionId, turnCount, steerCount, chars: words.length },
     })
-    return { ok: true, sessionId, uuid: message.uuid }
+    return { ok: true, sessionId, uuid: id }
   }
 }
