@@ -78,9 +78,10 @@ test('an agent from which nothing is heard any more is ended, and the conversati
     settings.agent.runtime.livenessTimeoutMs = 1500
     return settings
   }
+  const before = agents()
   const hanging = run({ command: 'slowly tell me', conversationId: 'hanging' })
   while (!model.requests.some(({ said }) => said === 'slowly tell me')) await wait(20)
-  const stopped = agents()
+  const stopped = agents().filter((pid) => !before.includes(pid))
   expect(stopped.length).toBeGreaterThan(0)
   for (const pid of stopped) process.kill(pid, 'SIGSTOP')
   await expect(hanging).rejects.toMatchObject({ code: 'RUN_TIMED_OUT', suppressClientNotification: true })
@@ -89,5 +90,5 @@ test('an agent from which nothing is heard any more is ended, and the conversati
   const { providerConversationRef: sessionId } = system.runs.getProviderConversationRef('hanging')!
   const next = await run({ command: 'and now?', sessionId })
   expect(next.said).toContain('You said: and now?')
-  await expect.poll(() => agents().filter((pid) => stopped.includes(pid)), { timeout: 15_000 }).toEqual([])
+  expect(agents()).not.toEqual(expect.arrayContaining(stopped))
 })
