@@ -20,6 +20,8 @@ const secretName =
 
 /** A URL or path as it may stand in a log: without the values that would let its reader in. */
 export function redactUrlSecrets(url = ''): string {
+  // Every line of a log passes here, and few have anything to hide.
+  if (!/[=@]|preview/.test(url)) return url
   return url
     .replace(secretQuery, '$1$2=REDACTED')
     .replace(previewHandle, '$1REDACTED')

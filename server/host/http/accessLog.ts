@@ -100,5 +100,5 @@ function createClock(): () => string {
 
 /** What a client sends can't end its own field. */
 function quoted(text: string): string {
-  return `"${text.replace(/["\\]/g, '\\$&')}"`
+  return `"${/["\\]/.test(text) ? text.replace(/["\\]/g, '\\$&') : text}"`
 }

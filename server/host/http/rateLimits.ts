@@ -3,6 +3,9 @@ import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Variables } from '../../base/processes.ts'
 import { productionConfig } from './productionConfig.ts'
 
+/** The addresses that are limited for this machine too, or may turn out to be one of them. */
+const LIMITED_FOR_ALL = /login|register|upload|%/
+
 /** Limits how often one client may try to sign in, upload, and call the API at all. */
 export async function limitRates(app: FastifyInstance, variables: Variables): Promise<void> {
   const { authRateLimit, rateLimit: apiRateLimit, uploadRateLimit } = productionConfig.security
@@ -27,9 +30,10 @@ export async function limitRates(app: FastifyInstance, variables: Variables): Pr
   ]
 
   app.addHook('onRequest', (request, reply, done) => {
+    // Most requests are of this kind, and needn't wait.
+    if (isLocal(request) && !LIMITED_FOR_ALL.test(request.url)) return done()
     const path = routePath(request)
     const applying = limits.filter((limit) => limit.covers(path, request))
-    // Most requests come from this machine, and are spared the wait.
     if (applying.length === 0) done()
     else enforce(applying, request, reply).then((isRefused) => isRefused || done(), done)
   })
