@@ -30,7 +30,9 @@ export function createAccountLookup(database: () => Database, userDb: UserDb): F
     if (found.has(id)) return found.get(id)
     if (!isWatching) watchChanges()
     if (found.size === 0) setImmediate(() => found.clear())
-    const account = userDb.getUserById(id)
+    const row = userDb.getUserById(id)
+    // A copy, because the engine reads the database's own objects slowly, and every request reads this one.
+    const account = row && { ...row }
     found.set(id, account)
     return account
   }

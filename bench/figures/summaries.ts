@@ -1,0 +1,52 @@
+import { appendFileSync } from 'node:fs'
+import { startServer } from '../../test/kit/startServer.ts'
+import type { Figure } from '../figure.ts'
+import { installed } from '../parts/installation.ts'
+import { askBare, bareServer, startProcess } from '../parts/serverProcess.ts'
+import { writeTranscript } from '../parts/transcripts.ts'
+import { takeTurns, timeOf } from '../takeTurns.ts'
+
+const TRANSCRIPTS = 2000
+const TRANSCRIPT_BYTES = 500_000
+const SHOWN = 20
+
+export const summaries: Figure = {
+  name: 'summaries',
+  what: `first page of session summaries, ${TRANSCRIPTS} transcripts`,
+  unit: 'ms',
+  goal: { atMost: 3 },
+
+  async measure() {
+    const server = await startServer(installed)
+    const bare = await startProcess(bareServer)
+    try {
+      await server.signIn()
+      const { key, folder } = await server.addWorkspace('harvest')
+      const now = Date.now()
+      const files = Array.from({ length: TRANSCRIPTS }, (_, index) =>
+        writeTranscript(server, folder, {
+          id: crypto.randomUUID(),
+          bytes: TRANSCRIPT_BYTES,
+          endedAt: now - index * 60_000,
+        }),
+      )
+      const shown = files.slice(0, SHOWN)
+      const path = `/api/projects/${encodeURIComponent(key)}/sessions/summary?limit=${SHOWN}`
+
+      return await takeTurns(25, {
+        async ours() {
+          // Whatever the server remembers of them is outdated.
+          for (const file of shown) appendFileSync(file, '\n')
+          return timeOf(async () => {
+            const page = await server.json('GET', path)
+            if (page.sessions.length !== SHOWN || page.total !== TRANSCRIPTS)
+              throw new Error('Sessions are missing')
+          })
+        },
+        bare: () => timeOf(() => askBare(bare, 'bytes', shown)),
+      })
+    } finally {
+      await Promise.all([server.stop(), bare.stop()])
+    }
+  },
+}
