@@ -8,7 +8,7 @@ import type { Environment } from './base/environment.ts'
 import { AppError } from './base/errors.ts'
 import type { AccountsNeeds } from './host/accounts/index.ts'
 import type { HttpNeeds } from './host/http/index.ts'
-import type { IdentityNeeds } from './host/identity/index.ts'
+import type { Identity, IdentityNeeds } from './host/identity/index.ts'
 import type { ModelsNeeds } from './host/models/index.ts'
 import type { SettingsNeeds } from './host/settings/index.ts'
 import type { ChatNeeds } from './host/socket/chat/index.ts'
@@ -66,7 +66,10 @@ export type NotBuilt = Pick<AllNeeds, Missing>
  * The smallest honest answers of the missing neighbours: an empty list, "not available", never a false
  * success. This file is the list of what is missing; it shrinks to nothing.
  */
-export function createNotBuilt(env: Environment, system: { snapshots: Snapshots }): NotBuilt {
+export function createNotBuilt(
+  env: Environment,
+  system: { snapshots: Snapshots; identity: Identity },
+): NotBuilt {
   return {
     academy: {
       buildTriagePromptAppend: async () => null,
@@ -247,7 +250,11 @@ export function createNotBuilt(env: Environment, system: { snapshots: Snapshots 
     routines: {
       isRoutineHostingAvailable: () => false,
       listRoutines: async () => ({ tasks: [] }),
-      resolveRoutineRunUser: () => null,
+      // On a machine that belongs to an organisation, local credentials must not stand in for its employee.
+      resolveRoutineRunUser: () => {
+        if (!system.identity.kavroDb.getBinding()?.org_id) return null
+        throw new AppError('ROUTINE_BOUND_USER_UNAVAILABLE', 'The employee of this machine is not available')
+      },
     },
     versions: {
       hasRegisteredFiles: () => false,
