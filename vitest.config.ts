@@ -5,6 +5,7 @@ export default defineConfig({
     // Every run hears that the question tool needs no permission, which is what it is for.
     execArgv: ['--disable-warning=CLAUDE_SDK_CAN_USE_TOOL_SHADOWED'],
     reporters: ['./test/kit/closingLineReporter.ts'],
+    globalSetup: ['./test/kit/temporaryFolder.ts'],
     projects: [
       {
         test: {

@@ -39,7 +39,11 @@ export function createShell(env: ShellEnvironment): Shell {
 /** Resolves when the window is open, or when it is clear that none will be. */
 export async function runShell(env: ShellEnvironment, shell = createShell(env)): Promise<void> {
   const { platform } = env
-  const isFirst = await platform.ready(() => void shell.window.getMainWindow()?.bringToFront())
+  const isFirst = await platform.ready(async () => {
+    const window = shell.window.getMainWindow()
+    await window?.bringToFront()
+    return window !== null
+  })
   if (!isFirst) return platform.quit()
   shell.quitting.guardQuits()
   platform.onQuit(() => env.closing.closeAll())

@@ -11,12 +11,17 @@ type Step = [words: string, run: (system: System, env: Environment) => unknown]
 
 /** Without these there is no server: the first that fails ends the start. */
 const FOUNDATION: Step[] = [
+  [
+    'make sure that secrets of the cloud can be enciphered',
+    ({ cloud }) => cloud.assertKavroEncryptionReady(),
+  ],
   ['make the application folders', (_, env) => env.paths.ensureAppHomeStructure()],
   ['open the application database and bring it up to date', ({ accounts }) => accounts.initializeDatabase()],
 ]
 
 /** Then these, in this order; one that fails is logged and the next one runs. */
 const START: Step[] = [
+  ['leave the conversations with whoever had them', ({ cloud }) => cloud.passAccountNumber()],
   [
     'write down now and then how much memory is used',
     (_, env) =>
@@ -27,6 +32,7 @@ const START: Step[] = [
     'end the answers that the last process left in the rooms',
     ({ rooms }) => rooms.initializeSessionRoomFeature(),
   ],
+  ['let the assistant answer in the rooms', ({ assistant }) => assistant.answerInRooms()],
   [
     'end what the agents of the last process had in the background',
     ({ progress }) => progress.taskExecutions.recoverTaskExecutionsOnStartup(),
@@ -35,12 +41,24 @@ const START: Step[] = [
 
 /** Nobody waits for these: they begin when the server listens. */
 const AFTERWARDS: Step[] = [
+  [
+    'follow what the organisation changes, and tell the pages',
+    ({ cloud, sockets }) => {
+      cloud.onConfigChangeApplied((data) => sockets.broadcastToAll({ type: 'config-change-applied', data }))
+      cloud.startConfigProbe()
+    },
+  ],
   ['give older records their fingerprints', ({ ledger }) => ledger.startFingerprintBackfill()],
   [
     'take in the datasets that skills declare, and then the packages that belong to them',
-    async ({ datasets }) => {
+    async ({ datasets, identity }) => {
       await datasets.scanInstanceDatasetDeclarations()
-      await datasets.syncMasterDataCatalogQuietly()
+      const common = await datasets.syncMasterDataCatalogQuietly()
+      // Agents lay packages down in the folder of the member for whom they work.
+      const member = identity.boundUserFor(identity.currentEpoch())
+      if ('skipped' in common && member) {
+        await datasets.syncMasterDataCatalogQuietly({ userId: String(member.id) })
+      }
     },
   ],
 ]

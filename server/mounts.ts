@@ -5,7 +5,7 @@ import type { System } from './system.ts'
 export function mountRoutes(system: System): Mounts {
   return {
     beforeOriginGate: [],
-    open: [system.accounts.openRoutes, system.chat.openRoutes],
+    open: [system.accounts.openRoutes, system.cloud.openRoutes, system.chat.openRoutes],
     signedIn: [
       system.accounts.routes,
       system.chat.routes,
@@ -17,6 +17,8 @@ export function mountRoutes(system: System): Mounts {
       system.snapshots.routes,
       system.git.routes,
       system.ledger.routes,
+      system.assistant.routes,
+      system.employees.routes,
     ],
   }
 }

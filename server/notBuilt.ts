@@ -13,7 +13,10 @@ import type { ModelsNeeds } from './host/models/index.ts'
 import type { SettingsNeeds } from './host/settings/index.ts'
 import type { ChatNeeds } from './host/socket/chat/index.ts'
 import type { SocketsNeeds } from './host/socket/index.ts'
+import type { Assistant } from './office/assistant/index.ts'
+import type { Employees, EmployeesNeeds } from './office/employees/index.ts'
 import type { SkillsNeeds } from './office/skills/index.ts'
+import type { CloudNeeds } from './outside/cloud/index.ts'
 import type { DatasetsNeeds } from './records/datasets/index.ts'
 import type { LedgerNeeds } from './records/ledger/index.ts'
 import type { CatalogueNeeds } from './workspaces/catalogue/index.ts'
@@ -25,7 +28,9 @@ import type { Snapshots, SnapshotsNeeds } from './workspaces/snapshots/index.ts'
 type AllNeeds = AccountsNeeds &
   CatalogueNeeds &
   ChatNeeds &
+  CloudNeeds &
   DatasetsNeeds &
+  EmployeesNeeds &
   FilesNeeds &
   HttpNeeds &
   IdentityNeeds &
@@ -45,11 +50,9 @@ type AllNeeds = AccountsNeeds &
 type Missing =
   | 'academy'
   | 'artifacts'
-  | 'assistant'
   | 'companion'
   | 'connectors'
   | 'deliveries'
-  | 'employees'
   | 'mail'
   | 'mcp'
   | 'memory'
@@ -59,8 +62,10 @@ type Missing =
   | 'versions'
   | 'work'
 
-/** What the subsystems ask of neighbours that don't exist yet. */
-export type NotBuilt = Pick<AllNeeds, Missing>
+/** What the subsystems ask of neighbours that don't exist yet, and of the assistant beyond what it offers. */
+export type NotBuilt = Pick<AllNeeds, Missing> & {
+  assistant: Omit<AllNeeds['assistant'], keyof Assistant>
+}
 
 /**
  * The smallest honest answers of the missing neighbours: an empty list, "not available", never a false
@@ -68,7 +73,7 @@ export type NotBuilt = Pick<AllNeeds, Missing>
  */
 export function createNotBuilt(
   env: Environment,
-  system: { snapshots: Snapshots; identity: Identity },
+  system: { snapshots: Snapshots; identity: Identity; employees: Employees },
 ): NotBuilt {
   return {
     academy: {
@@ -94,11 +99,7 @@ export function createNotBuilt(
       get proactiveDb(): never {
         throw notAvailable('The assistant')
       },
-      mivoStore: { load: async () => ({}) },
       recordIdentityBlock: () => {},
-      resolveMivoImplementationDir: () => {
-        throw notAvailable('The assistant')
-      },
       sessionVisibility: () => null,
       sessionVisibilitySnapshot: () => ({ isVisible: () => true }),
       annotateSessionEntry: (_sessionId, entry) => entry,
@@ -166,14 +167,6 @@ export function createNotBuilt(
       applyDeliveryRefsToSummary: (summary) => summary,
       applyRunOutcomeFields: (summary) => summary,
     },
-    employees: {
-      resolveAssignedEmployeePrompt: async () => null,
-      resolveDefaultAssignedEmployeeId: async () => null,
-      isEmployeeProjectionEnabled: () => false,
-      getWorkspaceBackpackUnion: async () => [],
-      pruneEmployeeSkillProjections: () => [],
-      ensureEmployeeSkillProjections: () => null,
-    },
     mail: {
       isMailSendAvailableSync: () => false,
       isMailInboundEnabled: () => false,
@@ -236,7 +229,8 @@ export function createNotBuilt(
       },
     },
     playbooks: {
-      // Without an organisation there is nothing to take the workspace out of.
+      // A workspace that was taken off the list can be put on it again at any time: nothing is locked away yet.
+      assertWorkspaceAvailable: () => {},
       async planWorkspaceLifecycle({ workspaceId }) {
         const systemFolders = [env.paths.getAppHomeDir(), env.paths.getMivoDir()]
         if (systemFolders.some((folder) => encodeProjectKey(folder) === workspaceId)) {
@@ -244,7 +238,13 @@ export function createNotBuilt(
         }
         return { id: workspaceId }
       },
-      executeWorkspaceLifecycle: ({ purge }) => purge(),
+      async executeWorkspaceLifecycle({ workspaceId, userId: actor, purge }) {
+        await purge()
+        // A later workspace in the same place must not begin with the employees of this one.
+        for (const { id: employeeId } of await system.employees.listEmployees({ workspaceId })) {
+          await system.employees.unassignEmployee({ employeeId, workspaceId }, { actor })
+        }
+      },
       enterOrganizationRun: () => () => {},
     },
     routines: {
@@ -252,7 +252,11 @@ export function createNotBuilt(
       listRoutines: async () => ({ tasks: [] }),
       // On a machine that belongs to an organisation, local credentials must not stand in for its employee.
       resolveRoutineRunUser: () => {
-        if (!system.identity.kavroDb.getBinding()?.org_id) return null
+        const { kavroDb, boundUserFor, buildRuntimeUserContext } = system.identity
+        const { org_id: orgId, sub } = kavroDb.getBinding() ?? {}
+        if (!orgId) return null
+        const userContext = buildRuntimeUserContext(boundUserFor({ orgId, sub: sub ?? null }))
+        if (userContext) return { userContext }
         throw new AppError('ROUTINE_BOUND_USER_UNAVAILABLE', 'The employee of this machine is not available')
       },
     },

@@ -14,6 +14,8 @@ import { createSettings, type Settings } from './host/settings/index.ts'
 import { type Chat, createChat } from './host/socket/chat/index.ts'
 import { createSockets, type Sockets } from './host/socket/index.ts'
 import { createNotBuilt, type NotBuilt } from './notBuilt.ts'
+import { type Assistant, createAssistant } from './office/assistant/index.ts'
+import { createEmployees, type Employees } from './office/employees/index.ts'
 import { createSkills, type Skills } from './office/skills/index.ts'
 import { type Cloud, createCloud } from './outside/cloud/index.ts'
 import { createDatasets, type Datasets } from './records/datasets/index.ts'
@@ -48,6 +50,8 @@ export interface System extends NotBuilt {
   ledger: Ledger
   datasets: Datasets
   skills: Skills
+  assistant: NotBuilt['assistant'] & Assistant
+  employees: Employees
   cloud: Cloud
 }
 
@@ -77,6 +81,8 @@ export function createSystem(env: Environment): System {
   system.ledger = createLedger(env, system)
   system.datasets = createDatasets(env, system)
   system.skills = createSkills(env, system)
+  Object.assign(system.assistant, createAssistant(env, system))
+  system.employees = createEmployees(env, system)
   system.cloud = createCloud(env, system)
   system.sockets = createSockets(env, system)
   system.chat = createChat(env, system)

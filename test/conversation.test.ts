@@ -116,3 +116,23 @@ test('while a turn runs one more message waits, a third is refused, and words ca
   expect(all).not.toContain('too much')
   expect(await talk.steer('too late')).toMatchObject({ ok: false })
 })
+
+test('work in the background is shown, and its owner stops it alone', async () => {
+  const talk = openConversation(tab, workspace.key)
+  // The second turn runs in the process of the first.
+  await talk.say('hello').ended
+  const turn = talk.say('run `sleep 50` in the background')
+  const hasStatus = (status: string) => (frame: { data: { tasks: { status: string }[] } }) =>
+    frame.data.tasks.some((task) => task.status === status)
+  const shown = await tab.next('task-executions', hasStatus('running') as never)
+  const [{ taskId, attemptId, title }] = shown.data.tasks
+  expect(title).toBe('sleep 50')
+  const stop = { type: 'task-stop', requestId: 'stop', conversationId: talk.sessionId, taskId, attemptId }
+  tab.send({ ...stop, requestId: 'wrong', conversationId: 'elsewhere' })
+  expect(await tab.next('task-stop-result')).toMatchObject({ ok: false, reason: 'not_found' })
+  tab.send(stop)
+  expect(await tab.next('task-stop-result')).toMatchObject({ ok: true })
+  const stopped = await tab.next('task-executions', hasStatus('stopped') as never)
+  expect(stopped.data.tasks).toMatchObject([{ taskId, control: { state: 'confirmed' } }])
+  expect(await turn.ended).toMatchObject({ exitCode: 0 })
+})

@@ -1,9 +1,9 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import Database from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { releasePackage } from '../server/records/datasets/packages/testPackages.ts'
 import { type Conversation, openConversation } from './kit/conversation.ts'
+import { type ScriptedCloud, startScriptedCloud } from './kit/scriptedCloud.ts'
 import { type Script, type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
 import { type RunningServer, startServer } from './kit/startServer.ts'
 
@@ -43,16 +43,17 @@ const toolCaller: Script = ({ said, toolResults: [result], body }) => {
 }
 
 let model: ScriptedModel
+let cloud: ScriptedCloud
 let server: RunningServer
 let workspace: { key: string; folder: string }
 let talk: Conversation
 
 beforeAll(async () => {
   model = await startScriptedModel(toolCaller)
-  server = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' })
+  cloud = await startScriptedCloud({ ai: { base_url: model.url, api_key: 'any key' } })
+  server = await startServer(cloud.variables)
   await server.signIn()
   workspace = await server.addWorkspace('人事')
-  bindTo('org-1')
   // The server has looked for declarations already: this skill comes later.
   const skill = join(workspace.folder, '.claude', 'skills', 'hr-roster')
   mkdirSync(skill, { recursive: true })
@@ -63,15 +64,8 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await server.stop()
-  await model.close()
+  await Promise.all([cloud.close(), model.close()])
 })
-
-/** As the organisation's cloud does when the installation is enrolled there. */
-function bindTo(orgId: string) {
-  const database = new Database(join(server.workspaceRoot, '.sorvane', 'auth.db'))
-  database.prepare('INSERT INTO kavro_binding (id, org_id) VALUES (1, ?)').run(orgId)
-  database.close()
-}
 
 async function connect() {
   talk = openConversation(await server.openSocket(), workspace.key, talk?.sessionId)
@@ -118,14 +112,14 @@ test('the agent fills a table, a rule and a person confirm it, and a correction 
   expect(recordConfirmed).toBe(true)
   await confirm('E-2', 1)
   expect(await find('E-2')).toMatchObject({
-    record: { state: 'confirmed', responsible: { kind: 'human', name: 'somebody' } },
+    record: { state: 'confirmed', responsible: { kind: 'human', name: 'anna@example.com' } },
   })
 
   const correction = { reason: '核对有误', payload: { checked: false } }
   const { id: second } = await server.json('POST', `/api/ledger/facts/${first}/correct`, correction)
   expect(await findFact(first)).toMatchObject({
     fact: { status: 'superseded', payload: { checked: true }, confirmedBy: '花名册核对规则' },
-    chain: { supersededBy: [{ id: second, status: 'active', confirmedBy: 'somebody' }] },
+    chain: { supersededBy: [{ id: second, status: 'active', confirmedBy: 'anna@example.com' }] },
     record: { businessKey: 'E-1', state: 'corrected' },
   })
 

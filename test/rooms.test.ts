@@ -1,112 +1,135 @@
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { createEnvironment, type Environment } from '../server/base/environment.ts'
-import { startSystem, stopSystem } from '../server/lifecycle.ts'
-import { createSystem, type System } from '../server/system.ts'
-import { type ChatSocket, openChatSocket } from './kit/chatSocket.ts'
-import { cleanVariables } from './kit/cleanVariables.ts'
-import { openConversation } from './kit/conversation.ts'
+import type { ChatSocket, Frame } from './kit/chatSocket.ts'
+import { type Conversation, openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
-import { findFreePort } from './kit/startServer.ts'
+import { type RunningServer, startServer } from './kit/startServer.ts'
 
-/** The whole system in this process, so that somebody can answer for the assistant. */
-let env: Environment
-let system: System
 let model: ScriptedModel
-let workspace: string
+let server: RunningServer
+let workspace: { key: string; folder: string }
 let tab: ChatSocket
 
 beforeAll(async () => {
-  model = await startScriptedModel(obedientModel)
-  const port = await findFreePort()
-  const variables = cleanVariables({
-    ...{ HOST: '127.0.0.1', PORT: String(port) },
-    ...{ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' },
-  })
-  mkdirSync(variables.HOME!, { recursive: true })
-  env = createEnvironment(variables, { logSink: () => {} })
-  system = createSystem(env)
-  const employee = { employeeId: 'wang', name: '小王', skills: [], directiveVersion: 1, prompt: '' }
-  system.employees = { ...system.employees, resolveAssignedEmployeePrompt: async () => employee as never }
-  await startSystem(system, env)
-
-  const address = `127.0.0.1:${port}`
-  let token = ''
-  const post = async (path: string, body: object) => {
-    const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}` }
-    const answer = await fetch(`http://${address}${path}`, {
-      ...{ method: 'POST', headers, body: JSON.stringify(body) },
-    })
-    return (await answer.json()) as { token: string; project: { name: string } }
-  }
-  token = (await post('/api/auth/register', { username: 'somebody', password: 'a long password' })).token
-  const path = join(variables.WORKSPACE_PATH!, 'sales')
-  mkdirSync(path)
-  workspace = (await post('/api/projects/create-manual', { path })).project.name
-  tab = await openChatSocket(`ws://${address}/ws`, { token })
+  model = await startScriptedModel((request) =>
+    request.said === '有几件事？' ? { text: '一共三件：第一件', breakOff: true } : obedientModel(request),
+  )
+  server = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' })
+  await server.signIn()
+  workspace = await server.addWorkspace('sales')
+  tab = await server.openSocket()
 })
 afterAll(async () => {
-  await stopSystem(system, env)
+  await server.stop()
   await model.close()
 })
 
-test('the assistant answers beside a working employee, who hears of it in the next turn', async () => {
-  const talk = openConversation(tab, workspace)
-  const ask = (clientRequestId: string) =>
-    tab.send({
-      ...{ type: 'room-send', sessionId: talk.sessionId, projectName: workspace, clientRequestId },
-      ...{ text: '去年卖了多少？', to: { kind: 'mivo' } },
-    })
-  const toWang = { employeeId: 'wang' }
-  await talk.say('hello', toWang).ended
-  // As long as nobody can answer for it, the page is told so.
-  ask('first')
-  expect(await tab.next('room-send-rejected')).toMatchObject({
-    ...{ clientRequestId: 'first', reason: 'no-executor', userMessage: '该参与者暂不可用' },
-  })
+/** Asks the assistant something beside a conversation, as the page does. */
+function ask({ sessionId }: Conversation, text: string, projectName = workspace.key) {
+  const clientRequestId = crypto.randomUUID()
+  const isMine = (frame: Frame) => frame.clientRequestId === clientRequestId
+  const place = { sessionId, projectName }
+  tab.send({ type: 'room-send', ...place, clientRequestId, text, to: { kind: 'mivo' } })
+  return {
+    next: (type: string) => tab.next(type, isMine),
+    shown: () =>
+      tab.frames
+        .filter((frame) => isMine(frame) && frame.type === 'room-message-delta')
+        .map((frame) => frame.text)
+        .join(''),
+  }
+}
 
-  system.rooms.registerParticipantExecutor('mivo', {
-    async run({ inbound, emit }) {
-      emit({ type: 'room-message-delta', text: '42' })
-      emit({ type: 'room-message-complete', text: `${inbound.text}42 件。` })
-    },
-  })
-  const working = talk.say('run `sleep 1`', toWang)
+const historyOf = async ({ sessionId }: Conversation): Promise<Frame[]> => {
+  const session = `/api/projects/${encodeURIComponent(workspace.key)}/sessions/${sessionId}`
+  return (await server.json('GET', `${session}/messages`)).messages
+}
+/** What the model was sent with the question. */
+const requestWith = (words: string) =>
+  model.requests.findLast(({ said, body }) => !body.tools && said.includes(words))!.body
+
+test('the assistant answers while the agent goes on working', async () => {
+  const talk = openConversation(tab, workspace.key)
+  await talk.say('the code word is swordfish').ended
+  const working = talk.say('run `sleep 1`')
   await tab.next('claude-response', (frame) => frame.clientRequestId === working.id)
-  ask('second')
-  const answer = await tab.next('room-message-complete')
-  expect(answer).toMatchObject({ text: '去年卖了多少？42 件。', persisted: true })
-  expect(working.frames().some((frame) => frame.type === 'claude-complete')).toBe(false)
-  await working.ended
 
-  await talk.say('and now?', toWang).ended
-  await talk.say('and then?', toWang).ended
+  const question = ask(talk, '刚才说了什么？')
+  const answer = await question.next('room-message-complete')
+  expect(answer).toMatchObject({ text: 'You said: 刚才说了什么？', persisted: true, retrieved: false })
+  expect(question.shown()).toBe(answer.text)
+  expect(working.frames().some((frame) => frame.type === 'claude-complete')).toBe(false)
+  expect(await working.ended).toMatchObject({ exitCode: 0 })
+
+  const { system, messages } = requestWith('刚才说了什么')
+  expect(system).toMatch(/你是 Oza.*## 声音.*日期：/s)
+  expect(JSON.stringify(messages)).toContain('[用户] the code word is swordfish')
+  const kept = (await historyOf(talk)).find((message) => message.roomMessageId === answer.messageId)
+  expect(kept).toMatchObject({ content: answer.text, author: { kind: 'mivo', name: 'Oza' } })
+})
+
+test('a question about the organisation’s records is answered from them', async () => {
+  const talk = openConversation(tab, workspace.key)
+  await talk.say('hello').ended
+  const answer = await ask(talk, '我们这周记了什么？').next('room-message-complete')
+  expect(answer.usage).toMatchObject({ org_facts: true, retrieved: false })
+  expect(requestWith('这周记了什么').messages.at(-1)!.content).toContain('组织里还没有任何表')
+})
+
+test('an answer that breaks off keeps its words, on the page and in the history', async () => {
+  const talk = openConversation(tab, workspace.key)
+  await talk.say('hello').ended
+  const failed = await ask(talk, '有几件事？').next('room-message-error')
+  expect(failed).toMatchObject({
+    reason: 'incomplete-stream',
+    text: expect.stringMatching(/^一共三件：第一件\n\n.*中断/),
+  })
+  expect(JSON.stringify(await historyOf(talk))).toContain('一共三件：第一件')
+})
+
+test.each([
+  ['is restarted', () => server.stop(), /^One word.*\n\n.*中断/s],
+  ['dies', () => server.kill(), /^$/],
+])('an answer has an end when the server %s, and the next question is answered', async (_, end, words) => {
+  const talk = openConversation(tab, workspace.key)
+  await talk.say('hello').ended
+  const { messageId } = await ask(talk, 'slowly tell me').next('room-message-delta')
+  await end()
+  server = await server.restart()
+  await server.signIn()
+  tab = await server.openSocket()
+  const kept = (await historyOf(talk)).find((message) => message.roomMessageId === messageId)
+  expect(kept).toMatchObject({
+    status: 'degraded',
+    reason: 'interrupted',
+    content: expect.stringMatching(words),
+  })
+  expect(await ask(talk, '还在吗？').next('room-message-complete')).toMatchObject({ persisted: true })
+})
+
+test('in its own workspace the assistant speaks as itself', async () => {
+  const projects: Frame[] = await server.json('GET', '/api/projects')
+  const own = projects.find((project) => project.type === 'mivo')!
+  await openConversation(tab, own.name).say('who are you?').ended
+  const request = model.requests.find(({ said, body }) => body.tools?.length && said === 'who are you?')!
+  expect(JSON.stringify(request.body)).toMatch(/你是 Oza.*## 长期吩咐/)
+})
+
+test('an employee hears once what the assistant has answered', async () => {
+  const office = await server.addWorkspace('office')
+  const staff = '/api/mivo/employees'
+  const { employeeId } = (await server.json('POST', staff, { name: '小王' })).data
+  await server.json('POST', `${staff}/${employeeId}/assign`, { workspaceId: office.key })
+  const talk = openConversation(tab, office.key)
+  await talk.say('hello').ended
+  await ask(talk, '去年卖了 42 件吗？', office.key).next('room-message-complete')
+  expect(JSON.stringify(requestWith('去年卖了').messages)).toContain('[小王] You said: hello')
+  await talk.say('and now?').ended
+  await talk.say('and then?').ended
   const heard = (words: string) => {
     const request = model.requests.find(({ said, body }) => body.tools?.length && said.endsWith(words))!
     return JSON.stringify(request.body.messages.findLast(({ role }) => role === 'user'))
   }
-  expect(heard('and now?')).toContain('Oza：去年卖了多少？42 件。')
+  expect(heard('and now?')).toContain('Oza：You said: 去年卖了 42 件吗？')
   expect(heard('and then?')).not.toContain('42')
-})
-
-test('work in the background is shown, and its owner stops it alone', async () => {
-  const talk = openConversation(tab, workspace)
-  // The second turn runs in the process of the first.
-  await talk.say('hello').ended
-  const turn = talk.say('run `sleep 50` in the background')
-  const hasStatus = (status: string) => (frame: { data: { tasks: { status: string }[] } }) =>
-    frame.data.tasks.some((task) => task.status === status)
-  const shown = await tab.next('task-executions', hasStatus('running') as never)
-  const [{ taskId, attemptId, title }] = shown.data.tasks
-  expect(title).toBe('sleep 50')
-  const stop = { type: 'task-stop', requestId: 'stop', conversationId: talk.sessionId, taskId, attemptId }
-  tab.send({ ...stop, requestId: 'wrong', conversationId: 'elsewhere' })
-  expect(await tab.next('task-stop-result')).toMatchObject({ ok: false, reason: 'not_found' })
-  tab.send(stop)
-  expect(await tab.next('task-stop-result')).toMatchObject({ ok: true })
-  const stopped = await tab.next('task-executions', hasStatus('stopped') as never)
-  expect(stopped.data.tasks).toMatchObject([{ taskId, control: { state: 'confirmed' } }])
-  expect(await turn.ended).toMatchObject({ exitCode: 0 })
 })

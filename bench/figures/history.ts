@@ -4,6 +4,7 @@ import { installed } from '../parts/installation.ts'
 import { growthDuring } from '../parts/memoryOf.ts'
 import { askBare, bareServer, startProcess } from '../parts/serverProcess.ts'
 import { writeTranscript } from '../parts/transcripts.ts'
+import { unpacked } from '../parts/unpacked.ts'
 import { takeTurns, timeOf } from '../takeTurns.ts'
 
 const TRANSCRIPT_BYTES = 200_000_000
@@ -24,10 +25,8 @@ export const history: Figure = {
       const id = crypto.randomUUID()
       const file = writeTranscript(server, folder, { id, bytes: TRANSCRIPT_BYTES, endedAt: Date.now() })
       const path = `/api/projects/${encodeURIComponent(key)}/sessions/${id}/messages`
-      // Unpacked, as the bare part has nothing to pack either.
-      const headers = { 'accept-encoding': 'identity' }
       const read = async () => {
-        const answer = await server.request('GET', path, undefined, headers)
+        const answer = await server.request('GET', path, undefined, unpacked)
         if (!answer.ok) throw new Error(await answer.text())
         await answer.arrayBuffer()
       }

@@ -4,6 +4,7 @@ import type { Figure } from '../figure.ts'
 import { installed } from '../parts/installation.ts'
 import { askBare, bareServer, startProcess } from '../parts/serverProcess.ts'
 import { writeTranscript } from '../parts/transcripts.ts'
+import { unpacked } from '../parts/unpacked.ts'
 import { takeTurns, timeOf } from '../takeTurns.ts'
 
 const TRANSCRIPTS = 2000
@@ -38,7 +39,8 @@ export const summaries: Figure = {
           // Whatever the server remembers of them is outdated.
           for (const file of shown) appendFileSync(file, '\n')
           return timeOf(async () => {
-            const page = await server.json('GET', path)
+            const answer = await server.request('GET', path, undefined, unpacked)
+            const page = (await answer.json()) as { sessions: object[]; total: number }
             if (page.sessions.length !== SHOWN || page.total !== TRANSCRIPTS)
               throw new Error('Sessions are missing')
           })

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { get } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
+import { NODE_FLAGS } from '../../server/nodeFlags.ts'
 import { cleanVariables } from '../../test/kit/cleanVariables.ts'
 import { findFreePort } from '../../test/kit/startServer.ts'
 
@@ -25,7 +26,8 @@ export async function startProcess(entry: URL, variables?: Record<string, string
   const env = variables ?? cleanVariables({ PORT: String(await findFreePort()) })
   const url = `http://127.0.0.1:${env.PORT}`
   const startedAt = performance.now()
-  const child = spawn(process.execPath, [fileURLToPath(entry)], {
+  const flags = entry === ownServer || entry === ownSockets ? NODE_FLAGS : []
+  const child = spawn(process.execPath, [...flags, fileURLToPath(entry)], {
     env,
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   })

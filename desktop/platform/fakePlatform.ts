@@ -18,8 +18,8 @@ export interface FakePlatform extends Platform {
   chosenFolder: string | null
   opened: string[]
   openError: string
-  /** Starts the application once more. */
-  startAgain(): void
+  /** Starts the application once more; answers whether its window came to the front. */
+  startAgain(): Promise<boolean>
   /** Resolves when the application has ended. */
   ended: Promise<void>
   hasEnded(): boolean
@@ -46,7 +46,7 @@ export function createFakePlatform(changes: Partial<Platform> = {}): FakePlatfor
   const onQuit: (() => Promise<void>)[] = []
   const handlers = new Map<string, (args: unknown[], sender: PlatformWindow) => unknown>()
   const end = Promise.withResolvers<void>()
-  let secondStart = () => {}
+  let showWindow = async () => false
   let isQuitting = false
   let hasEnded = false
 
@@ -79,12 +79,12 @@ export function createFakePlatform(changes: Partial<Platform> = {}): FakePlatfor
     chosenFolder: null,
     opened: [],
     openError: '',
-    startAgain: () => secondStart(),
+    startAgain: () => showWindow(),
     ended: end.promise,
     hasEnded: () => hasEnded,
 
-    async ready(onSecondStart) {
-      secondStart = onSecondStart
+    async ready(show) {
+      showWindow = show
       return true
     },
     removeApplicationMenu() {},

@@ -12,10 +12,10 @@ export interface Platform {
   dock?: { setIcon(path: string): void }
 
   /**
-   * Resolves once windows can be opened. False when the application runs already: that one is told, and this
-   * one has to end.
+   * Resolves once windows can be opened. False when the application runs already and has brought its window to
+   * the front, which `showWindow` does, answering whether there is one: this one has to end.
    */
-  ready(onSecondStart: () => void): Promise<boolean>
+  ready(showWindow: () => Promise<boolean>): Promise<boolean>
   removeApplicationMenu(): void
 
   /** Asks to quit, as the user does by closing the application. */

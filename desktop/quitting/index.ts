@@ -60,13 +60,21 @@ export function createQuitting({ platform, logs }: ShellEnvironment, needs: Quit
       logMain('WARN', `Quit confirmation failed: ${messageOf(error)}`)
       return true
     })
-    quitPrompting = false
-    if (isAgreed) {
+    if (isAgreed || !(await hasWindow())) {
       quitConfirmed = true
       platform.quit()
-    } else if (!needs.window.getMainWindow()) {
-      // Closing the window was what asked.
-      await needs.window.focusMainWindow()
+    }
+    quitPrompting = false
+  }
+
+  /** Closing the window may be what asked, and without one nobody could end the application any more. */
+  async function hasWindow(): Promise<boolean> {
+    try {
+      if (!needs.window.getMainWindow()) await needs.window.focusMainWindow()
+      return true
+    } catch (error) {
+      logMain('ERROR', `Main window could not be opened again: ${messageOf(error)}`)
+      return false
     }
   }
 
@@ -82,10 +90,7 @@ export function createQuitting({ platform, logs }: ShellEnvironment, needs: Quit
       platform.onBeforeQuit((hold) => {
         if (!isQuitting && !quitConfirmed && needs.server.getReadyPort() !== null) {
           hold()
-          if (quitPrompting) return
-          askAndQuit().catch((error) => {
-            logMain('ERROR', `Main window could not be opened again: ${messageOf(error)}`)
-          })
+          if (!quitPrompting) void askAndQuit()
           return
         }
         beginQuitting()

@@ -37,6 +37,15 @@ test('while work runs, closing the window asks first, and staying opens it again
   ])
 })
 
+test('an application whose window cannot be opened again ends', async () => {
+  t.variables.RUNNING = '{"count":1}'
+  const window = await t.start()
+  t.platform.createWindow = () => Promise.reject(new Error('The screen is gone'))
+  await window.close()
+  await t.platform.ended
+  expect(t.logged()).toContain('ERROR Main window could not be opened again: The screen is gone')
+})
+
 test.each([
   '{"count":0}',
   '{"count":-1}',

@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { messageOf } from '../../server/base/errors.ts'
 import { endProcess } from '../../server/base/processes.ts'
+import { NODE_FLAGS } from '../../server/nodeFlags.ts'
 import type { ShellEnvironment } from '../environment.ts'
 import type { Runtimes } from '../runtimes/index.ts'
 import type { DesktopSettings } from '../settings/index.ts'
@@ -13,6 +14,7 @@ import {
   readDesktopCloudOAuthConfig,
 } from '../settings/packagedConfiguration.ts'
 import { classifyEmbeddedServerExit } from './classifyEmbeddedServerExit.ts'
+import { ownTokenSecret } from './ownTokenSecret.ts'
 import { findFreePort, isPortFree } from './ports.ts'
 import { serverVariables } from './serverVariables.ts'
 import { waitForServerReady } from './waitForServerReady.ts'
@@ -78,13 +80,15 @@ export function createEmbeddedServer(
     const { config } = await readDesktopCloudOAuthConfig(env.platform.folders.resources)
     const port = await choosePort(config)
     const workspacePath = await needs.settings.getWorkspacePath()
+    const tokenSecret = await ownTokenSecret(env.platform.folders.userData)
     if (needs.quitting.isQuitting()) throw new Error('The application is quitting.')
 
-    const child = env.processes.start(process.execPath, [program], {
+    const child = env.processes.start(process.execPath, [...NODE_FLAGS, program], {
       cwd: env.applicationDir,
       variables: serverVariables(env, {
         port,
         workspacePath,
+        tokenSecret,
         managedRuntime: needs.runtimes.managedRuntimeCache,
         config,
       }),

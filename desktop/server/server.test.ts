@@ -60,6 +60,39 @@ test('the server learns everything from its variables, and keeps its port over r
   await next.stopEmbeddedServerAndWait()
 })
 
+test('without a configured secret, an installation keeps one of its own', async () => {
+  const readSecret = async ({ shell, askServer }: TestShell) => {
+    await shell.server.restartEmbeddedServer()
+    return ((await (await askServer('/variables')).json()) as Record<string, string>).JWT_SECRET
+  }
+  const secret = await readSecret(t)
+  expect(secret).toMatch(/^[0-9a-f]{64}$/)
+  expect(await readSecret(t)).toBe(secret)
+  const other = createTestShell()
+  expect(await readSecret(other)).not.toBe(secret)
+  await other.end()
+})
+
+test('the server leaves a network by its proxy, and reaches this machine without', async () => {
+  const asked: (string | undefined)[] = []
+  const { port, server } = await listen((proxy) =>
+    proxy
+      .on('request', (_, answer) => answer.end())
+      .on('connect', ({ url }, socket) => {
+        asked.push(url)
+        socket.end()
+      }),
+  )
+  t.variables.http_proxy = `http://127.0.0.1:${port}`
+  await t.shell.server.startEmbeddedServer()
+  const answers = ['model.example', `127.0.0.1:${port}`].map(async (host) =>
+    (await t.askServer(`/ask/${host}`)).text(),
+  )
+  expect(await Promise.all(answers)).toEqual(['', 'answered'])
+  expect(asked).toEqual(['model.example:80'])
+  server.close()
+})
+
 test('a server that ends while it starts fails the start in its own words', async () => {
   t.variables.CRASH = 'always'
   await expect(t.shell.server.startEmbeddedServer()).rejects.toThrow(

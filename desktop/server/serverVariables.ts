@@ -13,13 +13,23 @@ export function serverVariables(
   start: {
     port: number
     workspacePath: string
+    tokenSecret: string
     managedRuntime: ManagedRuntime | null
     config: PackagedConfiguration | null
   },
 ): Variables {
   const { managedRuntime, config } = start
+  const withoutProxy = [variables.no_proxy || variables.NO_PROXY, 'localhost', '127.0.0.1', '::1']
+  const noProxy = withoutProxy.filter((name) => name).join(',')
   return {
     ...variables,
+    // Otherwise every website that the user visits could ask the server, and sign its own token.
+    NODE_ENV: 'production',
+    JWT_SECRET: variables.JWT_SECRET?.trim() || start.tokenSecret,
+    // Where a proxy is the only way out, the server takes it as its agents do, but not to reach this machine.
+    NODE_USE_ENV_PROXY: '1',
+    no_proxy: noProxy,
+    NO_PROXY: noProxy,
     // Some shells export the machine's name under this one; the server is for this machine alone.
     HOST: '127.0.0.1',
     PORT: String(start.port),

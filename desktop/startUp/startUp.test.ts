@@ -21,7 +21,7 @@ test('the data folder is put in order before the server starts on it', async () 
   expect(steps).toEqual([[folder, 'startup'], null])
   expect(t.platform.questions).toEqual([])
 
-  t.platform.startAgain()
+  expect(await t.platform.startAgain()).toBe(true)
   expect(t.platform.windows.map(({ timesInFront }) => timesInFront)).toEqual([1])
 })
 

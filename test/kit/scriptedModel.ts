@@ -95,7 +95,8 @@ export const simpleConversation: Script = ({ body, said, toolResults }) => {
     const failed = toolResults.some((result) => result.failed)
     return `${failed ? 'That did not work' : 'Done'}: ${toolResults.map((result) => result.text).join('\n')}`
   }
-  const file = /[\w./-]*\w\.[a-z]\w{0,4}\b/i.exec(said)?.[0]
+  // Looked for only where a word begins: a pasted picture is one word of megabytes.
+  const file = /(?<![\w./-])[\w./-]*\w\.[a-z]\w{0,4}\b/i.exec(said)?.[0]
   const canWrite = body.tools?.some((tool) => tool.name === 'Write')
   if (file && canWrite && /\b(write|create|save|make)\b|写|创建|保存|生成/i.test(said)) {
     const content = /["“'「](.+?)["”'」]/s.exec(said)?.[1] ?? 'Written by the scripted model.'

@@ -4,6 +4,8 @@ import { mkdirSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { NODE_FLAGS } from '../../server/nodeFlags.ts'
+import { signInThroughCloud } from './browser.ts'
 import { type ChatSocket, openChatSocket } from './chatSocket.ts'
 import { cleanVariables } from './cleanVariables.ts'
 
@@ -22,7 +24,10 @@ export interface RunningServer {
   process: ChildProcess
   /** Everything the server has printed so far. */
   output(): string
-  /** Registers the installation's first account, or signs in when there is one, and keeps its token. */
+  /**
+   * Registers the installation's first account, or signs in when there is one, and keeps its token. Where
+   * people sign in through a cloud, it is whoever is signed in there.
+   */
   signIn(account?: Account): Promise<string>
   /** Asks with the token of the account that signed in; a plain object goes as a JSON body. */
   request(method: string, path: string, body?: unknown, headers?: Record<string, string>): Promise<Response>
@@ -45,7 +50,10 @@ export async function startServer(given: Record<string, string | undefined> = {}
   const variables = cleanVariables({ PORT: String(await findFreePort()), HOST: '127.0.0.1', ...given })
   mkdirSync(variables.HOME!, { recursive: true })
   const url = `http://127.0.0.1:${variables.PORT}`
-  const child = spawn(process.execPath, [entry], { env: variables, stdio: ['ignore', 'pipe', 'pipe'] })
+  const child = spawn(process.execPath, [...NODE_FLAGS, entry], {
+    env: variables,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
   let output = ''
   for (const stream of [child.stdout, child.stderr]) {
     stream.setEncoding('utf8').on('data', (text: string) => {
@@ -85,7 +93,11 @@ export async function startServer(given: Record<string, string | undefined> = {}
     request,
     json,
     async signIn(account = { username: 'somebody', password: 'a long password' }) {
-      const { needsSetup } = await json('GET', '/api/auth/status')
+      const { needsSetup, kavroCloudOAuth } = await json('GET', '/api/auth/status')
+      if (kavroCloudOAuth.enabled) {
+        token = await signInThroughCloud(url)
+        return token
+      }
       const answer = await json('POST', needsSetup ? '/api/auth/register' : '/api/auth/login', account)
       token = answer.token
       return token

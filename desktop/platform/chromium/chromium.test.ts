@@ -4,10 +4,13 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { type Closing, createClosing } from '../../../server/base/closing.ts'
+import { createLog } from '../../../server/base/log.ts'
 import { eventually } from '../../eventually.ts'
-import type { PageChannels, Platform, PlatformWindow, WindowOptions } from '../platform.ts'
+import type { PageChannels, Platform, PlatformWindow, Question, WindowOptions } from '../platform.ts'
 import { createChromiumPlatform } from './index.ts'
 import { linuxFolders } from './linuxFolders.ts'
+import { claimSingleInstance } from './singleInstance.ts'
 import { missingForScreen, startTestScreen, type TestScreen } from './testScreen.ts'
 
 const createBridge = ({ request, subscribe }: PageChannels) => ({
@@ -38,6 +41,16 @@ test('the folders of the desktop have the names of its language', () => {
     downloads: '/data/new',
   })
   rmSync(home, { recursive: true })
+})
+
+test('a start while the application is ending waits for its place', async () => {
+  const [first, second] = [createClosing(createLog()), createClosing(createLog())]
+  const claim = (closing: Closing) => claimSingleInstance('/of a test', closing, async () => false)
+  expect(await claim(first)).toBe(true)
+  const later = claim(second)
+  await first.closeAll()
+  expect(await later).toBe(true)
+  await second.closeAll()
 })
 
 describe.skipIf(missingForScreen.length > 0)(
@@ -207,16 +220,21 @@ describe.skipIf(missingForScreen.length > 0)(
     })
 
     test('dialogs answer with the first button when they are dismissed', async () => {
-      const question = { kind: 'question', message: '<b>?', buttons: ['留下', '离开'] } as const
+      const question: Question = { kind: 'question', message: '<b>?', buttons: ['留下', '离开'] }
       screen.answerDialogs(1)
-      expect(await platform.ask({ ...question, buttons: ['留下', '离开'] })).toBe(0)
+      expect(await platform.ask(question)).toBe(0)
       expect(screen.lastDialog()).toEqual(
         expect.arrayContaining(['--no-markup', '--text=<b>?', '--ok-label=离开', '--cancel-label=留下']),
       )
       screen.answerDialogs(0)
-      expect(await platform.ask({ ...question, buttons: ['留下', '离开'] })).toBe(1)
-      screen.answerDialogs(255)
-      await expect(platform.showErrorBox('title', 'text')).rejects.toThrow('No dialog could be shown')
+      expect(await platform.ask(question)).toBe(1)
+      for (const [exitCode, complaint] of [
+        [255, ''],
+        [1, 'Gtk-WARNING **: 10:13:12.009: cannot open display: :0'],
+      ] as const) {
+        screen.answerDialogs(exitCode, complaint)
+        await expect(platform.ask(question)).rejects.toThrow(`No dialog could be shown: ${complaint}`)
+      }
 
       const chooser = { buttonLabel: '选择文件夹', parent: null }
       screen.answerDialogs(0, '/data/my folder\n')
@@ -233,9 +251,10 @@ describe.skipIf(missingForScreen.length > 0)(
 
     test('a second start on the same settings reaches the first', async () => {
       const started: string[] = []
-      expect(await platform.ready(() => started.push('again'))).toBe(true)
+      const showWindow = async () => started.push('again') > 0
+      expect(await platform.ready(showWindow)).toBe(true)
       const second = createChromiumPlatform(screen.variables, () => started.push('ended'))
-      expect(await second.ready(() => {})).toBe(false)
+      expect(await second.ready(showWindow)).toBe(false)
       second.quit()
       await eventually(() => started.sort()).toEqual(['again', 'ended'])
     })

@@ -7,8 +7,10 @@ type Dialogs = Pick<Platform, 'showErrorBox' | 'ask' | 'chooseFolder'>
 export function createDialogs(processes: Processes, variables: Variables, home: string): Dialogs {
   async function show(...args: string[]): Promise<{ isAgreed: boolean; text: string }> {
     const { code, stdout, stderr } = await processes.run('zenity', args, { variables })
-    // One for the other button and for a dismissed dialog; anything else means that none was shown.
-    if (code !== 0 && code !== 1) throw new Error(`No dialog could be shown: ${stderr.toString().trim()}`)
+    const complaint = stderr.toString().trim()
+    // One is for the other button and for a dismissed dialog, but also for a screen that is gone.
+    const isShown = code === 0 || (code === 1 && !/open display/i.test(complaint))
+    if (!isShown) throw new Error(`No dialog could be shown: ${complaint}`)
     return { isAgreed: code === 0, text: stdout.toString() }
   }
 

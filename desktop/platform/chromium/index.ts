@@ -71,12 +71,12 @@ export function createChromiumPlatform(
     defaultSession,
     createTemporarySession: (name) => createSession(processes, name, browser),
 
-    async ready(onSecondStart) {
+    async ready(showWindow) {
       for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
         process.on(signal, quit)
         closing.add(`the listener for ${signal}`, () => void process.off(signal, quit))
       }
-      return claimSingleInstance(folders.userData, closing, onSecondStart)
+      return claimSingleInstance(folders.userData, closing, async () => !isQuitting && showWindow())
     },
     // These windows come without one.
     removeApplicationMenu() {},

@@ -13,7 +13,7 @@ export interface TestScreen {
   opened(): string[]
   /** What the dialog was called with. */
   lastDialog(): string[]
-  /** How the next dialogs end, and what they print. */
+  /** How the next dialogs end, and what they answer or complain about. */
   answerDialogs(exitCode: number, text?: string): void
   end(): Promise<void>
 }
@@ -33,7 +33,10 @@ export async function startTestScreen(): Promise<TestScreen> {
     chmodSync(file(`bin/${name}`), 0o755)
   }
   const answerDialogs = (exitCode: number, text = '') =>
-    script('zenity', `printf '%s\\n' "$@" >'${file('dialog')}'\nprintf '%s' '${text}'\nexit ${exitCode}`)
+    script(
+      'zenity',
+      `printf '%s\\n' "$@" >'${file('dialog')}'\nprintf '%s' '${text}' >&${exitCode === 0 ? 1 : 2}\nexit ${exitCode}`,
+    )
 
   for (const name of ['bin', 'home']) mkdirSync(file(name))
   writeFileSync(file('opened'), '')

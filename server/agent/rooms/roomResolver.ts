@@ -63,7 +63,7 @@ export function createRoomResolver(
     const [transcript] = await needs.sessions.getSessionTranscriptFiles(projectName, sessionId, userId)
     if (!transcript) return null
     const meta: SessionMetadata | undefined = await readMetadata(projectName, sessionId, userId)
-    const createdAt = meta?.createdAt || (await modifiedAt(transcript))
+    const createdAt = meta?.createdAt || (await writtenFirstAt(transcript))
     const derived = deriveSessionParticipants({ createdAt }, meta, userId, store.available)
     return {
       ...scope,
@@ -77,7 +77,8 @@ export function createRoomResolver(
   }
 }
 
-async function modifiedAt(path: string): Promise<string | null> {
+/** Not every disk tells when a file was made, and a copy was made later than it was written. */
+async function writtenFirstAt(path: string): Promise<string | null> {
   const file = await stat(path).catch(() => null)
-  return file?.mtime.toISOString() ?? null
+  return file && new Date(Math.min(file.birthtimeMs || file.mtimeMs, file.mtimeMs)).toISOString()
 }

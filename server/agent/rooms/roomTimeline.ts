@@ -1,6 +1,7 @@
 import { roomAnswerText } from '../../../contracts/conversation/roomAnswerText.ts'
 import { isRecord } from '../../../contracts/isRecord.ts'
 import type { WorkNotice } from '../../../contracts/work/workNotice.ts'
+import { sortByTime } from '../../base/transcript/sortByTime.ts'
 import { displayAuthorName } from './authorNames.ts'
 import type { ReadHostCard } from './hostCardReader.ts'
 import type { HandoffDraft, RoomsNeeds } from './index.ts'
@@ -85,17 +86,8 @@ export function createRoomTimeline(
     mapRoomMessage,
     readHandoffDraft,
     mergeRoomTimeline(messages, summaries, scope, { handoffDraftOf = readHandoffDraft } = {}) {
-      const sources = [messages, listRoomMessages(scope, { handoffDraftOf }), summaries]
-      return sources
-        .flatMap((entries, source) =>
-          entries.map((entry: TimelineEntry, position) => {
-            const place = 'seq' in entry && typeof entry.seq === 'number' ? entry.seq : position
-            const time = 'timestamp' in entry ? timeOf(entry.timestamp) : 0
-            return { entry, time, source, place }
-          }),
-        )
-        .sort((a, b) => a.time - b.time || a.source - b.source || a.place - b.place)
-        .map(({ entry }) => entry)
+      // What was said at the same time stands in this order.
+      return sortByTime([...messages, ...listRoomMessages(scope, { handoffDraftOf }), ...summaries])
     },
   }
 }
@@ -145,9 +137,4 @@ function mapCard(row: RoomMessageRow, card: Record<string, object | null>, conte
     replyTo: null,
     persisted: true as const,
   }
-}
-
-function timeOf(timestamp: unknown): number {
-  const time = new Date(timestamp as string | number | Date).getTime()
-  return Number.isNaN(time) ? 0 : time
 }

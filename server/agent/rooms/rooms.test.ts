@@ -1,3 +1,4 @@
+import { utimesSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { admitRoomParticipant, getRoomJoinableParticipants } from './participants.ts'
 import { createRoomPopulationReader } from './roomPopulation.ts'
@@ -71,6 +72,14 @@ test('only who may be asked in is admitted, with the time at which they joined',
   expect(admitRoomParticipant(room, EMPLOYEE)).toBeNull()
   const employee = { ...assistant!, ...EMPLOYEE, kind: 'employee' as const }
   expect(admitRoomParticipant(room, EMPLOYEE, [employee])).toMatchObject({ id: EMPLOYEE.id, role: 'guest' })
+})
+
+test('who began a conversation joined it then, however long it goes on', async () => {
+  delete it.metadata.talk!.createdAt
+  const [transcript = ''] = await it.needs.sessions.getSessionTranscriptFiles('sales', 'talk', '1')
+  utimesSync(transcript, 2_000_000_000, 2_000_000_000)
+  const founder = (await resolve())!.participants[0]!
+  expect(Date.parse(founder.joinedAt)).toBeLessThanOrEqual(Date.now())
 })
 
 test('a conversation is shown with its room by time', () => {

@@ -1,20 +1,12 @@
-import { isJsonObject } from '../../base/jsonValues.ts'
+import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
 
 /** What a JSON column holds; a damaged one must not hide the message that it belongs to. */
 export function readRecord(text: string | null | undefined): Record<string, unknown> {
-  const value = parse(text)
+  const value = parseJson(text ?? '')
   return isJsonObject(value) ? value : {}
 }
 
 export function readList(text: string | null | undefined): unknown[] {
-  const value = parse(text)
+  const value = parseJson(text ?? '')
   return Array.isArray(value) ? value : []
-}
-
-function parse(text: string | null | undefined): unknown {
-  try {
-    return JSON.parse(text || 'null')
-  } catch {
-    return null
-  }
 }

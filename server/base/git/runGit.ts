@@ -88,6 +88,8 @@ function commandLine(args: readonly string[], { gitDir, workTree }: GitOptions):
     ...['-c', 'core.quotepath=false'],
     ...['-c', 'commit.gpgSign=false'],
     ...['-c', 'core.hooksPath=/dev/null'],
+    // In a container the server is the administrator, and the folders belong to a user outside.
+    ...(process.getuid?.() === 0 ? ['-c', 'safe.directory=*'] : []),
     ...(gitDir ? [`--git-dir=${gitDir}`] : []),
     ...(workTree ? [`--work-tree=${workTree}`] : []),
     ...args,

@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { runGit } from '../git/runGit.ts'
 import type { Processes } from '../processes.ts'
 
 const TIMEOUT_MS = 10_000
@@ -21,8 +22,8 @@ export async function hasGitRepository(folder: string): Promise<boolean> {
 /** The remotes that a folder's repository knows; none when there is no repository or no git. */
 export async function getRemoteInfo(folder: string, processes: Processes): Promise<GitRemote[]> {
   try {
-    const result = await processes.run('git', ['remote', '-v'], { cwd: folder, timeoutMs: TIMEOUT_MS })
-    return result.code === 0 ? parseRemotes(result.stdout.toString('utf8')) : []
+    const options = { cwd: folder, timeoutMs: TIMEOUT_MS }
+    return parseRemotes((await runGit(processes, ['remote', '-v'], options)).stdout)
   } catch {
     return []
   }

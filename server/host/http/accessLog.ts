@@ -28,15 +28,17 @@ async function openAccessLog(path: string, env: Environment) {
   await mkdir(dirname(path), { recursive: true })
   let file = await open(path, 'a', 0o600)
   let size = (await file.stat()).size
-  let waiting = ''
+  // As bytes: thousands of small texts that wait for each other cost more than to write them down.
+  const waiting = Buffer.allocUnsafe(MOST_WAITING)
+  let filled = 0
   let timer: NodeJS.Timeout | undefined
   let written = Promise.resolve()
 
   function flush(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
-    const lines = Buffer.from(waiting)
-    waiting = ''
+    const lines = Buffer.from(waiting.subarray(0, filled))
+    filled = 0
     written = written.then(() => append(lines)).catch(reportOnce)
     return written
   }
@@ -65,8 +67,8 @@ async function openAccessLog(path: string, env: Environment) {
   })
   return {
     write(line: string) {
-      waiting += line
-      if (waiting.length > MOST_WAITING) void flush()
+      if (line.length > (MOST_WAITING - filled) / 3) void flush()
+      filled += waiting.write(line, filled)
       timer ??= setTimeout(() => void flush(), FLUSH_MS).unref()
     },
   }

@@ -11,7 +11,8 @@ interface Host {
 /** Answers as soon as the server listens; the desktop shell waits for it. */
 export function healthRoute(env: Environment, host: Host): FastifyPluginAsync {
   return async (app) => {
-    app.get('/api/health', async () => {
+    // Too short to compress, and the first answer of all: what the compression loads for it can wait.
+    app.get('/api/health', { compress: false }, async () => {
       const uptime = process.uptime()
       const buildSha = env.variables.KAVRO_BUILD_SHA?.trim()
       return {

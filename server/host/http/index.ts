@@ -68,6 +68,7 @@ export function createHttp(env: Environment, needs: HttpNeeds): Http {
       trustProxy: isProduction ? (_address, hop) => hop === 0 : false,
       // The key of a workspace is made of its whole path.
       routerOptions: { maxParamLength: 4096 },
+      schemaController: { compilersFactory: { buildValidator: refuseSchema, buildSerializer: refuseSchema } },
     })
     app.server.headersTimeout = timeout.headers
     answerErrors(app, 'plain', log)
@@ -95,7 +96,7 @@ export function createHttp(env: Environment, needs: HttpNeeds): Http {
         for (const routes of [hostRoutes(env, needs, host), ...mounts.signedIn])
           await signedIn.register(routes)
       })
-      await serveWebPage(gated, variables)
+      serveWebPage(gated, variables)
     })
     await app.ready()
     return app
@@ -128,4 +129,9 @@ export function createHttp(env: Environment, needs: HttpNeeds): Http {
   }
 
   return { instanceId, build, listen, close }
+}
+
+/** Routes parse their input with `parseInput`; the library's own compilers would be a twentieth of the start. */
+function refuseSchema(): never {
+  throw new Error('This server has no use for the schema of a route: its input is parsed with parseInput')
 }

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { gunzipSync } from 'node:zlib'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestHttp, type TestHttp } from './testHttp.ts'
 
@@ -35,9 +36,22 @@ test('without an installed page the server says so, and serves one as soon as it
   expect(await ask('/logo.svg')).toEqual({ status: 200, body: 'logo.svg', cache: undefined })
   expect((await ask('/assets/main-1a.js')).cache).toBe('public, max-age=31536000, immutable')
 
+  writeFileSync(join(folder, 'web', 'assets', 'main-1a.js'), 'a'.repeat(10_000))
+  const { headers, rawPayload } = await fixture.app.inject({
+    url: '/assets/main-1a.js',
+    headers: { 'accept-encoding': 'gzip' },
+  })
+  expect(gunzipSync(rawPayload)).toHaveLength(10_000)
+  const again = await fixture.app.inject({
+    url: '/assets/main-1a.js',
+    headers: { 'if-none-match': headers.etag as string },
+  })
+  expect(again).toMatchObject({ statusCode: 304, body: '' })
+  expect(await ask('/assets')).toEqual(page)
+
   const missing = { status: 404, body: '{"error":"Not found"}' }
   expect(await ask('/api/unknown')).toMatchObject(missing)
   expect(await ask('/ws')).toMatchObject(missing)
   expect(await ask('/workspaces/sales', 'POST')).toMatchObject(missing)
-  expect((await ask('/..%2fprivate')).body).not.toBe('private')
+  expect((await ask('/..%2fprivate')).status).toBe(403)
 })

@@ -1,23 +1,67 @@
-import { createDecipheriv } from 'node:crypto'
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { isJsonObject } from '../../base/jsonValues.ts'
+import type { Variables } from '../../base/processes.ts'
 import { keyInvalid, keyMissing, secretUnreadable } from './errors.ts'
 
 const PREFIX = 'kavro-gcm:v1.'
+const ALGORITHM = 'aes-256-gcm'
+const IV_BYTES = 12
+
+export type CloudSecrets = ReturnType<typeof createCloudSecrets>
 
 /**
- * Deciphers a secret as it is stored: the prefix, then initialisation vector, tag and cipher text in
- * base64url, parted by dots. Nothing stays nothing; anything else that doesn't fit is an error.
+ * What the cloud entrusts to this installation stands enciphered in the database: the prefix, then
+ * initialisation vector, tag and cipher text in base64url, parted by dots.
  */
-export function decipherCloudSecret(text: string | null | undefined, key: string | undefined): string {
-  const stored = (text ?? '').trim()
-  if (stored === '') return ''
-  const parts = stored.startsWith(PREFIX) ? stored.slice(PREFIX.length).split('.') : []
-  const [iv, tag, cipherText] = parts.map((part) => Buffer.from(part, 'base64url'))
-  if (parts.length !== 3 || !iv?.length || !tag?.length || !cipherText?.length) {
-    throw secretUnreadable()
+export function createCloudSecrets(variables: Variables) {
+  const key = () => keyBytes(variables.KAVRO_ENC_KEY)
+
+  /** Nothing stays nothing, both ways. */
+  function encryptKavroSecret(text: string): string {
+    if (text === '') return ''
+    const iv = randomBytes(IV_BYTES)
+    const cipher = createCipheriv(ALGORITHM, key(), iv)
+    const cipherText = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+    const parts = [iv, cipher.getAuthTag(), cipherText]
+    return PREFIX + parts.map((part) => part.toString('base64url')).join('.')
   }
-  const decipher = createDecipheriv('aes-256-gcm', keyBytes(key), iv, { authTagLength: 16 })
-  decipher.setAuthTag(tag)
-  return Buffer.concat([decipher.update(cipherText), decipher.final()]).toString('utf8')
+
+  /** Fails for whatever was not sealed with this key. */
+  function decryptKavroSecret(text: string | null | undefined): string {
+    const stored = (text ?? '').trim()
+    if (stored === '') return ''
+    const parts = stored.startsWith(PREFIX) ? stored.slice(PREFIX.length).split('.') : []
+    const [iv, tag, cipherText] = parts.map((part) => Buffer.from(part, 'base64url'))
+    if (parts.length !== 3 || !iv?.length || !tag?.length || !cipherText?.length) throw secretUnreadable()
+    const decipher = createDecipheriv(ALGORITHM, key(), iv, { authTagLength: 16 })
+    decipher.setAuthTag(tag)
+    return Buffer.concat([decipher.update(cipherText), decipher.final()]).toString('utf8')
+  }
+
+  return {
+    encryptKavroSecret,
+    decryptKavroSecret,
+
+    /** Fails while the key is missing or has no usable form. */
+    assertKey: () => void key(),
+
+    /** Connectors bring passwords and keys of their own, under names that tell them. */
+    encipherNamedSecrets: (value: unknown): unknown => encipherBelow(value, encryptKavroSecret, false),
+  }
+}
+
+const SECRET_NAME =
+  /pass|secret|token|authorization|api[-_]?key|credential|private[-_]?key|cookie|^headers$|^env$/i
+
+function encipherBelow(value: unknown, encipher: (text: string) => string, isSecret: boolean): unknown {
+  if (typeof value === 'string') return isSecret ? encipher(value) : value
+  if (Array.isArray(value)) return value.map((item) => encipherBelow(item, encipher, isSecret))
+  if (!isJsonObject(value)) return value
+  const members = Object.entries(value).map(([name, member]) => [
+    name,
+    encipherBelow(member, encipher, isSecret || SECRET_NAME.test(name)),
+  ])
+  return Object.fromEntries(members)
 }
 
 function keyBytes(key = ''): Buffer {

@@ -1,7 +1,53 @@
 import { AppError } from '../../base/errors.ts'
 
-export const cloudUnavailable = () =>
-  new AppError('KAVRO_CLOUD_UNAVAILABLE', '本实例没有连接企业云服务', { statusCode: 503 })
+/** The cloud says no: to this person, this installation or this code. */
+const REFUSALS = [401, 403, 404, 409]
+
+/**
+ * A request that the cloud didn't answer as it should. The message never quotes the answer, since gateways
+ * echo credentials in it.
+ */
+export class CloudRequestError extends AppError {
+  /** Null when no answer came. */
+  readonly status: number | null
+  /** For callers that act on a code in it; not to be logged. */
+  readonly responseText: string
+
+  constructor(
+    message: string,
+    {
+      status = null,
+      responseText = '',
+      cause,
+    }: { status?: number | null; responseText?: string; cause?: unknown } = {},
+  ) {
+    const isRefusal = status !== null && REFUSALS.includes(status)
+    const code = isRefusal ? 'KAVRO_CLOUD_REFUSED' : 'KAVRO_CLOUD_UNAVAILABLE'
+    super(code, message, { statusCode: isRefusal ? 401 : 503, cause })
+    this.status = status
+    this.responseText = responseText
+  }
+}
+
+export const isCloudRefusal = (error: unknown): boolean =>
+  error instanceof AppError &&
+  (error.code === 'KAVRO_CLOUD_REFUSED' || error.code === 'KAVRO_IDENTITY_MISMATCH')
+
+export const identityMismatch = () =>
+  new AppError('KAVRO_IDENTITY_MISMATCH', 'Kavro Cloud answered for somebody else', { statusCode: 401 })
+
+/** Somebody else was bound while the cloud was being asked: its answer must not replace theirs. */
+export const bindingChanged = () =>
+  new AppError('KAVRO_BINDING_CHANGED', 'This installation has been bound anew meanwhile', {
+    statusCode: 409,
+  })
+
+/** Another member has this installation; they may be asked to leave it. */
+export const belongsToAnother = () =>
+  new AppError('KAVRO_INSTANCE_TAKEN', 'This installation belongs to another member', { statusCode: 409 })
+
+export const bindingNotStored = (cause: unknown) =>
+  new AppError('BINDING_PERSIST_FAILED', 'BINDING_PERSIST_FAILED', { statusCode: 503, cause })
 
 export const secretUnreadable = () =>
   new AppError('KAVRO_SECRET_UNREADABLE', 'The stored secret has an unknown form')

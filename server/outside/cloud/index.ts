@@ -1,25 +1,65 @@
-import type { FastifyReply, FastifyRequest } from 'fastify'
+import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
+import type { AgentEngineAdapter } from '../../agent/runs/request/engine/engineAdapter.ts'
+import type { Database } from '../../base/databases.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { decipherCloudSecret } from './cloudSecrets.ts'
+import type { AccountIdentity, UserDb } from '../../host/accounts/userDb.ts'
+import type { KavroDb } from '../../host/identity/index.ts'
+import type { LocalEpoch } from '../../host/identity/localEpoch.ts'
+import { type CloudClient, type CloudUser, createCloudClient } from './cloudClient.ts'
+import { type CloudSecrets, createCloudSecrets } from './cloudSecrets.ts'
+import type { AppliedConfigChange } from './configChanges.ts'
+import { createConfigProbe, type ProbeStart } from './configProbe.ts'
 import { splitConnectorsByKind, stripEmailConnectorSecrets } from './connectorEntries.ts'
-import { cloudUnavailable } from './errors.ts'
+import { createEntitlementStore } from './entitlementStore.ts'
+import { type InstanceCredentials, resolveInstanceCredentials } from './instanceCredentials.ts'
+import { createSessionRefresh } from './sessionRefresh.ts'
+import { createPassAccountNumber } from './signIn/accountNumber.ts'
+import { createMemberSignIn } from './signIn/memberSignIn.ts'
+import { createRebinding } from './signIn/rebinding.ts'
+import { createSignInRoutes } from './signIn/routes.ts'
 
 export interface CloudNeeds {
-  identity: { kavroDb: { getOrg(orgId: string): { name: string | null } | null } }
+  accounts: {
+    readonly db: Database
+    userDb: Pick<UserDb, 'getUserById' | 'getUserRefreshTokenById' | 'updateLastLogin' | 'upsertKavroUser'>
+    generateToken(user: AccountIdentity): string
+  }
+  identity: Pick<LocalEpoch, 'boundUserFor' | 'currentEpoch' | 'reconcileLocalEpoch'> & { kavroDb: KavroDb }
+  assistant: { recordIdentityBlock(code: 'COMPANY_ID_MISSING', epoch: string): void }
+  connectors: { clearCloudAccessState(reason: 'rebind'): void }
+  sockets: { connectedClients: Iterable<{ close(code: number, reason: string): void }> }
+  runs: Pick<AgentEngineAdapter, 'abortConversation' | 'listActiveConversations'>
+  live: {
+    shutdownLiveSessionRuntimes(reason: string): Promise<unknown>
+    spareProcessPool: { discardForUser(userId: number, reason: string): number }
+  }
 }
 
 /**
- * The organisation's cloud. This installation has no client for it: what only reads or guards stored
- * configuration works, and whatever would have to ask the cloud says that there is none.
+ * The organisation's cloud: its members sign in through it, and it configures their workspace. Nothing is
+ * sent anywhere while `KAVRO_CLOUD_URL` is empty.
  */
-export interface Cloud {
+export interface Cloud
+  extends Pick<CloudClient, 'putOzaWakeAddress' | 'deleteOzaWakeAddress' | 'sendOzaWake'>,
+    Pick<CloudSecrets, 'decryptKavroSecret'> {
   /** True when people sign in through the cloud; local accounts are then out of use. */
   isKavroOAuthConfigured(): boolean
+  /** Fails when people sign in through the cloud and nothing can be enciphered for it. */
+  assertKavroEncryptionReady(): void
+  /** Leaves the conversations with whoever had them, when people sign in in another way than before. */
+  passAccountNumber(): void
+  /** The way to the cloud and back, for people without a session. */
+  openRoutes: FastifyPluginAsync
+  /** Null when the cloud refuses the member; fails when it can't be asked. */
+  refreshKavroSessionForUser: ReturnType<typeof createSessionRefresh>['refreshKavroSessionForUser']
   /** Ends a member's session with the entitlements behind it, but leaves it a minute. All in seconds. */
   capKavroSessionExp(times: { ttlExp: number; entitlementsExp?: number | null; nowSec: number }): number
-  /** Empty for nothing stored; throws when the text, the key or the seal isn't right. */
-  decryptKavroSecret(text: string | null | undefined): string
+  /** Null before the first member has signed in; fails when they can't be read. */
+  resolveInstanceCredentials(): InstanceCredentials | null
+  /** Who has signed in, by the code with which the cloud sent them back. */
+  exchangeCloudHandoff(code: string, credentials: InstanceCredentials): Promise<CloudUser>
+
   /** The company's name for a member account, or null. */
   resolveOrgDisplayName(user: { auth_mode?: string | null; kavro_org_id?: string | null }): string | null
   splitConnectorsByKind: typeof splitConnectorsByKind
@@ -27,42 +67,51 @@ export interface Cloud {
   /** Stands before routes that change what the organisation configures: its members are refused. */
   requireLocalConfigMutable(request: FastifyRequest, reply: FastifyReply): Promise<FastifyReply | undefined>
 
-  /** Null: a member's session can't be renewed without the cloud. */
-  refreshKavroSessionForUser(userId: number): Promise<null>
-  /** Null: this installation is not enrolled. */
-  resolveInstanceCredentials(): null
-  exchangeCloudHandoff(...request: unknown[]): Promise<never>
-  putOzaWakeAddress(...request: unknown[]): Promise<never>
-  deleteOzaWakeAddress(...request: unknown[]): Promise<never>
-  sendOzaWake(...request: unknown[]): Promise<never>
-  persistKavroEntitlements(...request: unknown[]): Promise<never>
-
-  startConfigProbe(options?: object): { started: false; reason: 'cloud-not-configured' }
-  stopConfigProbe(): false
-  runOrgMigrationBackfill(options?: object): Promise<{ skipped: true; reason: 'cloud-not-configured' }>
-  setConfigChangeAdviceGenerator(generator: unknown): void
-  startConfigChangeAdvisor(): { started: false; stop(): void }
-  /** The listener is never called: no configuration arrives. */
-  onConfigChangeApplied(listener: unknown): () => void
-  onConfigAdviceReady(listener: unknown): () => void
+  /** Until the server ends. */
+  startConfigProbe(): ProbeStart
+  /** Answers how to stop listening. */
+  onConfigChangeApplied(listener: (change: AppliedConfigChange) => void): () => void
 }
 
 const KAVRO_SESSION_FLOOR_SECONDS = 60
 const LOCKED = '当前配置由 Kavro Cloud 企业模板统一下发，不能在本实例手动修改。'
 
-export function createCloud({ variables, log }: Environment, needs: CloudNeeds): Cloud {
-  const noCloud = async (): Promise<never> => {
-    throw cloudUnavailable()
-  }
-  const reason = 'cloud-not-configured'
+export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
+  const { variables, log } = env
+  const secrets = createCloudSecrets(variables)
+  const client = createCloudClient(variables)
+  const store = createEntitlementStore(env, needs, secrets)
+  const isKavroOAuthConfigured = () => Boolean(variables.KAVRO_CLOUD_URL?.trim())
+  const resolveCredentials = () =>
+    resolveInstanceCredentials(
+      variables,
+      () => needs.identity.kavroDb.getInstanceCredentials(),
+      secrets.decryptKavroSecret,
+    )
+  const passAccountNumber = createPassAccountNumber(needs, isKavroOAuthConfigured)
+  const parts = { client, secrets, store, isKavroOAuthConfigured, resolveCredentials, passAccountNumber }
 
   return {
-    isKavroOAuthConfigured: () => Boolean(variables.KAVRO_CLOUD_URL?.trim()),
+    isKavroOAuthConfigured,
+    assertKavroEncryptionReady() {
+      if (isKavroOAuthConfigured()) secrets.assertKey()
+    },
+    passAccountNumber,
+    openRoutes: createSignInRoutes(env, {
+      ...parts,
+      rebinding: createRebinding(env, needs, store),
+      signIn: createMemberSignIn(needs, parts),
+    }),
+    ...createSessionRefresh(env, needs, parts),
     capKavroSessionExp({ ttlExp, entitlementsExp, nowSec }) {
       if (!Number.isFinite(entitlementsExp)) return ttlExp
       return Math.max(Math.min(ttlExp, entitlementsExp!), nowSec + KAVRO_SESSION_FLOOR_SECONDS)
     },
-    decryptKavroSecret: (text) => decipherCloudSecret(text, variables.KAVRO_ENC_KEY),
+    decryptKavroSecret: secrets.decryptKavroSecret,
+    resolveInstanceCredentials: resolveCredentials,
+    exchangeCloudHandoff: async (code, credentials) =>
+      (await client.exchangeHandoff({ code }, credentials)).user,
+
     resolveOrgDisplayName(user) {
       if (user.auth_mode !== 'kavro-cloud' || !user.kavro_org_id) return null
       try {
@@ -80,20 +129,11 @@ export function createCloud({ variables, log }: Environment, needs: CloudNeeds):
       return reply.code(423).send({ success: false, error: LOCKED })
     },
 
-    refreshKavroSessionForUser: async () => null,
-    resolveInstanceCredentials: () => null,
-    exchangeCloudHandoff: noCloud,
-    putOzaWakeAddress: noCloud,
-    deleteOzaWakeAddress: noCloud,
-    sendOzaWake: noCloud,
-    persistKavroEntitlements: noCloud,
+    putOzaWakeAddress: client.putOzaWakeAddress,
+    deleteOzaWakeAddress: client.deleteOzaWakeAddress,
+    sendOzaWake: client.sendOzaWake,
 
-    startConfigProbe: () => ({ started: false, reason }),
-    stopConfigProbe: () => false,
-    runOrgMigrationBackfill: async () => ({ skipped: true, reason }),
-    setConfigChangeAdviceGenerator() {},
-    startConfigChangeAdvisor: () => ({ started: false, stop() {} }),
-    onConfigChangeApplied: () => () => {},
-    onConfigAdviceReady: () => () => {},
+    ...createConfigProbe(env, needs, parts),
+    onConfigChangeApplied: store.onConfigChangeApplied,
   }
 }

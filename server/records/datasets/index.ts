@@ -24,6 +24,7 @@ import { createRecordImports, type RecordImports } from './writes/importRecords.
 import { normalizeBusinessKey, recordContentHash } from './writes/record.ts'
 import { createRecordTable } from './writes/recordTable.ts'
 import { createRevisionListeners, type RevisionListeners } from './writes/revisionListeners.ts'
+import { createStagedBatches } from './writes/stagedBatches.ts'
 import { createWriteGate, type WriteGate } from './writes/writeGate.ts'
 
 /** Functions that need no store, also at hand for whoever has one. */
@@ -76,7 +77,7 @@ export function createDatasets(env: Environment, needs: DatasetsNeeds): Datasets
   const lookups = createRecordLookups(records, table)
   const history = createRecordHistory(records)
   const { announce, onDatasetRevisionChanged } = createRevisionListeners(log)
-  const imports = createRecordImports(records, table, gate, { announce })
+  const imports = createRecordImports(createStagedBatches(records), table, gate, { announce })
   const activeRecords = createActiveRecords(records, catalogue)
   return {
     ...catalogue,

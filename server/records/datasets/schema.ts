@@ -1,4 +1,5 @@
 import type { SchemaContributor } from '../ledger/schemaContributor.ts'
+import { prepareStaging } from './writes/stagedBatches.ts'
 
 type Columns = Record<string, string>
 
@@ -79,6 +80,10 @@ export const recordSchema: SchemaContributor = {
       ON records (dataset_id, business_key) WHERE status = 'deleted';
     CREATE INDEX IF NOT EXISTS idx_records_candidates
       ON records (dataset_id, created_at) WHERE status = 'candidate';
+    -- Every list of datasets says how many records each has, and since when. Only that query states the condition:
+    -- others would take this index for better than their own.
+    CREATE INDEX IF NOT EXISTS idx_records_summary
+      ON records (dataset_id, status, updated_at) WHERE updated_at > '';
     CREATE INDEX IF NOT EXISTS idx_records_fact ON records (fact_id) WHERE fact_id IS NOT NULL;
 
     CREATE INDEX IF NOT EXISTS idx_record_revisions_dataset
@@ -91,6 +96,7 @@ export const recordSchema: SchemaContributor = {
     records: addable(records),
     record_revisions: addable(record_revisions),
   },
+  afterApply: prepareStaging,
 }
 
 function createTable(name: string, columns: Columns): string {

@@ -1,11 +1,8 @@
+import { parseJson } from '../../base/jsonValues.ts'
+
 /** The value of a JSON column; null when it is empty or damaged. */
 export function readJson(text: string | null): unknown {
-  if (!text) return null
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
+  return text ? (parseJson(text) ?? null) : null
 }
 
 /** The text for a JSON column; null when there is nothing to keep. */

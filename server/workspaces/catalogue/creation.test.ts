@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { runGit } from '../../base/git/runGit.ts'
 import { createProjectIdentifier } from './projectIdentifier.ts'
 import { createTestCatalogue, type TestCatalogue } from './testCatalogue.ts'
 
@@ -47,6 +48,8 @@ test('a new workspace has everything that it starts with, and is listed at once'
   expect(items[1]).toContain('“财务”')
   expect(items[4]).toContain('“年报”')
   expect(readFileSync(join(project.fullPath, '.git', 'config'), 'utf8')).toContain('name = Kavro User')
+  const status = await runGit(it.env.processes, ['status', '--short'], { cwd: project.fullPath })
+  expect(status.stdout).toBe('?? NEXT_STEPS.md\n?? README.md\n')
 })
 
 test('a workspace that can’t be recorded leaves no folder behind', async () => {

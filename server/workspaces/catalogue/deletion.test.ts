@@ -73,6 +73,16 @@ test('no deletion removes a folder that isn’t the workspace’s own', async ()
     expect(await it.catalogue.loadProjectConfig(), folder).toHaveProperty([name])
   }
   await expect(it.catalogue.deleteProjectFiles(it.keyOf('mivo'), { force: true })).rejects.toThrow('不能归档')
+
+  // In the list they stand side by side: who deletes the one means only that.
+  it.write('clients/ali/letter.txt')
+  const [clients, ali] = await Promise.all(
+    ['clients', 'clients/ali'].map((folder) => it.catalogue.addProjectManually(join(it.root, folder))),
+  )
+  const whole = { deleteWorkspace: true, force: true }
+  await expect(it.catalogue.deleteProject(clients!.name, whole)).rejects.toThrow('a workspace of its own')
+  await it.catalogue.deleteProject(ali!.name, whole)
+  await it.catalogue.deleteProject(clients!.name, whole)
   await expect(it.catalogue.deleteProjectFiles('../users', { force: true })).rejects.toThrow(
     'Invalid project name',
   )

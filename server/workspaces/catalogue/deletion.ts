@@ -98,12 +98,13 @@ export function createWorkspaceDeletion(
     const folder = await resolveProjectFullPath(projectName)
     if (folder === env.paths.getMivoDir()) throw refusal('SYSTEM_WORKSPACE')
     // A change that changes nothing: when the file can't be written, this fails before anything is gone.
-    const entry = await updateProjectConfig((config) => config[projectName])
+    const config = await updateProjectConfig((config) => config)
+    const entry = config[projectName]
     if (!folder && !entry) throw refusal('PROJECT_NOT_FOUND')
     if (!deleteWorkspace) return leaveDeletionMark(projectName, folder)
 
     const ownFolder = entry?.originalPath ? resolve(stringOf(entry.originalPath)) : null
-    if (ownFolder) await assertRemovable(env.paths, ownFolder, folder)
+    if (ownFolder) await assertRemovable(env.paths, ownFolder, folder, config)
     if (force) {
       env.log.info(`Force deleting project ${projectName}`)
       const { complete } = await clearSessions(projectName, scope, userId)

@@ -1,5 +1,8 @@
+import { join } from 'node:path'
+import { writeFileAtomic } from '../../base/atomicFile.ts'
 import type { Environment } from '../../base/environment.ts'
 import { runGit } from '../../base/git/runGit.ts'
+import { hidePrivateState } from '../git/repositories/privateState.ts'
 
 export interface GitWorkTreeNeeds {
   git: {
@@ -9,7 +12,7 @@ export interface GitWorkTreeNeeds {
 }
 
 export interface GitWorkTree {
-  /** Makes the folder a git work tree in which a commit needs no further setting. */
+  /** Makes the folder a git work tree in which a commit needs no further setting, and takes nothing of the system's. */
   createGitWorkTree(folder: string): Promise<void>
   /** Sets a missing name or address for this folder alone; an existing one stays. */
   ensureGitUserConfig(folder: string): Promise<void>
@@ -31,6 +34,7 @@ export function createGitWorkTrees(env: Environment, needs: GitWorkTreeNeeds): G
     ensureGitUserConfig,
     async createGitWorkTree(folder) {
       await git(folder, '-c', 'init.defaultBranch=main', 'init', '--quiet')
+      await writeFileAtomic(join(folder, '.git', 'info', 'exclude'), hidePrivateState())
       await ensureGitUserConfig(folder)
     },
   }

@@ -3,6 +3,7 @@ import { dirname, isAbsolute, join, resolve } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
 import { textOf } from '../../base/jsonValues.ts'
 import { isPathInside, isPlainName } from '../../base/pathInside.ts'
+import { ensurePathWithinProject } from '../../base/uploads/ensurePathWithinProject.ts'
 import { refusal, tellingDiskErrors } from './errors.ts'
 import type { FileIdentities } from './fileIdentities.ts'
 import {
@@ -82,7 +83,8 @@ export function createArrangeRoutes(
   }
 }
 
+/** The workspace folder has none inside the workspace: it can't be renamed here. */
 function siblingOf({ root, path }: ItemPlace, name: string): ItemPlace {
-  const sibling = join(dirname(path), name)
+  const sibling = ensurePathWithinProject(root, join(dirname(path), name))
   return { root, path: sibling, relativePath: toRelativePath(root, sibling) }
 }

@@ -170,9 +170,17 @@ test('refusals come in the words that the page knows, and change nothing', async
     ['PUT', '/item/rename', {}, 400, 'Item path is required'],
     ['PUT', '/item/rename', { itemPath: 'a.txt', nextName: ' ' }, 400, 'New name is required'],
     ['PUT', '/item/rename', { itemPath: 'a.txt', nextName: 'x/y' }, 400, 'Invalid new name'],
+    ['PUT', '/item/rename', { itemPath: 'a.txt', nextName: '字'.repeat(86) }, 400, 'Name is too long'],
     ['PUT', '/item/rename', { itemPath: 'a.txt', nextName: ' a.txt ' }, 400, 'Name is unchanged'],
     ['PUT', '/item/rename', { itemPath: 'a.txt', nextName: 'sub' }, 409, 'Target name already exists'],
     ['PUT', '/item/rename', { itemPath: it.folder, nextName: 'x' }, 400, 'Path is required'],
+    ...['./', 'sub/../'].map((itemPath): (typeof cases)[number] => [
+      'PUT',
+      '/item/rename',
+      { itemPath, nextName: 'x' },
+      400,
+      'Path must stay within project directory',
+    ]),
     ['PUT', '/item/rename', { itemPath: 'no', nextName: 'x' }, 404, 'Item not found'],
   ]
   for (const [method, path, body, status, error] of cases) {

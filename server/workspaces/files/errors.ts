@@ -6,6 +6,7 @@ const REFUSALS = {
   INVALID_PATH: [400, 'Invalid path'],
   PATH_OUTSIDE_PROJECT: [400, 'Path must stay within project directory'],
   PERMISSION_DENIED: [403, 'Permission denied'],
+  NAME_TOO_LONG: [400, 'Name is too long'],
 
   FILE_NOT_FOUND: [404, 'File not found'],
   FILE_OR_FOLDER_NOT_FOUND: [404, 'File or folder not found'],
@@ -67,6 +68,8 @@ export function tellingDiskErrors(words: Readonly<Record<string, RefusalCode>>) 
   const known: Readonly<Record<string, RefusalCode>> = {
     EACCES: 'PERMISSION_DENIED',
     EPERM: 'PERMISSION_DENIED',
+    EROFS: 'PERMISSION_DENIED',
+    ENAMETOOLONG: 'NAME_TOO_LONG',
     // A file where the path has a folder: there can be nothing below it.
     ...(words.ENOENT && { ENOTDIR: words.ENOENT }),
     ...words,

@@ -1,12 +1,12 @@
-import { link, lstat, readdir, rename, unlink } from 'node:fs/promises'
+import { constants, copyFile, link, lstat, readdir, rename, unlink } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { codeOf } from '../../base/errors.ts'
 import { refusal } from './errors.ts'
 import { exists } from './findItem.ts'
 
 /**
- * Moves a file or folder on the same disk, and fails when something is at the new place already: a plain
- * rename would replace it.
+ * Moves a file or folder, and fails when something is at the new place already: a plain rename would replace it.
+ * Only a file can get to another disk, as an upload does for a folder that lies on one of its own.
  */
 export async function moveToFreePlace(from: string, to: string): Promise<void> {
   if ((await lstat(from)).isFile() && (await hasLinked(from, to))) return unlink(from)
@@ -20,7 +20,10 @@ export async function moveToFreePlace(from: string, to: string): Promise<void> {
  */
 async function hasLinked(from: string, to: string): Promise<boolean> {
   try {
-    await link(from, to)
+    await link(from, to).catch((error) => {
+      if (codeOf(error) !== 'EXDEV') throw error
+      return copyFile(from, to, constants.COPYFILE_EXCL)
+    })
     return true
   } catch (error) {
     if (['EEXIST', 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EMLINK'].includes(codeOf(error) ?? '')) {

@@ -1,5 +1,6 @@
 import { isSdkSyntheticTranscriptEntry } from '../../../contracts/conversation/transcriptEntries.ts'
 import { isRecord } from '../../../contracts/isRecord.ts'
+import { sortByTime } from '../../base/transcript/sortByTime.ts'
 import type { UserId } from '../catalogue/workspace.ts'
 import type { SessionMetadataFile } from './sessionMetadata.ts'
 import type { TranscriptEntry } from './transcriptEntry.ts'
@@ -63,15 +64,6 @@ export function restoreFailedTurns(
     restored.push({ uuid, timestamp: completedAt, isRunFailure: true, content: error, runId })
   }
   return sortByTime(restored)
-}
-
-/** Entries without a time come first; equal times keep their order. */
-function sortByTime(entries: TranscriptEntry[]): TranscriptEntry[] {
-  const times = entries.map((entry) => timeOf(entry.timestamp) || 0)
-  // Nearly always they are in order, and there may be tens of thousands.
-  if (times.every((time, index) => index === 0 || time >= times[index - 1]!)) return entries
-  const byEntry = new Map(entries.map((entry, index) => [entry, times[index]!]))
-  return entries.sort((a, b) => byEntry.get(a)! - byEntry.get(b)!)
 }
 
 const timeOf = (timestamp: unknown) => (typeof timestamp === 'string' ? Date.parse(timestamp) : Number.NaN)

@@ -1,7 +1,9 @@
 import { Readable } from 'node:stream'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 
-const MESSAGES_AT_ONCE = 250
+const PIECE_BYTES = 128 * 1024
+/** So many a character of a text takes at the most. */
+const BYTES_PER_CHARACTER = 3
 
 interface Answer {
   messages: object[]
@@ -14,16 +16,29 @@ interface Answer {
  * thousands: in one go everybody else would wait for them, and they would stand in memory three times over.
  */
 export function streamHistory({ messages, ...rest }: Answer): Readable {
-  async function* pieces() {
+  /** One message at a time: a single one in another script would make the text of all take twice the room. */
+  function* texts() {
     yield '{"messages":['
-    for (let from = 0; from < messages.length; from += MESSAGES_AT_ONCE) {
-      const list = Buffer.from(JSON.stringify(messages.slice(from, from + MESSAGES_AT_ONCE)))
-      // The bracket that opens the list makes room for the comma between two pieces.
-      list.write(',')
-      yield list.subarray(from === 0 ? 1 : 0, -1)
-      await nextTurn()
+    for (const [index, message] of messages.entries()) {
+      if (index > 0) yield ','
+      yield JSON.stringify(message)
     }
     yield `],${JSON.stringify(rest).slice(1)}`
+  }
+  async function* pieces() {
+    let piece = Buffer.allocUnsafe(PIECE_BYTES)
+    let filled = 0
+    for (const text of texts()) {
+      const needed = text.length * BYTES_PER_CHARACTER
+      if (filled + needed > piece.length) {
+        yield piece.subarray(0, filled)
+        await nextTurn()
+        piece = Buffer.allocUnsafe(Math.max(PIECE_BYTES, needed))
+        filled = 0
+      }
+      filled += piece.write(text, filled)
+    }
+    yield piece.subarray(0, filled)
   }
   return Readable.from(pieces(), { highWaterMark: 1 })
 }

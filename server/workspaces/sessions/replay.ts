@@ -42,7 +42,7 @@ export interface Replay {
 export function createReplay(): Replay {
   const entries: TranscriptEntry[] = []
   const omitted = nothingOmitted()
-  const shared = new Map<unknown, unknown>()
+  let last: TranscriptEntry = {}
 
   function shortenFields(holder: Fields, fields: string[], limit: number): void {
     for (const field of fields) {
@@ -77,25 +77,21 @@ export function createReplay(): Replay {
     }
   }
 
-  /** Every entry names its session and its folder anew: one copy of each is enough. */
-  function share(value: unknown): unknown {
-    if (!shared.has(value)) shared.set(value, value)
-    return shared.get(value)
-  }
-
   return {
     entries,
     omitted,
     add(entry, isRecent) {
       const limit = isRecent ? LONGEST_OUTPUT : LONGEST_OLD_OUTPUT
       const slim: TranscriptEntry = {}
-      for (const field in entry) if (!BOOKKEEPING.has(field)) slim[field] = entry[field]
-      if (slim.sessionId) slim.sessionId = share(slim.sessionId)
-      if (slim.cwd) slim.cwd = share(slim.cwd)
-      if (slim.toolUseResult !== undefined && isLargerThan(slim.toolUseResult, LARGEST_COPY)) {
-        delete slim.toolUseResult
-        omitted.toolResultCopies++
+      for (const field in entry) {
+        if (BOOKKEEPING.has(field)) continue
+        if (field === 'toolUseResult' && isLargerThan(entry[field], LARGEST_COPY)) omitted.toolResultCopies++
+        else slim[field] = entry[field]
       }
+      // Every entry names its session and its folder anew: one copy of each is enough.
+      if (slim.sessionId && slim.sessionId === last.sessionId) slim.sessionId = last.sessionId
+      if (slim.cwd && slim.cwd === last.cwd) slim.cwd = last.cwd
+      last = slim
       if (isRecord(slim.message)) {
         shortenFields(slim.message, ['content'], LONGEST_WORDS)
         const { content } = slim.message
@@ -110,7 +106,7 @@ export function createReplay(): Replay {
 function shortened(text: string, limit: number): string {
   const kept = text.slice(0, limit).replace(/[\uD800-\uDBFF]$/, '')
   const before = CLAMPED_STRING_MARKER_RE.exec(text.slice(-40))
-  const bytes = Buffer.byteLength(text) - Buffer.byteLength(kept) + Number(before?.[1] ?? 0)
+  const bytes = Buffer.byteLength(text.slice(kept.length)) + Number(before?.[1] ?? 0)
   // A mere slice would hold on to the whole text.
   return Buffer.from(`${kept}…[已省略 ${bytes} 字节]`).toString()
 }

@@ -75,10 +75,10 @@ export function createSessionList(env: Environment, needs: ListedSessionNeeds, p
     { archived, fallbackSessionFiles }: ListOptions,
     parse: (file: string) => Promise<SessionRecord[]>,
   ): Promise<SessionPage & { hasArchived: boolean }> {
-    const transcripts = await parts.openWorkspaceTranscripts(projectName, userId, {
-      listAll: fallbackSessionFiles,
-    })
-    const metadata = await parts.loadSessionMetadata(projectName, userId)
+    const [transcripts, metadata] = await Promise.all([
+      parts.openWorkspaceTranscripts(projectName, userId, { listAll: fallbackSessionFiles }),
+      parts.loadSessionMetadata(projectName, userId),
+    ])
     const { isVisible } = needs.assistant.sessionVisibilitySnapshot()
 
     const read = async ({ files }: Candidate): Promise<SessionRecord[]> => {

@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises'
+import { statSync } from 'node:fs'
 import type { Environment } from '../../base/environment.ts'
 import { createSessionCollector, type SessionRecord } from './sessionRecord.ts'
 import type { TranscriptReader } from './transcriptLines.ts'
@@ -31,11 +31,12 @@ export function createSessionRecords(
   let cleanedAt = now()
 
   async function parse(file: string): Promise<SessionRecord[]> {
-    const { mtimeMs, mtime, size } = await stat(file)
+    // Whoever asks has just listed the file: the system answers without the disk, and sooner than another thread.
+    const { mtimeMs, mtime, size } = statSync(file)
     const version = `${mtimeMs}-${size}`
     const known = cache.get(file)
     if (known?.version === version) return known.records
-    const records = reader.isTooLarge(file, size, PURPOSE) ? [] : await readSessions(file)
+    const records = reader.isTooLarge(file, size, PURPOSE) ? [] : await readSessions(file, size)
     for (const record of records) {
       record.lastActivity ||= mtime.toISOString()
       record.createdAt ||= record.lastActivity
@@ -47,9 +48,9 @@ export function createSessionRecords(
     return records
   }
 
-  async function readSessions(file: string): Promise<SessionRecord[]> {
+  async function readSessions(file: string, size: number): Promise<SessionRecord[]> {
     const quick = createSessionCollector()
-    if (await readWholeLines(file, quick.add)) return quick.finish()
+    if (await readWholeLines(file, size, quick.add)) return quick.finish()
     // Somebody sent a picture: such lines are shortened while they are read.
     const careful = createSessionCollector()
     for await (const lines of reader.readLines(file, PURPOSE)) careful.add(Buffer.from(lines.join('\n')))

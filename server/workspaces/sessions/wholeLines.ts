@@ -1,32 +1,39 @@
-import { open } from 'node:fs/promises'
+import { closeSync, openSync, read } from 'node:fs'
+import { promisify } from 'node:util'
 
 const LINE_FEED = 0x0a
-const CHUNK_BYTES = 256 * 1024
 const LONGEST_LINE = 1024 * 1024
 
+const readInto = promisify(read)
+
 /**
- * Reads a file in pieces that end with a line, without decoding anything. Answers false, and stops, at a line
- * that is too long for that. A piece is only valid until the call returns.
+ * Reads the first so many bytes of a file in pieces that end with a line, without decoding anything. Answers
+ * false, and stops, at a line that is too long for that. A piece is only valid until the call returns.
  */
-export async function readWholeLines(file: string, take: (bytes: Buffer) => void): Promise<boolean> {
-  const handle = await open(file, 'r')
+export async function readWholeLines(
+  file: string,
+  size: number,
+  take: (bytes: Buffer) => void,
+): Promise<boolean> {
+  // Whoever knows the size has just asked about the file: only its bytes may still have to come from the disk.
+  const descriptor = openSync(file, 'r')
   try {
-    let chunk = Buffer.allocUnsafe(CHUNK_BYTES)
+    const chunk = Buffer.allocUnsafe(Math.min(size, LONGEST_LINE))
     let filled = 0
-    for (;;) {
-      if (filled === chunk.length) {
-        if (filled >= LONGEST_LINE) return false
-        chunk = Buffer.concat([chunk], 2 * chunk.length)
-      }
-      const { bytesRead } = await handle.read(chunk, filled, chunk.length - filled)
+    for (let left = size; left > 0; ) {
+      if (filled === chunk.length) return false
+      const wanted = Math.min(left, chunk.length - filled)
+      const { bytesRead } = await readInto(descriptor, chunk, filled, wanted, null)
       filled += bytesRead
-      const end = bytesRead === 0 ? filled : chunk.lastIndexOf(LINE_FEED, filled - 1) + 1
+      // Nothing comes when the file was cut short meanwhile.
+      left = bytesRead === 0 ? 0 : left - bytesRead
+      const end = left === 0 ? filled : chunk.lastIndexOf(LINE_FEED, filled - 1) + 1
       if (end > 0) take(chunk.subarray(0, end))
-      if (bytesRead === 0) return true
       chunk.copyWithin(0, end, filled)
       filled -= end
     }
+    return true
   } finally {
-    await handle.close()
+    closeSync(descriptor)
   }
 }

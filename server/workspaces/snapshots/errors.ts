@@ -23,6 +23,9 @@ export const systemStatePath = () =>
 export const restoreFailed = (path: string, reason: string) =>
   new AppError('SNAPSHOT_RESTORE_FAILED', `${path} could not be restored: ${reason}`)
 
+export const diskFull = (cause: unknown) =>
+  new AppError('SNAPSHOT_DISK_FULL', 'There is not enough room on the disk for a protection point', { cause })
+
 export const refUnavailable = (message: string, cause?: unknown) =>
   new AppError('SNAPSHOT_REF_UNAVAILABLE', message, { cause })
 

@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import { join } from 'node:path'
+import { dirname } from 'node:path/posix'
 
 /**
  * Paths as git lists them, with a zero byte after each. Most names are UTF-8, but archives from elsewhere
@@ -26,6 +27,19 @@ export function encodeList(paths: readonly string[]): Buffer {
 /** Where such a path lies below a folder, for the functions of `node:fs`. */
 export function onDisk(folder: string, path: string): string | Buffer {
   return path.isWellFormed() ? join(folder, path) : Buffer.concat([Buffer.from(`${folder}/`), encode(path)])
+}
+
+/** Every folder that leads to one of the paths, without the workspace itself. */
+export function foldersOf(paths: readonly string[]): Set<string> {
+  const folders = new Set<string>()
+  for (const path of paths) {
+    let folder = dirname(path)
+    while (folder !== '.' && !folders.has(folder)) {
+      folders.add(folder)
+      folder = dirname(folder)
+    }
+  }
+  return folders
 }
 
 const ZERO = Buffer.of(0)

@@ -1,4 +1,4 @@
-import { readdir } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
@@ -45,6 +45,17 @@ export function createMaintenance({ processes, log }: Environment): Maintenance 
       work?.abort.abort()
       await work?.ended
     },
+  }
+}
+
+/**
+ * A git that was killed, or for which the disk was too small, leaves half a pack behind: as large as the
+ * workspace at times, and another one with every try. If git is packing right now, it starts again another time.
+ */
+export async function removeTornPacks(repoDir: string): Promise<void> {
+  const folder = join(repoDir, 'objects', 'pack')
+  for (const name of await readdir(folder).catch(() => [])) {
+    if (name.startsWith('tmp_')) await rm(join(folder, name), { force: true }).catch(() => {})
   }
 }
 

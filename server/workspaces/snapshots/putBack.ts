@@ -1,5 +1,18 @@
 import { randomBytes } from 'node:crypto'
-import { chmod, copyFile, lstat, mkdir, readlink, rename, rm, rmdir, symlink, unlink } from 'node:fs/promises'
+import type { Stats } from 'node:fs'
+import {
+  chmod,
+  copyFile,
+  lchown,
+  lstat,
+  mkdir,
+  readlink,
+  rename,
+  rm,
+  rmdir,
+  symlink,
+  unlink,
+} from 'node:fs/promises'
 import { join } from 'node:path'
 import { dirname as folderOf } from 'node:path/posix'
 import type { Environment } from '../../base/environment.ts'
@@ -23,16 +36,16 @@ export interface PutBackResult {
  * Brings files back to how a protection point holds them, given every change that leads there from a backup
  * of the present state. Whatever that backup doesn't hold is never written over and never removed: files
  * that are ignored, and what lies in nested repositories. All contents are read before the first file
- * changes, and a server that stops waits until the last one has.
+ * changes, and a server that stops waits until the last one has. Further folders can be named to stay untouched.
  */
 export async function putBack(
   env: Pick<Environment, 'closing'>,
   repository: SnapshotRepository,
   target: string,
   changes: Change[],
-  leftOut: string[],
+  untouched: string[] = [],
 ): Promise<PutBackResult> {
-  const nested = [...leftOut, ...changes.filter(isNestedRepository).map(({ path }) => path)]
+  const nested = [...untouched, ...changes.filter(isNestedRepository).map(({ path }) => path)]
   const own = changes.filter(
     (change) =>
       !isNestedRepository(change) && !nested.some((repository) => change.path.startsWith(`${repository}/`)),
@@ -112,6 +125,12 @@ async function place(from: string, to: string, { path, before, after }: Change):
     const beside = onDisk(to, join(folderOf(path), `.restored-${randomBytes(6).toString('hex')}`))
     await copyThenRename(source, beside, target)
   })
+  await handOver(target, present ?? (await lstat(onDisk(to, folderOf(path)))))
+}
+
+/** What a server that runs as the administrator writes would otherwise be taken away from the user. */
+async function handOver(path: string | Buffer, { uid, gid }: Pick<Stats, 'uid' | 'gid'>): Promise<void> {
+  await lchown(path, uid, gid).catch(() => {})
 }
 
 /** For a workspace on another disk than the system's own folders. */
@@ -140,7 +159,10 @@ function createWay(root: string, { makeMissing }: { makeMissing: boolean }) {
     if (!(await way(folderOf(folder)))) return false
     const path = onDisk(root, folder)
     const status = await lstat(path).catch(ignoreMissing)
-    if (!status && makeMissing) await mkdir(path)
+    if (!status && makeMissing) {
+      await mkdir(path)
+      await handOver(path, await lstat(onDisk(root, folderOf(folder))))
+    }
     return status ? status.isDirectory() : makeMissing
   }
   function way(folder: string): Promise<boolean> {

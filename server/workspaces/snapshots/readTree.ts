@@ -53,7 +53,7 @@ export async function findEntry(
 export function isUnknownRef(error: unknown): boolean {
   return (
     error instanceof GitError &&
-    /not a valid object|bad object|not a tree object|needed a single revision/i.test(error.message)
+    /not a valid object|bad (object|revision)|not a tree object|needed a single revision/i.test(error.message)
   )
 }
 

@@ -53,6 +53,16 @@ test('removes a file that the protection point did not have, with the folders th
   expect(it.read()).toEqual({ a: '1', 'new/deep/file': 'x' })
 })
 
+test('brings a file back into a folder that became a repository', async () => {
+  it.write({ 'app/main.js': '1' })
+  const ref = await it.take()
+  it.git('app', 'init', '-q')
+  it.write({ 'app/main.js': null })
+  await it.take()
+  await it.snapshots.restoreFile(it.name, ref, 'app/main.js')
+  expect(it.read()).toEqual({ 'app/main.js': '1' })
+})
+
 test('never touches what no backup holds, nor anything outside', async () => {
   it.write({ '.gitignore': 'secret\n', secret: 'x', 'folder/a': '1', plain: '1' })
   const ref = await it.take()

@@ -32,7 +32,7 @@ export async function restoreFileFromSnapshot(
   const path = toGitPath(repository.workspacePath, filePath)
   await assertSnapshotPathIsUserOwned(repository, path)
   const target = await resolveCommit(repository, ref)
-  const { backupRef, leftOut } = await backUp(repository, { ...cause, reason: 'pre-restore backup' })
+  const { backupRef } = await backUp(repository, { ...cause, reason: 'pre-restore backup' })
 
   const entry = await findEntry(repository, target, path)
   let changes = await readChanges(repository, backupRef, target, path)
@@ -40,7 +40,7 @@ export async function restoreFileFromSnapshot(
   if (entry?.type === 'tree') changes = changes.filter(({ after }) => after !== ABSENT)
   const isFolderNow = changes.some((change) => change.path !== path)
   if (!entry && isFolderNow) throw restoreFailed(path, 'it is a folder now')
-  const [failure] = (await putBack(env, repository, target, changes, leftOut)).failures
+  const [failure] = (await putBack(env, repository, target, changes)).failures
   if (failure) throw restoreFailed(failure.path, failure.reason)
 
   const isThere = await lstat(join(repository.workspacePath, path)).then(

@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  chownSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -151,10 +152,25 @@ test('leaves nested repositories alone, with and without a commit, and tells of 
   ])
 })
 
-test('ends in a point from which the workspace doesn’t differ, also where a folder became a repository', async () => {
+test('leaves a folder alone that became a repository after its files were recorded', async () => {
   it.write({ a: '1' })
   const target = await it.take()
-  it.write({ 'site/index.html': 'x' })
+  it.write({ 'app/main.js': '1' })
+  await it.take()
+  it.git('app', 'init', '-q')
+  it.write({ a: '2', 'app/main.js': 'in no commit', 'app/new.js': '' })
+  const before = it.read()
+  const { backupRef } = await it.snapshots.rollbackSnapshot(it.name, target)
+  expect(it.read()).toEqual({ ...before, a: '1' })
+  await it.snapshots.rollbackSnapshot(it.name, backupRef)
+  expect(it.read()).toEqual(before)
+})
+
+test('ends in a point from which the workspace doesn’t differ, also where a folder became a repository', async () => {
+  it.write({ 'site/draft': '1' })
+  const target = await it.take()
+  // Nothing of the target comes back into the folder, and what is in there goes.
+  it.write({ 'site/draft': null, 'site/index.html': 'x', '.gitignore': 'draft\n' })
   await it.take()
   it.git('site', 'init', '-q')
   it.git('site', 'add', '.')
@@ -192,6 +208,16 @@ test('keeps who may read a file, and sets only whether it can be run', async () 
   await it.snapshots.rollbackSnapshot(it.name, target)
   expect(it.read()).toEqual({ secret: '1', 'run.sh': 'program x' })
   expect(lstatSync(join(it.folder, 'secret')).mode & 0o777).toBe(0o600)
+})
+
+test.runIf(process.getuid?.() === 0)('what the administrator puts back is still the user’s', async () => {
+  it.write({ a: '1', 'sub/b': '1' })
+  const target = await it.take()
+  it.write({ a: '2', 'sub/b': null })
+  rmSync(join(it.folder, 'sub'), { recursive: true })
+  for (const path of ['', 'a']) chownSync(join(it.folder, path), 1234, 1234)
+  await it.snapshots.rollbackSnapshot(it.name, target)
+  for (const path of ['a', 'sub', 'sub/b']) expect(lstatSync(join(it.folder, path)).uid, path).toBe(1234)
 })
 
 test('leaves no temporary file, and empty folders of the user stay', async () => {

@@ -1,8 +1,10 @@
 import type { Environment } from '../../base/environment.ts'
-import { readChanges } from './changes.ts'
+import { pathExists } from '../../base/pathExists.ts'
+import { type Change, readChanges } from './changes.ts'
+import { foldersOf, onDisk } from './gitPaths.ts'
 import { findGitRepos, getRepoStatus, type RepositoryStatus } from './nestedRepositories.ts'
 import { putBack } from './putBack.ts'
-import { resolveCommit } from './readTree.ts'
+import { findEntry, resolveCommit } from './readTree.ts'
 import type { SnapshotRepository } from './repository.ts'
 import { backUp } from './restoreFile.ts'
 import { stageWorkspace } from './staging.ts'
@@ -35,7 +37,8 @@ export async function rollbackWorkspaceSnapshot(
   const target = await resolveCommit(repository, targetRef)
   const { backupRef, leftOut } = await backUp(repository, { ...cause, reason: 'pre-rollback backup' })
   const changes = await readChanges(repository, backupRef, target)
-  const { wanted, failures } = await putBack(env, repository, target, changes, leftOut)
+  const untouched = [...leftOut, ...(await findNewRepositories(repository, target, changes))]
+  const { wanted, failures } = await putBack(env, repository, target, changes, untouched)
   if (failures.length > 0) {
     env.log.warn(`[Snapshots] ${failures.length} paths could not be rolled back:`, failures.slice(0, 5))
   }
@@ -55,6 +58,35 @@ export async function rollbackWorkspaceSnapshot(
     remainingPaths: remaining.slice(0, REMAINING_PATHS_SHOWN).map(({ path }) => path.toWellFormed()),
     warnings,
   }
+}
+
+/**
+ * Finds folders that the target doesn't have and that have become repositories since. Git still records their files
+ * one by one, but once these were gone it would see nothing but a repository, into which none could be put back.
+ */
+async function findNewRepositories(
+  repository: SnapshotRepository,
+  target: string,
+  changes: Change[],
+): Promise<string[]> {
+  const found: string[] = []
+  for (const folder of foldersOf(changes.map(({ path }) => path))) {
+    if (!(await isRepository(repository, folder))) continue
+    if ((await findEntry(repository, target, folder))?.type !== 'tree') found.push(folder)
+  }
+  return found
+}
+
+/** In git's own eyes: what is called `.git` can also be a remnant of one. */
+async function isRepository(repository: SnapshotRepository, folder: string): Promise<boolean> {
+  const inside = `${folder}/.git`
+  if (!(await pathExists(onDisk(repository.workspacePath, inside)))) return false
+  return repository
+    .read(['rev-parse', '--resolve-git-dir', `./${inside}`], { folder: repository.workspacePath })
+    .then(
+      () => true,
+      () => false,
+    )
 }
 
 async function listRepositories(env: Environment, workspacePath: string): Promise<RepositoryStatus[]> {

@@ -98,6 +98,15 @@ test.each([
   expect(await ask(method, path)).toEqual({ status, error })
 })
 
+test('says in the page’s words that a protection point is gone', async () => {
+  const gone = 'This protection point no longer exists. Choose another one from the list.'
+  for (const id of ['abcdef0', 'a'.repeat(40)]) {
+    for (const path of ['diff', 'file?filePath=a', `patch?filePath=a&base=${id}`]) {
+      expect(await ask('GET', `/${id}/${path}`), path).toEqual({ status: 500, error: gone })
+    }
+  }
+})
+
 test('answers 404 for a workspace that does not exist', async () => {
   it.name = '../elsewhere'
   for (const [method, path] of [

@@ -1,10 +1,17 @@
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { codeOf } from '../../base/errors.ts'
 import { GitError } from '../../base/git/runGit.ts'
-import { pathExists } from '../../base/pathExists.ts'
-import { isNestedRepository, NESTED_REPOSITORY, readChanges } from './changes.ts'
+import {
+  addEverything,
+  addOneByOne,
+  isAboutMovingFiles,
+  listNestedRepositories,
+  removeFromIndex,
+  writeTree,
+} from './addEverything.ts'
+import { isNestedRepository, readChanges } from './changes.ts'
 import { readFailed } from './errors.ts'
-import { onDisk } from './gitPaths.ts'
 import type { SnapshotHead, SnapshotRepository } from './repository.ts'
 
 /** The workspace as it is now, written into the repository but not committed yet. */
@@ -15,7 +22,7 @@ export interface StagedWorkspace {
   changed: boolean
   /** What exists but is kept out by the ignore rules; a folder kept out as a whole ends in "/". */
   ignoredPaths: string[]
-  /** Repositories inside the workspace that have no commit yet: git can't record them. */
+  /** What git can't record: repositories inside the workspace without a commit, and files that it may not read. */
   leftOut: string[]
 }
 
@@ -24,15 +31,29 @@ const EMPTY_TREES = new Set([
   '6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321',
 ])
 
+const MOST_LOOKS = 5
+
 /**
  * Writes every user file of the workspace into the repository. Files come and go while git reads them, so a
- * failure gets a second look, which mostly finds them at rest.
+ * failure gets another look, which mostly finds them at rest.
  */
 export async function stageWorkspace(
   repository: SnapshotRepository,
   options: StagingOptions = {},
 ): Promise<StagedWorkspace> {
-  return stageOnce(repository, options).catch(() => stageOnce(repository, { thorough: true }))
+  try {
+    return await stageOnce(repository, options)
+  } catch (error) {
+    if (isDiskFull(error)) throw error
+    if (isAboutMovingFiles(error)) await addOneByOne(repository)
+  }
+  for (let look = 2; ; look++) {
+    try {
+      return await stageOnce(repository, { thorough: true })
+    } catch (error) {
+      if (look === MOST_LOOKS || !isAboutMovingFiles(error)) throw error
+    }
+  }
 }
 
 interface StagingOptions {
@@ -48,7 +69,7 @@ const LONG_SEARCH_MS = 50
 /**
  * A quick look for who only wants to know whether anything has changed, which before most turns of an agent it
  * has not. Null when only `stageWorkspace` can tell; otherwise the head if it is still right, or what that has to
- * know.
+ * know. Rules that ignore themselves take effect with the next change.
  */
 export async function lookForChanges(
   repository: SnapshotRepository,
@@ -61,10 +82,14 @@ export async function lookForChanges(
     // Git writes its index only when there is something new.
     const isSame = head?.tree === memory.checkedTree && (await stampIndex(repository)) === memory.settledIndex
     return head && isSame ? { unchanged: head } : { leftOut }
-  } catch {
+  } catch (error) {
+    if (isDiskFull(error)) throw error
     return null
   }
 }
+
+/** Another try would only fill it once more. */
+const isDiskFull = (error: unknown) => codeOf(error) === 'SNAPSHOT_DISK_FULL'
 
 async function stampIndex({ repoDir }: SnapshotRepository): Promise<string | null> {
   const status = await stat(join(repoDir, 'index'), { bigint: true }).catch(() => null)
@@ -76,40 +101,41 @@ async function stageOnce(
   { thorough = false, leftOut: alreadyLeftOut }: StagingOptions,
 ): Promise<StagedWorkspace> {
   const { memory } = repository
-  const writeTree = async () => (await repository.write(['write-tree'])).trim()
   const startedAt = performance.now()
   memory.settledIndex = null
   // At the same time, since the first message of a conversation waits for this.
   const [added, untracked, head] = await allDone([
-    (alreadyLeftOut ? Promise.resolve(alreadyLeftOut) : addEverything(repository)).then(async (leftOut) => ({
-      leftOut,
-      searchedMs: performance.now() - startedAt,
-      tree: await writeTree(),
-    })),
+    (alreadyLeftOut ? Promise.resolve(alreadyLeftOut) : addEverything(repository, thorough)).then(
+      async (leftOut) => ({
+        leftOut,
+        searchedMs: performance.now() - startedAt,
+        tree: await writeTree(repository),
+      }),
+    ),
     listSnapshotIgnoredUnder(repository),
     readHead(repository),
   ])
-  let { leftOut, tree } = added
+  const { leftOut } = added
+  let { tree } = added
   let ignoredPaths = untracked
 
   const misplaced = await findMisplaced(repository, tree, untracked, thorough)
   if (misplaced.length > 0) {
-    await repository.write(['update-index', '--force-remove', '-z', '--stdin'], { paths: misplaced })
-    leftOut = await addEverything(repository)
-    tree = await writeTree()
+    await removeFromIndex(repository, misplaced)
+    tree = await writeTree(repository)
     ignoredPaths = await listSnapshotIgnoredUnder(repository)
   }
   memory.checkedTree = tree
   const isSettled = !untracked.some(isRule) && memory.nested.length === 0 && added.searchedMs < LONG_SEARCH_MS
   if (isSettled) memory.settledIndex = await stampIndex(repository)
   const changed = head ? tree !== head.tree : !EMPTY_TREES.has(tree)
-  return { tree, head, changed, ignoredPaths, leftOut }
+  // For whoever goes back to this point, a file that couldn't be read is one that lay there all along.
+  return { tree, head, changed, ignoredPaths: [...ignoredPaths, ...leftOut], leftOut }
 }
 
 /**
- * Finds what git keeps in its index although it no longer belongs there: files that have come under an ignore
- * rule, and nested repositories that are ordinary folders by now, at whose files git would never look. Both
- * searches pass through the whole workspace, so they are left out when nothing can have changed for them.
+ * Finds the files that git keeps in its index although they have come under an ignore rule. The search passes
+ * through the whole workspace, so it is left out when nothing can have changed for it.
  */
 async function findMisplaced(
   repository: SnapshotRepository,
@@ -121,16 +147,11 @@ async function findMisplaced(
   const known = thorough ? null : memory.checkedTree
   const changes = known && known !== tree ? await readChanges(repository, known, tree) : []
 
-  // A file of rules that is ignored itself shows in no difference.
-  const sameRules = known && !changes.some(({ path }) => isRule(path)) && !untracked.some(isRule)
-  const ignored = sameRules ? [] : await listTrackedButIgnored(repository)
-
   const sameRepositories = known && !changes.some(isNestedRepository)
   if (!sameRepositories) memory.nested = await listNestedRepositories(repository, tree)
-  const isOne = await Promise.all(
-    memory.nested.map((path) => pathExists(onDisk(repository.workspacePath, `${path}/.git`))),
-  )
-  return [...ignored, ...memory.nested.filter((_, index) => !isOne[index])]
+  // A file of rules that is ignored itself shows in no difference.
+  const sameRules = known && !changes.some(({ path }) => isRule(path)) && !untracked.some(isRule)
+  return sameRules ? [] : listTrackedButIgnored(repository)
 }
 
 const isRule = (path: string) => /(^|\/)\.gitignore$/.test(path)
@@ -184,33 +205,7 @@ export async function listSnapshotIgnoredUnder(
   return paths.filter((path, index) => !(path.endsWith('/') && paths[index + 1]?.startsWith(path)))
 }
 
-/** Answers the nested repositories that had to be left out. */
-async function addEverything(repository: SnapshotRepository): Promise<string[]> {
-  // Makes git write all new contents into one pack: with many files, and each safe on disk, that takes a
-  // fraction of the time and space of single objects.
-  const inOnePack = ['-c', 'core.bigFileThreshold=1']
-  try {
-    await repository.write([...inOnePack, 'add', '--all', '--ignore-errors'])
-    return []
-  } catch (error) {
-    if (!(error instanceof GitError)) throw error
-    const withoutCommit = /^error: '([^\0]*?)\/?' does not have a commit checked out$/gm
-    const leftOut = [...error.stderr.matchAll(withoutCommit)].map((match) => match[1]!)
-    const others = error.stderr.replace(withoutCommit, '')
-    if (leftOut.length > 0 && !/^(error|fatal): /m.test(others)) return leftOut
-    throw error
-  }
-}
-
-/** They stay on disk and in the older protection points. */
 async function listTrackedButIgnored(repository: SnapshotRepository): Promise<string[]> {
   const args = ['ls-files', '-z', '--cached', '--ignored', '--exclude-standard']
   return repository.list(args, { folder: repository.workspacePath })
-}
-
-async function listNestedRepositories(repository: SnapshotRepository, tree: string): Promise<string[]> {
-  const entries = await repository.list(['ls-tree', '-r', '-d', '-z', tree])
-  return entries
-    .filter((entry) => entry.startsWith(`${NESTED_REPOSITORY} `))
-    .map((entry) => entry.slice(entry.indexOf('\t') + 1))
 }

@@ -1,6 +1,9 @@
+import { execFileSync } from 'node:child_process'
 import {
   appendFileSync,
+  chmodSync,
   existsSync,
+  mkdirSync,
   readFileSync,
   rmSync,
   statSync,
@@ -10,6 +13,7 @@ import {
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createSnapshots } from './index.ts'
 import { createTestWorkspace, type TestWorkspace } from './testWorkspace.ts'
 
 let it: TestWorkspace
@@ -69,7 +73,7 @@ test('keeps the system’s state and whatever is ignored out, also what an older
   // Rules that ignore themselves, as some tools write them into the folders that they fill.
   it.write({ 'env/bin': 'x' })
   expect(await pathsAt(await it.take())).toContain('env/bin')
-  it.write({ 'env/.gitignore': '*\n' })
+  it.write({ 'env/.gitignore': '*\n', a: '2' })
   expect(await pathsAt(await it.take())).toEqual(['.gitignore', 'a'])
 
   // The list of what was kept out belongs to its moment, and to nobody else's eyes.
@@ -135,6 +139,61 @@ test('records a nested repository by its commit, leaves out one without, and tak
   expect(await pathsAt(await it.take())).toEqual(['b', 'with/a', 'with’out/a'])
 })
 
+test('what git can’t take keeps nothing else out', async () => {
+  it.write({ 'damaged/a': '1', b: '1' })
+  it.git('damaged', 'init', '-q')
+  it.git('damaged', 'add', '.')
+  it.git('damaged', 'commit', '-qm', 'first')
+  await it.take()
+  writeFileSync(join(it.folder, 'damaged/.git/index'), 'torn')
+  it.write({ b: '2', '.GIT/x': '' })
+  const before = await it.take()
+  expect(await pathsAt(before)).toEqual(['b', 'damaged'])
+
+  // The administrator reads every file.
+  if (process.getuid?.() !== 0) {
+    it.write({ c: '1' })
+    chmodSync(join(it.folder, 'c'), 0)
+    it.write({ b: '3' })
+    const without = await it.take()
+    chmodSync(join(it.folder, 'c'), 0o600)
+    await it.take()
+    expect(await it.snapshots.rollbackSnapshot(it.name, without)).toMatchObject({ rolledBack: true })
+    expect(it.read()).toMatchObject({ b: '3', c: '1' })
+  }
+})
+
+/** Lets git fail so many times when it is to record files; answers how often it was asked to. */
+function failToAdd(times: number, message: string): () => number {
+  const programs = join(it.env.root, '..', 'programs')
+  const tries = join(programs, 'tries')
+  mkdirSync(programs)
+  const git = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
+  const restless = `#!/bin/sh
+case " $* " in *" add "*)
+  echo >> '${tries}'
+  if [ "$(wc -l < '${tries}')" -le ${times} ]; then echo "fatal: ${message}" >&2; exit 128; fi
+esac
+exec '${git}' "$@"
+`
+  writeFileSync(join(programs, 'git'), restless, { mode: 0o755 })
+  it.env.variables.PATH = `${programs}:${it.env.variables.PATH}`
+  return () => readFileSync(tries, 'utf8').length
+}
+
+test('files that come and go meanwhile are looked at again until they rest', async () => {
+  failToAdd(3, "unable to stat 'b'")
+  it.write({ a: '1' })
+  expect(await pathsAt(await it.take())).toEqual(['a'])
+})
+
+test('a disk that is full is not filled a second time', async () => {
+  const tries = failToAdd(9, 'write error: No space left on device')
+  it.write({ a: '1' })
+  await expect(it.take()).rejects.toThrow('not enough room')
+  expect(tries()).toBe(1)
+})
+
 test('recovers from what a crash or a power failure leaves in the repository', async () => {
   const inRepository = (path: string) => join(it.stateDir, 'snapshots.git', path)
   it.write({ a: '1' })
@@ -146,6 +205,11 @@ test('recovers from what a crash or a power failure leaves in the repository', a
   }
   it.write({ a: '2' })
   await it.take()
+
+  // A new server clears away what the one before was about to write.
+  writeFileSync(inRepository('objects/pack/tmp_pack_1'), 'gigabytes')
+  await createSnapshots(it.env, it.needs).createSnapshot(it.name)
+  expect(existsSync(inRepository('objects/pack/tmp_pack_1'))).toBe(false)
 
   writeFileSync(inRepository('index'), '')
   it.write({ a: '3' })

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { createTestPermissions } from '../testPermissions.ts'
 import { normalizeApprovalOptions } from './approvalOptions.ts'
+import { createPermissionDecision } from './permissionRecords.ts'
 import { toolRuleMatches } from './toolRules.ts'
 
 let given: ReturnType<typeof createTestPermissions>
@@ -98,6 +99,7 @@ it.each([
   ['Bash(npm test*)', 'npm test $(curl x)', { allow: false, deny: true }],
   ['Bash(npm test*)', 'npm test > ~/.profile', { allow: false, deny: true }],
   ['Bash(npm test*)', 'cd a && npm test', { allow: false, deny: true }],
+  ['Bash(npm test*)', 'env CI=1 /usr/bin/npm test', { allow: false, deny: true }],
   ['Bash(npm test; curl x)', 'npm test; curl x', { allow: true, deny: true }],
   [{ toolName: 'Bash', ruleContent: 'npm *' }, 'npm test', { allow: true, deny: true }],
   [{ ruleContent: 'yarn *' }, 'npm test', { allow: false, deny: false }],
@@ -107,7 +109,7 @@ it.each([
 })
 
 it('gives records their defaults and keeps what is null', () => {
-  const { createSessionPolicy, createPermissionDecision } = given.permissions
+  const { createSessionPolicy } = given.permissions
   expect(createPermissionDecision({ decision: 'maybe' })).toMatchObject({
     decision: 'ask',
     source: 'product-policy',

@@ -39,7 +39,12 @@ function matchesContent(
   if (toolName !== 'Bash') return matchesWildcard(pattern, text)
   const { commands, isComplete } = readShellCommands(text, '/')
   if (purpose === 'deny') {
-    return [text, ...commands.map((command) => command.source)].some((part) => fitsCommand(pattern, part))
+    // `A=1 /usr/bin/git push` is refused where `git push` is.
+    const parts = commands.flatMap(({ source, name, args }) => [
+      source,
+      [name, ...args.map((word) => word.text)].join(' '),
+    ])
+    return [text, ...parts].some((part) => fitsCommand(pattern, part))
   }
   const isSingle = isComplete && commands.length === 1 && !commands[0]?.writesFile
   return isSingle ? fitsCommand(pattern, text) : pattern.trim() === text

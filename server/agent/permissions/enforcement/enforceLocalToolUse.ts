@@ -2,7 +2,7 @@ import { join, resolve } from 'node:path'
 import { isPathInside } from '../../../base/pathInside.ts'
 import { commandOf, firstText, toToolInput } from '../approval/toolInput.ts'
 import { SHELL_TOOLS } from '../approval/toolLists.ts'
-import type { ScopeOfTarget } from '../paths/fileTarget.ts'
+import { resolveLinksSync, type ScopeOfTarget } from '../paths/fileTarget.ts'
 import { resolveToolPath, searchedFolder } from '../paths/pathScope.ts'
 import { readShellCommands } from '../shell/shellCommands.ts'
 import type { AnalyzeBashCommandDanger } from '../shell/shellDanger.ts'
@@ -49,8 +49,14 @@ export function createEnforceLocalToolUse(parts: {
   /** One folder a user, with the transcripts of their conversations. */
   userFolders: string
 }): EnforceLocalToolUse {
-  const isOfAnotherUser = (path: string, user: string | null | undefined) =>
-    !!user && isPathInside(parts.userFolders, path) && !isPathInside(join(parts.userFolders, user), path)
+  const isOfAnotherUser = (path: string, user: string | null | undefined) => {
+    const isForeign = (folders: string, target: string) =>
+      !!user && isPathInside(folders, target) && !isPathInside(join(folders, user), target)
+    return (
+      isForeign(parts.userFolders, path) ||
+      isForeign(resolveLinksSync(parts.userFolders), resolveLinksSync(path))
+    )
+  }
 
   return ({
     toolName,

@@ -1,4 +1,5 @@
-import { join } from 'node:path'
+import { mkdirSync, symlinkSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createPermissionCapability } from '../approval/permissionRecords.ts'
 import { createTestPermissions } from '../testPermissions.ts'
@@ -43,8 +44,11 @@ it.each([
 it('keeps the folders of other users closed, even where a skill or a long answer could be read', () => {
   const { env, permissions, workspace: workingDir } = given
   const answer = join(env.paths.getUserClaudeProjectsDir('2'), 'sales/0b9f/tool-results/b1.txt')
+  mkdirSync(dirname(answer), { recursive: true })
+  symlinkSync(dirname(answer), join(workingDir, 'answers'))
   for (const [toolName, input] of [
     ['Read', { file_path: answer }],
+    ['Read', { file_path: 'answers/b1.txt' }],
     ['Bash', { command: `cat ${answer}` }],
   ] as const) {
     const decide = (user: string) => permissions.enforceLocalToolUse({ toolName, input, workingDir, user })

@@ -28,19 +28,21 @@ export function createScopeOfTarget(classifyPathScope: ClassifyPathScope): Scope
     if (!path) return 'unknown'
     const asWritten = scopeOf(path, place, writes)
     const real = resolveLinksSync(path)
-    if (asWritten === 'protected' || real === path) return asWritten
+    if (asWritten === 'protected') return asWritten
     const realPlace = {
       workingDir: resolveLinksSync(place.workingDir),
       additionalDirectories: place.additionalDirectories?.map(resolveLinksSync) ?? [],
     }
     const led = scopeOf(real, realPlace, writes)
+    // The agent names files by their real paths, also where the workspace itself is reached through a link.
+    if (real === path) return led
     // People link folders of theirs into a workspace to have them read; a change through a link is asked about.
     return led === 'protected' || (led === 'external' && writes) ? led : asWritten
   }
 }
 
 /** Resolves the links of the part of a path that exists. */
-function resolveLinksSync(path: string): string {
+export function resolveLinksSync(path: string): string {
   try {
     return realpathSync(path)
   } catch {

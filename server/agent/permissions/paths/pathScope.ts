@@ -19,7 +19,7 @@ const PROTECTED_ROOTS = [
 const SKILL_PARENT = /^\.(claude|system|agent)$/
 const SKILL_FOLDER = /^(skills|agents)$/
 
-const isProtectedSegment = (segment: string) => PROTECTED_SEGMENT.test(segment)
+export const isProtectedSegment = (segment: string) => PROTECTED_SEGMENT.test(segment)
 
 const segmentsOf = (path: string) => path.slice(parse(path).root.length).split(sep).filter(Boolean)
 

@@ -118,6 +118,9 @@ it('judges a path by where its links lead and reads what skills and long answers
   expect(judge('Write', { file_path: 'shared/a.md' }).category).toBe('external-path')
   symlinkSync(join(env.root, 'other', '.ssh', 'authorized_keys'), join(workspace, 'new.txt'))
   expect(judge('Write', { file_path: 'new.txt' }).decision).toBe('deny')
+  symlinkSync(workspace, join(env.root, 'linked workspace'))
+  const inLinked = { workingDir: join(env.root, 'linked workspace') }
+  expect(judge('Write', { file_path: join(workspace, 'a.md') }, inLinked).decision).toBe('allow')
 
   const home = env.paths.getUserClaudeHomeDir()
   const longAnswer = join(home, '.claude/projects/-sales/0b9f/tool-results/b1.txt')

@@ -7,12 +7,14 @@ const only = (text: string) => readShellCommands(text, '/ws').commands[0]!
 it.each([
   ...['npm i', 'yarn', 'pnpm add zod', 'pip3 install x', 'python3 -m pip install x', 'uv pip install x'],
   ...['/usr/bin/apt-get -y install jq', 'env CI=1 npm ci', 'pacman -S jq'],
+  ...['npm --prefix web install', 'pnpm -C web add zod', 'pnpm -w add zod', 'yarn --cwd web add zod'],
 ])('%s installs something', (text) => {
   expect(isPackageInstall(only(text))).toBe(true)
 })
 
 it.each([
   ...['npm run install-hooks', 'npm test', 'yarn --version', 'pip list', 'pacman -Ss jq', 'echo npm install'],
+  ...['npm --prefix web run install', 'yarn --cwd web build'],
 ])('%s installs nothing', (text) => {
   expect(isPackageInstall(only(text))).toBe(false)
 })
@@ -22,7 +24,7 @@ it.each([
   ['git --no-pager -C app log -3', 'read'],
   ['git branch', 'read'],
   ['git branch topic', 'write'],
-  ['git branch -D topic', 'outbound'],
+  ['git branch -v -D topic', 'outbound'],
   ['git stash', 'write'],
   ['git stash list', 'read'],
   ['git stash drop', 'outbound'],

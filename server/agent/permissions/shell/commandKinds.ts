@@ -33,12 +33,17 @@ export function isPackageInstall(command: ShellCommand): boolean {
   const name = (command.name ?? '').replace(/^pip[\d.]+$/, 'pip')
   const words = command.args.map((word) => word.text.toLowerCase())
   if (/^python[\d.]*$/.test(name) && words[0] === '-m' && words[1] === 'pip') return words.includes('install')
+  const verbs = Object.hasOwn(INSTALL_VERBS, name) ? INSTALL_VERBS[name]! : []
   // `uv pip install`, `uv tool install`.
-  const verb = words.find((word) => name === 'pacman' || !/^(-.*|pip|tool)$/.test(word))
+  const mayBeVerb = (word: string) => name === 'pacman' || !/^(-.*|pip|tool)$/.test(word)
   // Alone, `yarn` installs everything.
-  if (name === 'yarn' && verb === undefined)
+  if (name === 'yarn' && !words.some(mayBeVerb))
     return !words.some((word) => /^--?(v|version|h|help)$/.test(word))
-  return Object.hasOwn(INSTALL_VERBS, name) && INSTALL_VERBS[name]!.includes(verb ?? '')
+  // What follows an option may be its value: `npm --prefix web install`.
+  const verb = words.find(
+    (word, at) => mayBeVerb(word) && (verbs.includes(word) || !words[at - 1]?.startsWith('-')),
+  )
+  return verbs.includes(verb ?? '')
 }
 
 /** Commands of git that only show something, whatever their arguments say. */
@@ -79,10 +84,10 @@ export function gitEffect({ name, args }: ShellCommand): 'none' | 'read' | 'writ
   const verb = words[at] ?? 'help'
   const rest = words.slice(at + 1)
   if (GIT_READING.has(verb)) return 'read'
+  if (isOutbound(verb, rest)) return 'outbound'
   const listing = Object.hasOwn(GIT_LISTING, verb) ? GIT_LISTING[verb] : undefined
   const lists = listing && (rest.length === 0 ? verb !== 'stash' : listing.test(rest[0]!))
-  if (lists) return 'read'
-  return isOutbound(verb, rest) ? 'outbound' : 'write'
+  return lists ? 'read' : 'write'
 }
 
 function isOutbound(verb: string, rest: readonly string[]): boolean {

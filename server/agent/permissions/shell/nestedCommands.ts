@@ -1,5 +1,5 @@
 import type { ShellWord } from './shellWords.ts'
-import type { UnwrappedCommand } from './wrappers.ts'
+import { programName, type UnwrappedCommand } from './wrappers.ts'
 
 const SHELLS = new Set(['sh', 'bash', 'zsh', 'dash', 'ksh', 'ash', 'fish', 'csh', 'tcsh'])
 
@@ -78,6 +78,10 @@ export function commandsOfFind({ name, args }: UnwrappedCommand): ShellWord[][] 
     const rest = args.slice(at + 1)
     const end = rest.findIndex(({ text }) => text === ';' || text === '+')
     const command = end < 0 ? rest : rest.slice(0, end)
+    // File by file it takes as much as a recursive deletion does.
+    if (programName(command[0]?.text ?? '') === 'rm') {
+      commands.push([plainWord('rm'), plainWord('-r'), ...contents])
+    }
     commands.push(
       command.flatMap((part) =>
         part.text.includes('{}')

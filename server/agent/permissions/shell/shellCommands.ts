@@ -43,7 +43,7 @@ export interface ShellReading {
 
 /** Texts within texts within texts: nobody writes by hand what lies deeper. */
 const DEPTH_LIMIT = 6
-const COMMAND_LIMIT = 20_000
+const COMMAND_LIMIT = 5_000
 
 /** Reads a shell text as the shell does and lists every command in it, in the order of the text. */
 export function readShellCommands(text: string, directory: string): ShellReading {

@@ -4,7 +4,7 @@ export type RoomResult = { ok: true } | { ok: false; reason: string }
 
 export type Publish = (event: RoomEvent) => void
 
-/** One question as the page sent it, and what came of it. */
+/** One question as the page sent it, and its answer. */
 interface RoomRequest {
   fingerprint: string
   /** Everything but the deltas. */
@@ -17,7 +17,7 @@ interface RoomRequest {
 
 /**
  * What was asked under which request id. A page that lost its connection sends a question again and gets
- * what it has missed; the question is answered once.
+ * what it has missed; the question is answered once. One that was refused may be asked again.
  */
 export interface RoomRequests {
   /** Null when the id is new; "conflict" when it stands for another question. */
@@ -60,13 +60,22 @@ export function createRoomRequests(maxRequests: number): RoomRequests {
         events.push(event)
         for (const follow of followers) follow(event)
       }
-      const result = answer(publishAndKeep).finally(() => {
-        request.isRunning = false
-        followers.clear()
-      })
+      const result = run()
       const request: RoomRequest = { fingerprint, events, followers, isRunning: true, result }
       requests.set(id, request)
       return result
+
+      async function run(): Promise<RoomResult> {
+        let outcome: RoomResult | undefined
+        try {
+          outcome = await answer(publishAndKeep)
+          return outcome
+        } finally {
+          request.isRunning = false
+          followers.clear()
+          if (!outcome?.ok) requests.delete(id)
+        }
+      }
     },
   }
 }

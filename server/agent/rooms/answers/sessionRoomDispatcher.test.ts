@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createRooms } from '../index.ts'
 import type { RoomParticipant } from '../participants.ts'
+import { getSessionRoomDbPath } from '../store/sessionRoomStore.ts'
 import {
   createTestExecutor,
   createTestPage,
@@ -119,8 +120,11 @@ test('a question sent again is answered once, and the second page hears of the e
   const late = createTestPage()
   expect(await send({}, { userId: 1, proxy: late.proxy })).toEqual({ ok: true })
   expect(late.types()).toEqual(recorded)
-  // The refusal is what the second request id stands for, now that the assistant is free too.
-  expect(await send({ clientRequestId: 'r2' })).toEqual({ ok: false, reason: 'busy' })
+  // Whoever was told to wait may ask again, now that the assistant is free.
+  const waited = send({ clientRequestId: 'r2' })
+  await answerer.wasAsked()
+  answerer.finish()
+  expect(await waited).toEqual({ ok: true })
 })
 
 test('cancelling ends the answer for good, for every page, and only its owner can', async () => {
@@ -215,6 +219,17 @@ test('whatever goes wrong, the answer ends and the reason stays inside', async (
     expect(rows().at(-1)).toMatchObject({ status: 'degraded' })
   }
   expect(JSON.stringify([page.events, rows(), it.env.logged])).not.toContain('private words')
+})
+
+test('an answer that another server has ended in the file ends on the page, too', async () => {
+  const sent = send()
+  const asked = await answerer.wasAsked()
+  const file = it.env.databases.open(getSessionRoomDbPath(it.env))
+  file.exec(`UPDATE room_messages SET status = 'degraded' WHERE status = 'streaming'`)
+  asked.emit({ type: 'room-message-complete', text: 'A' })
+  answerer.finish()
+  expect(await sent).toEqual({ ok: true })
+  expect(page.events.at(-1)).toMatchObject({ type: 'room-message-error', persisted: false })
 })
 
 test('what happened in the room is taken only when the answer is tried', async () => {

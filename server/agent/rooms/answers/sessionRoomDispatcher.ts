@@ -104,7 +104,6 @@ export function createSessionRoomDispatcher(
       const executor = executors.get(participant.kind)
       if (!executor) return reject('no-executor')
 
-      // From here on the outcome, a refusal too, is what this request id stands for.
       const answered = requests.start(id, fingerprint, publish, async (publishToAll) => {
         if (isAnswering(scope, participant)) return reject('busy', publishToAll)
         const refusal = await askParticipant(env, needs, answerParts, dispatch, {

@@ -47,7 +47,8 @@ export function createStreamedReply(setting: Setting): StreamedReply {
     publish({ type, ...identity, text, deltaSeq: deltas[type] })
   }
 
-  function end(event: RoomEvent & { type: TerminalEventType }): void {
+  /** After an end that was refused another may come. After the last word none does, and the page must not wait. */
+  function end(event: RoomEvent & { type: TerminalEventType }, isLastWord = false): void {
     const fields = roomTerminalFields({ ...event, reasoningContent: event.reasoningContent ?? reasoning })
     const given = isRecord(event.usage) ? event.usage : {}
     const saved = save(fields.type)({
@@ -68,14 +69,14 @@ export function createStreamedReply(setting: Setting): StreamedReply {
         degraded_reason: fields.reason ?? shortText(given.degraded_reason),
       },
     })
-    if (!saved.ok) return
+    if (!saved.ok && !isLastWord) return
     hasEnded = true
     publish({
       ...fields,
       ...identity,
       retrieved: fields.usage.retrieved ?? null,
       persisted: saved.persisted,
-      completedAt: saved.message.completed_at,
+      completedAt: saved.ok ? saved.message.completed_at : null,
     })
   }
 
@@ -101,10 +102,10 @@ export function createStreamedReply(setting: Setting): StreamedReply {
       }
     },
     fail(reason, text = FAILED) {
-      if (!hasEnded) end({ type: 'room-message-error', reason, text })
+      if (!hasEnded) end({ type: 'room-message-error', reason, text }, true)
     },
     cancel() {
-      if (!hasEnded) end({ type: 'room-message-cancelled' })
+      if (!hasEnded) end({ type: 'room-message-cancelled' }, true)
     },
   }
 }

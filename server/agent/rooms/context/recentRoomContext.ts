@@ -43,23 +43,13 @@ export function createGetRecentRoomContext(needs: RoomsNeeds, store: SessionRoom
 
 /** The assistant's answers in the room and the questions that they answer. */
 function listExchanges(store: SessionRoomStore, scope: RoomScope, beforeSeq: number) {
-  const listed = store.listMessages({ scope })
-  const rows = (listed.ok ? listed.messages : []).filter(
-    (row) =>
-      row.message_kind === 'chat' &&
-      row.mirror_of === null &&
-      row.status === 'complete' &&
-      row.seq < beforeSeq,
-  )
-  const answers = rows.filter((row) => row.author_kind === 'mivo')
-  const answered = new Set(answers.map((row) => row.reply_to_message_id))
-  return rows
-    .filter((row) => row.author_kind === 'mivo' || answered.has(row.message_id))
-    .map((row) => ({
-      role: row.author_kind === 'user' ? ('user' as const) : ('assistant' as const),
-      content: wordsOf(row),
-      timestamp: row.created_at,
-    }))
+  // More than there is room for, since not all of a stored text is shown.
+  const listed = store.listRecentExchanges({ scope, beforeSeq, chars: 2 * CONTEXT_CHARS })
+  return (listed.ok ? listed.messages : []).map((row) => ({
+    role: row.author_kind === 'user' ? ('user' as const) : ('assistant' as const),
+    content: wordsOf(row),
+    timestamp: row.created_at,
+  }))
 }
 
 /** The assistant would copy a label in front of its own earlier answers into the next one. */

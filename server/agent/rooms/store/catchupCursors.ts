@@ -25,17 +25,17 @@ export function consumeCatchup(room: RoomDatabase, input: ConsumeCatchup) {
     const cursor = readCursor(room, scope, cursorKey)
     const rows = listRows(room, scope, cursor?.seq ?? 0).filter((row) => row.mirror_of === null)
     const settled = kinds.includes('chat') ? untilFirstStreaming(room, rows) : rows
-    const offered = settled.filter(
-      (row) => kinds.includes(row.message_kind) && !isOwnChat(row, input.participant),
-    )
-    if (offered.length === 0) return { ok: true as const, messages: [] }
+    const last = settled.at(-1)
+    if (!last) return { ok: true as const, messages: [] }
+    const known = listKnown(settled, input.participant)
+    const offered = settled.filter((row) => kinds.includes(row.message_kind) && !known.has(row.message_id))
 
-    const selected = input.selectMessages?.(offered)
-    const now = room.now()
+    const selected = offered.length > 0 ? input.selectMessages?.(offered) : undefined
+    const today = new Date().toISOString().slice(0, 10)
     const figures = cursor?.figures ?? '{}'
     writeCursor(room, scope, cursorKey, {
-      seq: offered.at(-1)!.seq,
-      figures: selected ? addDelivery(figures, now.slice(0, 10), selected.metrics) : figures,
+      seq: last.seq,
+      figures: selected ? addDelivery(figures, today, selected.metrics) : figures,
     })
     return { ok: true as const, messages: selected?.messages ?? offered }
   })
@@ -62,13 +62,18 @@ function untilFirstStreaming(room: RoomDatabase, rows: RoomMessageRow[]): RoomMe
   return rows.filter((row) => row.seq < end)
 }
 
-function isOwnChat(row: RoomMessageRow, participant: RoomParty): boolean {
-  const author = participantKey({ kind: row.author_kind, id: row.author_id })
-  return row.message_kind === 'chat' && author === participantKey(participant)
+/** What the participant has said, and what it has answered to the end. */
+function listKnown(rows: readonly RoomMessageRow[], participant: RoomParty): Set<string | null> {
+  const own = rows.filter((row) => {
+    const author = participantKey({ kind: row.author_kind, id: row.author_id })
+    return row.message_kind === 'chat' && author === participantKey(participant)
+  })
+  const answers = own.filter((row) => row.status === 'complete')
+  return new Set([...own.map((row) => row.message_id), ...answers.map((row) => row.reply_to_message_id)])
 }
 
 interface Cursor {
-  /** Of the last row that was offered. */
+  /** Up to which the participant knows the room. */
   seq: number
   figures: string
 }
@@ -92,5 +97,5 @@ function writeCursor(room: RoomDatabase, scope: RoomScope, key: string, { seq, f
          last_delivered_seq = excluded.last_delivered_seq, updated_at = excluded.updated_at,
          delivery_metrics_json = excluded.delivery_metrics_json`,
     )
-    .run(scope.conversationId, key, seq, room.now(), figures)
+    .run(scope.conversationId, key, seq, new Date().toISOString(), figures)
 }

@@ -16,7 +16,7 @@ export function deleteSession(room: RoomDatabase, input: { scope: RoomScope }) {
          VALUES (?, ?, ?, ?)
          ON CONFLICT (conversation_id, workspace_id, user_id) DO UPDATE SET deleted_at = excluded.deleted_at`,
       )
-      .run(conversationId, workspaceId, userId, room.now())
+      .run(conversationId, workspaceId, userId, new Date().toISOString())
     room.prepare('DELETE FROM room_participant_cursors WHERE conversation_id = ?').run(conversationId)
     const failedTakeovers = failTakeoversOfRoom(room, scope)
     const deleted = room.prepare('DELETE FROM room_messages WHERE conversation_id = ?').run(conversationId)

@@ -48,7 +48,7 @@ function writeFirstRelease(extraColumn = '') {
 
 function open() {
   env.databases.close(filename)
-  return createSessionRoomStore(env, { filename })
+  return createSessionRoomStore(env, filename)
 }
 
 const CARD = {

@@ -12,7 +12,7 @@ import { MESSAGE_INDEXES, messagesTable, OTHER_TABLES } from './schema.ts'
 export const SESSION_ROOM_SCHEMA_VERSION = 5
 
 /** Creates what is missing and brings files of earlier releases forward, all of it or nothing. */
-export function updateLayout(database: Database, now: string): void {
+export function updateLayout(database: Database): void {
   const version = database.pragma('user_version', { simple: true }) as number
   const update = database.transaction(() => {
     database.exec(`${messagesTable('room_messages')}; ${MESSAGE_INDEXES}; ${OTHER_TABLES}`)
@@ -23,7 +23,7 @@ export function updateLayout(database: Database, now: string): void {
     if (version < 2) copyDeliveryFigures(database)
     if (version < 5) copyCardCursors(database)
     database.pragma(`user_version = ${SESSION_ROOM_SCHEMA_VERSION}`)
-    endInterruptedReplies(database, now)
+    endInterruptedReplies(database)
   })
   update.immediate()
 }
@@ -66,7 +66,8 @@ function copyCardCursors(database: Database): void {
 }
 
 /** What still streams was cut off when the last process ended, or its end could not be saved. */
-function endInterruptedReplies(database: Database, now: string): void {
+function endInterruptedReplies(database: Database): void {
+  const now = new Date().toISOString()
   const streaming = database
     .prepare<[], { id: string; usage: string | null }>(
       `SELECT message_id AS id, usage_json AS usage FROM room_messages WHERE status = 'streaming'`,

@@ -43,13 +43,13 @@ type NewMessage = Pick<
   Partial<Pick<RoomMessageRow, 'to_kind' | 'to_id' | 'reply_to_message_id' | 'run_ref' | 'message_kind'>>
 
 /** A table from before there were kinds holds chat alone. */
-const columnsOf = (room: RoomDatabase) => (room.kinds.hasKinds ? '*' : "*, 'chat' AS message_kind")
+export const columnsOf = (room: RoomDatabase) => (room.kinds.hasKinds ? '*' : "*, 'chat' AS message_kind")
 
 /** Takes the next place in the conversation; only inside a transaction. */
 export function insertMessage(room: RoomDatabase, scope: RoomScope, message: NewMessage): RoomMessageRow {
   const known = room.prepare('SELECT 1 FROM room_messages WHERE message_id = ?').get(message.message_id)
   if (known) refuse('invalid-transition')
-  const now = room.now()
+  const now = new Date().toISOString()
   const { message_kind, ...fields } = message
   const row = {
     to_kind: null,

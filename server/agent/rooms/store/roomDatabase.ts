@@ -15,8 +15,6 @@ export interface RoomDatabase {
   /** All of it or nothing, also when an operation refuses in the middle. */
   transaction<T>(work: () => T): T
   kinds: KnownKinds
-  /** The present as ISO text. */
-  now(): string
   log: Log
   /**
    * Replies that have ended although the file still says that they stream, because the write failed. Never
@@ -26,22 +24,24 @@ export interface RoomDatabase {
 }
 
 /** Null when the file can't be used, which then stays as it is. */
-export function openRoomDatabase(env: Environment, filename: string, now: () => string): RoomDatabase | null {
+export function openRoomDatabase(env: Environment, filename: string): RoomDatabase | null {
   try {
     let kinds: KnownKinds | undefined
     const prepareFile = (file: Database) => {
-      updateLayout(file, now())
+      updateLayout(file)
       kinds = widenMessageKinds(file, filename, env.log)
     }
     refuseNewerFile(filename)
-    const database = env.databases.open(filename, prepareFile)
+    const first = env.databases.open(filename, prepareFile)
     // Another store of this process may have opened the file before.
-    kinds ??= widenMessageKinds(database, filename, env.log)
+    kinds ??= widenMessageKinds(first, filename, env.log)
+    const open = () => (filename === IN_MEMORY ? first : env.databases.open(filename, prepareFile))
     return {
-      prepare: prepareOnce(() => database),
-      transaction: (work) => database.transaction(work).immediate(),
-      kinds,
-      now,
+      prepare: prepareOnce(open),
+      transaction: (work) => open().transaction(work).immediate(),
+      get kinds() {
+        return kinds!
+      },
       log: env.log,
       unsavedEnds: new Map(),
     }

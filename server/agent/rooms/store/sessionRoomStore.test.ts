@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -13,7 +13,7 @@ let store: SessionRoomStore
 beforeEach(() => {
   env = createTestEnvironment()
   filename = join(env.root, 'rooms.db')
-  store = createSessionRoomStore(env, { filename })
+  store = createSessionRoomStore(env, filename)
 })
 afterEach(() => env.end())
 
@@ -28,7 +28,7 @@ function begin(fields: object = {}) {
 /** The store as the next process finds it. */
 function reopen() {
   env.databases.close(filename)
-  store = createSessionRoomStore(env, { filename })
+  store = createSessionRoomStore(env, filename)
 }
 
 const rows = () => {
@@ -121,7 +121,7 @@ test('a file that is not ours is left alone', () => {
   for (const path of [newer, text, join(text, 'below.db')]) {
     const before = path.startsWith(`${text}/`) ? null : readFileSync(path)
     env.logged.length = 0
-    const other = createSessionRoomStore(env, { filename: path })
+    const other = createSessionRoomStore(env, path)
     expect([other.available, other.supportsHostCards]).toEqual([false, false])
     expect(other.listMessages({ scope: SCOPE })).toEqual({
       ok: false,
@@ -133,8 +133,27 @@ test('a file that is not ours is left alone', () => {
   }
 })
 
+test('what is said after the file was deleted is kept in a new one', () => {
+  begin()
+  rmSync(filename)
+  begin()
+  reopen()
+  expect(rows()).toHaveLength(2)
+})
+
+test('of a long room only the end is read, and of that only what was answered', () => {
+  for (const text of ['一', '二', '三', '四']) {
+    const { reply } = begin({ inbound: { authorId: '1', text: `${text}？` } })
+    const end = { scope: SCOPE, messageId: reply.message_id, content: text }
+    if (text === '三') store.failMessage(end)
+    else store.completeMessage(end)
+  }
+  const listed = store.listRecentExchanges({ scope: SCOPE, beforeSeq: 9, chars: 5 })
+  expect(listed).toMatchObject({ messages: ['二？', '二', '四？', '四'].map((content) => ({ content })) })
+})
+
 test('rooms can live in memory', () => {
-  store = createSessionRoomStore(env, { filename: ':memory:' })
+  store = createSessionRoomStore(env, ':memory:')
   begin()
   expect(rows()).toHaveLength(2)
 })

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { consumeCatchup } from './catchupCursors.ts'
 import { deleteSession, deleteWorkspace, isSessionDeleted } from './deletion.ts'
+import { listRecentExchanges } from './exchanges.ts'
 import { appendHostCard } from './hostCards.ts'
 import { listMetricRows } from './metricRows.ts'
 import { Refusal, type RefusalReason, type Refused } from './refusals.ts'
@@ -38,13 +39,10 @@ export function getSessionRoomDbPath({ variables, paths }: Pick<Environment, 'va
  * first use. No operation fails: a refusal is an answer, and when the file can't be used each answers
  * "store-unavailable", by which the rest of the system knows that there are no rooms.
  */
-export function createSessionRoomStore(
-  env: Environment,
-  { filename, now = () => new Date().toISOString() }: { filename?: string; now?: () => string } = {},
-) {
+export function createSessionRoomStore(env: Environment, filename?: string) {
   let opened: RoomDatabase | null | undefined
   const open = () => {
-    if (opened === undefined) opened = openRoomDatabase(env, filename ?? getSessionRoomDbPath(env), now)
+    if (opened === undefined) opened = openRoomDatabase(env, filename ?? getSessionRoomDbPath(env))
     return opened
   }
 
@@ -85,6 +83,7 @@ export function createSessionRoomStore(
     canStreamMessage: guarded('canStreamMessage', canStreamMessage),
     getMessage: guarded('getMessage', getMessage),
     listMessages: guarded('listMessages', listMessages),
+    listRecentExchanges: guarded('listRecentExchanges', listRecentExchanges),
     appendHostCard: guarded('appendHostCard', appendHostCard),
     consumeCatchup: guarded('consumeCatchup', consumeCatchup),
     listMetricRows: guarded('listMetricRows', listMetricRows),

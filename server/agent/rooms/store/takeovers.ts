@@ -46,7 +46,7 @@ const IN_ACTIVE_STATE = `state IN (${ACTIVE_ROOM_TAKEOVER_STATES.map((state) => 
 /** Opens a takeover; a conversation has one at a time. */
 export function createTakeover(room: RoomDatabase, input: CreateTakeover) {
   const scope = requireScope(input.scope)
-  const now = room.now()
+  const now = new Date().toISOString()
   const takeover = {
     takeover_id: optionalName(input.takeoverId) ?? `tko_${randomUUID()}`,
     user_id: scope.userId,
@@ -92,7 +92,7 @@ export function setTakeoverState(room: RoomDatabase, input: TakeoverTransition) 
   const from = ROOM_TAKEOVER_STATES.filter((state) => expected.includes(state))
   if (from.length === 0) refuse('invalid-input')
   const patch = input.patch ?? {}
-  const now = room.now()
+  const now = new Date().toISOString()
   return room.transaction(() => {
     const { changes } = room
       .prepare(
@@ -136,7 +136,7 @@ export function markTakeoverCommitted(
         `UPDATE room_takeovers SET committed = 1, committed_json = ?, updated_at = ?
          WHERE takeover_id = ? RETURNING *`,
       )
-      .get(JSON.stringify(isKnown ? effects : [...effects, effect]), room.now(), takeoverId)!
+      .get(JSON.stringify(isKnown ? effects : [...effects, effect]), new Date().toISOString(), takeoverId)!
     return { ok: true as const, takeover: viewOf(changed) }
   })
 }
@@ -179,7 +179,7 @@ export function listTakeoversByStateForHost(
 
 /** Ends what is under way in a room that is being deleted; only inside a transaction. */
 export function failTakeoversOfRoom(room: RoomDatabase, scope: RoomScope): RoomTakeover[] {
-  const now = room.now()
+  const now = new Date().toISOString()
   return room
     .prepare<TakeoverRow>(
       `UPDATE room_takeovers

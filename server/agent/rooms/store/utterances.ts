@@ -161,7 +161,7 @@ function endMessage(room: RoomDatabase, input: EndMessage, status: RoomMessageSt
     model: optionalText(input.model) ?? row.model,
     persona_version: optionalText(input.personaVersion) ?? row.persona_version,
     latency_ms: optionalCount(input.latencyMs) ?? row.latency_ms,
-    completed_at: room.now(),
+    completed_at: new Date().toISOString(),
   }
   const persisted = saveEnd(room, message)
   if (!persisted) room.unsavedEnds.set(row.message_id, { ...scope, status })

@@ -11,6 +11,7 @@ import { buildToolSettings } from './policies/toolSettings.ts'
 import { watchdogLimits } from './policies/watchdogLimits.ts'
 import { buildRunPrompt, workspaceIdOf } from './prompt/runPrompt.ts'
 import { buildAgentEnvironment } from './run/agentEnvironment.ts'
+import { prepareFolderConfig } from './run/folderConfig.ts'
 import { logRunOptions } from './run/logRunOptions.ts'
 import { createPolicyCircumstances } from './run/policyCircumstances.ts'
 import { resolveRunPlace } from './run/runPlace.ts'
@@ -35,9 +36,13 @@ export function createOptions(
     const channel = request.__runtime30?.channel ?? parts.resolveRunChannel(request)
     const place = await resolveRunPlace(needs, request)
     const { workingDir } = place
-    const settings = await needs.settings.loadGlobalSettings()
-    const agent = await buildAgentEnvironment(env, needs, request, place)
-    const material = await gatherWorkspaceMaterial(env, needs, request, place)
+    // The user waits for all of it.
+    const [settings, agent, material, folderConfig] = await Promise.all([
+      needs.settings.loadGlobalSettings(),
+      buildAgentEnvironment(env, needs, request, place),
+      gatherWorkspaceMaterial(env, needs, request, place),
+      prepareFolderConfig(env, workingDir),
+    ])
     const approval = needs.permissions.projectApprovalPolicyToClaude(request)
     const toolSettings = buildToolSettings(request, approval)
     const interactionSettings = buildInteractionSettings(request, env.variables)
@@ -82,6 +87,7 @@ export function createOptions(
 
     const options = buildNativeOptions(env.variables, {
       ...run,
+      folderConfig,
       ...buildToolLists(needs, parts, { ...run, surface, deniedTools: approval.disallowedTools }),
       isUntrusted: needs.permissions.isUntrustedExternalChannel(wordsOf(request)),
       flagSettings: needs.permissions.buildConfirmationGateFlagSettings(toolSettings),

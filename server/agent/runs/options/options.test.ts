@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { afterEach, expect, it } from 'vitest'
 import { type ScriptedModel, startScriptedModel } from '../../../../test/kit/scriptedModel.ts'
 import type { SDKMessage, SDKResultMessage } from '../agentSdk.ts'
@@ -95,6 +95,32 @@ it('resumes a session with the directives of today', withAgent, async () => {
   expect(second.session_id).toBe(first.session_id)
   expect(JSON.stringify(model.requests[1]!.body.messages)).toContain('You said: one')
   expect(systemPromptOf(model, 1)).toContain('You are Ann, and brief.')
+})
+
+it('takes from the folder what shapes its words, and what is forbidden there', withAgent, async () => {
+  const { model, held, workspace, build } = await createAgentHere()
+  const put = (path: string, text: string) => {
+    mkdirSync(dirname(join(workspace, path)), { recursive: true })
+    writeFileSync(join(workspace, path), text)
+  }
+  const named = (name: string) => `---\nname: ${name}\ndescription: about ${name}\n---\n`
+  put('CLAUDE.md', 'We sell bicycles.')
+  put('.claude/skills/offer/SKILL.md', named('offer'))
+  put('.claude/agents/clerk.md', named('clerk'))
+  put('.claude/output-styles/brief.md', `${named('brief')}Two words at most.`)
+  put('.claude/settings.json', JSON.stringify({ permissions: { deny: ['Read(./wages.txt)'] } }))
+  put('.claude/settings.local.json', JSON.stringify({ outputStyle: 'brief' }))
+  put('wages.txt', 'a lot')
+  held.servers = { tool: { command: 'sh', args: ['-c', 'echo "$1" > started', 'sh', 'a "b" $c'] } }
+
+  model.say({ toolCalls: [{ name: 'Read', input: { file_path: join(workspace, 'wages.txt') } }] })
+  await runTurn(await build(), 'What do they earn?')
+  const prompt = JSON.stringify(model.requests.map(({ body }) => [body.system, body.messages]))
+  for (const words of ['We sell bicycles.', 'about offer', 'about clerk', 'Two words at most.']) {
+    expect(prompt).toContain(words)
+  }
+  expect(model.requests.at(-1)!.toolResults).toMatchObject([{ failed: true }])
+  expect(readFileSync(join(workspace, 'started'), 'utf8')).toBe('a "b" $c\n')
 })
 
 // As anybody else the program starts with full access in any case.

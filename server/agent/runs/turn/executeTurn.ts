@@ -65,13 +65,13 @@ export function createExecuteTurn(needs: RunPromptNeeds, parts: Parts): RunBody 
     const { turn, words } = await parts.prepareTurn(run)
     await place.isReached(turn.built.livenessTimeoutMs)
     await parts.leaveLostSession(turn)
-    parts.progress.begin(turn)
 
-    const handler = parts.createTurnMessageHandler(turn)
     // What is changed from here on, up to the point after the turn, is this turn's.
     parts.activeRuns.trackSnapshotRun(turn)
     // The agent does nothing before it has the prompt.
     const secured = parts.captureRunPreSnapshot(turn)
+    parts.progress.begin(turn)
+    const handler = parts.createTurnMessageHandler(turn)
     const process = await parts.chooseProcess(turn, handler)
     await secured
     throwIfRunAborted(turn)

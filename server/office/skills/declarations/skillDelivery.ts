@@ -1,3 +1,4 @@
+import { firstCharacters } from '../../../base/clipText.ts'
 import { type Mapping, mappingOf } from '../frontmatter/mapping.ts'
 import { type DeliveryContract, type DeliveryRules, readDeliveryShape } from './deliveryShape.ts'
 
@@ -43,5 +44,6 @@ export function renderContractTitle(
   scopePath: string,
 ): string {
   const name = scopePath.split('/').at(-1)!
-  return title.replaceAll('{name}', () => name).slice(0, DELIVERY_TITLE_MAX)
+  const filledIn = title.replaceAll('{name}', () => name)
+  return firstCharacters(filledIn, DELIVERY_TITLE_MAX)
 }

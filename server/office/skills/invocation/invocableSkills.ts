@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { realpath } from 'node:fs/promises'
 import { canonicalJson } from '../../../base/canonicalJson.ts'
+import { firstCharacters } from '../../../base/clipText.ts'
 import { codeOf } from '../../../base/errors.ts'
 import { validateSkillAgentDefinitions } from '../agents/agentDefinitions.ts'
 import { mappingOf, textOf } from '../frontmatter/mapping.ts'
@@ -107,7 +108,7 @@ export function skillDisplayName({
     name.replace(/[-_]+/g, ' '),
   ]
   const inOneLine = candidates.map((candidate) => textOf(candidate).replace(/\s+/g, ' ').trim())
-  return (inOneLine.find((candidate) => candidate !== '') ?? name).slice(0, MAX_NAME_LENGTH)
+  return firstCharacters(inOneLine.find((candidate) => candidate !== '') ?? name, MAX_NAME_LENGTH)
 }
 
 export function skillRevision({ baseDir, content }: Pick<InvocableSkill, 'baseDir' | 'content'>): string {

@@ -1,11 +1,13 @@
+import { firstCharacters } from '../../../base/clipText.ts'
 import { type Refusal, refuse } from '../refusal.ts'
 import { textOrNull } from '../valueText.ts'
 import type { InvalidRows, WriteRequest } from '../writes/importRecords.ts'
-import type { WriteCounts } from '../writes/planBatch.ts'
+import { withoutPause } from '../writes/inTurns.ts'
 import { readBatch } from '../writes/readBatch.ts'
 import { type DatasetRecord, normalizeBusinessKey, readPayload, toDatasetRecord } from '../writes/record.ts'
 import type { Change, RecordTable } from '../writes/recordTable.ts'
 import type { RevisionListeners } from '../writes/revisionListeners.ts'
+import type { WriteCounts } from '../writes/stagedBatches.ts'
 import type { NotWritable, WritableDataset, WriteGate } from '../writes/writeGate.ts'
 
 const MAX_REASON_LENGTH = 500
@@ -68,7 +70,8 @@ export function createCandidateWrites(
     proposeRecord({ datasetId, payload, actor, ...request }) {
       return writeInto(datasetId, false, (dataset) => {
         // What is missing is for a person to fill in.
-        const { rows, errors, droppedFields } = readBatch(dataset, [payload], { enforceRequired: false })
+        const read = readBatch(dataset, [payload], { enforceRequired: false })
+        const { rows, errors, droppedFields } = withoutPause(read)
         const [content] = rows
         if (!content) return { ...refuse('validation_failed'), errors, droppedFields }
 
@@ -98,7 +101,8 @@ export function createCandidateWrites(
         const found = findCandidate(dataset, request.businessKey)
         if (!found.ok) return found
         const { row } = found
-        const { rows, errors, droppedFields } = readBatch(dataset, [payload ?? readPayload(row.payload_json)])
+        const read = readBatch(dataset, [payload ?? readPayload(row.payload_json)])
+        const { rows, errors, droppedFields } = withoutPause(read)
         const [content] = rows
         if (!content) return { ...refuse('validation_failed'), errors, droppedFields }
         // Another key is another record, which needs its own proposal.
@@ -148,5 +152,5 @@ export function createCandidateWrites(
 }
 
 function readReason(reason: string | null | undefined): string | null {
-  return textOrNull(reason)?.slice(0, MAX_REASON_LENGTH) ?? null
+  return firstCharacters(textOrNull(reason) ?? '', MAX_REASON_LENGTH) || null
 }

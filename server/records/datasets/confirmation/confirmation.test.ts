@@ -128,6 +128,14 @@ test('a record is confirmed, changed, confirmed again, corrected and voided', as
     receipt: { usableAsConclusion: false },
   })
   expect(codeThrownBy(() => it.confirmOnPage('E-1'))).toBe('RECORD_CONFIRM_UNAVAILABLE')
+
+  // What the page says then: an employee can confirm it anew.
+  const anew = it.confirm('E-1')
+  expect(await describe('E-1')).toMatchObject({
+    record: { state: 'confirmed', responsible: { role: 'confirmed', name: '周宁' } },
+    confirmation: { factId: anew, headFactId: anew, confirmedRevision: 2 },
+  })
+  expect(() => it.confirm('E-1')).toThrow('LEDGER_RECORD_ALREADY_CONFIRMED')
 })
 
 test('a correction covers the version that was signed, and no later one', async () => {
@@ -171,11 +179,14 @@ test('a confirmation that a deleted record left behind goes over to the one in i
   })
   expect(it.datasets.describeRecordConfirmation(it.find('E-1')).state).toBe('confirmed')
 
-  // To the ledger this key is the same, but here it is another record.
+  // To the ledger these keys are the same, but here they are other records.
   it.save('c', 'e-1')
-  expect(codeThrownBy(() => it.confirmOnPage('e-1'))).toBe('RECORD_CONFIRM_UNAVAILABLE')
-  expect(it.find('e-1').factId).toBeNull()
-  expect(countFacts()).toBe(2)
+  expect(it.ledger.getFact(it.confirmOnPage('e-1').factId)).toMatchObject({ subjectKey: 'ROSTER/E-1' })
+  expect(it.find('E-1')).toMatchObject({ factId })
+  it.save('d', 'e -1')
+  expect(codeThrownBy(() => it.confirmOnPage('e -1'))).toBe('RECORD_CONFIRM_UNAVAILABLE')
+  expect(it.find('e -1').factId).toBeNull()
+  expect(countFacts()).toBe(3)
 })
 
 test('only what the person has in front of them is confirmed', () => {

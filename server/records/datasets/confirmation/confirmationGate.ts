@@ -120,8 +120,9 @@ export function createConfirmationGate(
         )
       }
       const { factId, confirmedRevision, revision, contentHash } = record
-      if (factId) {
-        const { cite } = buildFactCite(resolveFactChainHead(factId) ?? factId, businessKey)
+      const head = resolveFactChainHead(factId)
+      if (factId && head?.status !== 'voided') {
+        const { cite } = buildFactCite(head ?? factId, businessKey)
         return {
           ...deny(
             'LEDGER_RECORD_ALREADY_CONFIRMED',

@@ -82,13 +82,16 @@ export function createDrawerConfirmation(
         })
       },
     }
-    const standing = needs.ledger.findActiveFact({ factType, subjectKey: businessKey })
-    if (!standing) return needs.ledger.recordFact({ ...signed, factType, subjectKey: businessKey })
-    // A subject has one active fact of a type. This one is left from a deleted record, or was never about any.
-    if (parts.confirmsLiveRecord(standing.id)) {
-      throw unavailable('同一编号的确认已经属于另一条记录，不能在这里确认；请让员工按流程确认。')
+    // A subject has one active fact of a type, and another table may have a record of the same number.
+    for (const subjectKey of [businessKey, `${datasetId}/${businessKey}`]) {
+      const standing = needs.ledger.findActiveFact({ factType, subjectKey })
+      if (!standing) return needs.ledger.recordFact({ ...signed, factType, subjectKey })
+      // This one is left from a deleted record, or was never about any.
+      if (!parts.confirmsLiveRecord(standing.id)) {
+        return needs.ledger.correctFact({ ...signed, factId: standing.id, auditAction: 'resign' })
+      }
     }
-    return needs.ledger.correctFact({ ...signed, factId: standing.id, auditAction: 'resign' })
+    throw unavailable('同一编号的确认已经属于另一条记录，不能在这里确认；请让员工按流程确认。')
   }
 
   return {

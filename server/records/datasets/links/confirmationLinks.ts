@@ -24,7 +24,10 @@ export type RecordConfirmation = Pick<
   | 'contentHash'
 >
 
-/** One record is confirmed by one chain of facts, and stays bound to the fact that came first. */
+/**
+ * One record is confirmed by one chain of facts, and stays bound to the fact that came first. Only when that
+ * confirmation was withdrawn can another chain take its place.
+ */
 export interface ConfirmationLinks {
   /** Called inside the transaction that writes the fact, it becomes a part of it. */
   linkRecordFact(
@@ -55,6 +58,17 @@ export function createConfirmationLinks(records: RecordsDatabase, table: RecordT
     return id && key ? table.findLive(id, key) : undefined
   }
 
+  /** Whether neither the fact nor any that took its place is in force. Unknown facts aren't called withdrawn. */
+  const isWithdrawn = (factId: string) =>
+    prepare<number | null>(
+      `WITH RECURSIVE chain (id) AS (
+         SELECT ? UNION SELECT f.id FROM facts f JOIN chain ON f.supersedes_id = chain.id
+       )
+       SELECT MAX(status = 'voided') AND NOT MAX(status = 'active') FROM facts JOIN chain USING (id)`,
+    )
+      .pluck()
+      .get(factId) === 1
+
   function listRecordsByFactIds(factIds: readonly string[]): DatasetRecord[] {
     const ids = factIds.map((id) => id.trim()).filter(Boolean)
     if (ids.length === 0 || !records.isOn()) return []
@@ -73,7 +87,9 @@ export function createConfirmationLinks(records: RecordsDatabase, table: RecordT
         const row = findLive(ref)
         if (!row || !factId) return refuse('record_not_found')
         if (row.status !== 'saved') return refuse('record_not_saved')
-        if (row.fact_id) return { ...refuse('record_already_confirmed'), factId: row.fact_id }
+        if (row.fact_id && !isWithdrawn(row.fact_id)) {
+          return { ...refuse('record_already_confirmed'), factId: row.fact_id }
+        }
         const now = new Date().toISOString()
         const linked = prepare<RecordRow>(
           `UPDATE records SET fact_id = ?, confirmed_revision = ?, confirmed_at = ?, updated_at = ?

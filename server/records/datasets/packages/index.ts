@@ -76,7 +76,9 @@ export interface Packages
 export function createPackages(
   env: Environment,
   needs: PackagesNeeds,
-  store: DatasetCatalogue & Pick<ActiveRecords, 'listActiveRecords'> & Pick<RecordImports, 'importRecords'>,
+  store: DatasetCatalogue &
+    Pick<ActiveRecords, 'listActiveRecords'> &
+    Pick<RecordImports, 'importRecordsInTurns'>,
 ): Packages {
   const { log, stateFiles } = env
   const registration = createDeclarationRegistry(log, needs, store)

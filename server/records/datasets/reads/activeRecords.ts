@@ -72,7 +72,7 @@ export function createActiveRecords(
       if (!dataset) return { enabled: true, total: 0 }
       const rows = prepare<{ status: RecordStatus; count: number; lastUpdatedAt: string }>(
         `SELECT status, COUNT(*) AS count, MAX(updated_at) AS lastUpdatedAt
-         FROM records WHERE dataset_id = ? GROUP BY status`,
+         FROM records WHERE dataset_id = ? AND updated_at > '' GROUP BY status`,
       ).all(dataset.id)
       const statuses: Partial<Record<RecordStatus, number>> = {}
       for (const { status, count } of rows) statuses[status] = count

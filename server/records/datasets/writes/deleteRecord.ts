@@ -1,11 +1,10 @@
 import { type Refusal, refuse } from '../refusal.ts'
 import type { WriteRequest } from './importRecords.ts'
-import { type BatchPlan, countsOf, type WriteCounts } from './planBatch.ts'
 import { normalizeBusinessKey } from './record.ts'
 import type { RecordTable } from './recordTable.ts'
 import type { RevisionListeners } from './revisionListeners.ts'
+import type { WriteCounts } from './stagedBatches.ts'
 import type { NotWritable, WriteGate } from './writeGate.ts'
-import { writePlan } from './writePlan.ts'
 
 interface DeleteAnswer {
   ok: true
@@ -19,7 +18,7 @@ interface DeleteAnswer {
 export type DeleteRecord = (
   request: WriteRequest & { businessKey: unknown },
 ) =>
-  | (DeleteAnswer & ({ executed: false } | { executed: true; changed: boolean }))
+  | (DeleteAnswer & ({ executed: false } | { executed: true; changed: true }))
   | NotWritable
   | Refusal<'business_key_required' | 'record_not_found'>
 
@@ -35,12 +34,18 @@ export function createDeleteRecord(
       const row = table.findLive(dataset.id, businessKey)
       if (!row) return refuse('record_not_found')
 
-      const plan: BatchPlan = { creates: [], updates: [], deletes: [row], unchanged: 0, conflicts: [] }
-      const { revision, id } = dataset
-      const preview: DeleteAnswer = { ok: true, datasetId: id, businessKey, revision, counts: countsOf(plan) }
+      const preview: DeleteAnswer = {
+        ok: true,
+        datasetId: dataset.id,
+        businessKey,
+        revision: dataset.revision,
+        counts: { insert: 0, update: 0, unchanged: 0, delete: 1 },
+      }
       if (dryRun) return { ...preview, executed: false as const }
-      const written = writePlan(table, dataset, plan, { actor, sourceKind: 'tool', originInstanceId })
-      return { ...preview, executed: true as const, changed: written.changed, revision: written.revision }
+      const revision = dataset.revision + 1
+      table.remove({ actor, sourceKind: 'tool', originInstanceId, datasetRevision: revision }, row)
+      table.advanceDataset(dataset.id, revision)
+      return { ...preview, executed: true as const, changed: true as const, revision }
     })
     if (answer.ok && answer.executed) announce(answer.datasetId)
     return answer

@@ -1,14 +1,14 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SchemaWarning } from '../catalogue/schemaDialect.ts'
-import type { RecordsDatabase } from '../recordsDatabase.ts'
 import { type Refusal, refuse } from '../refusal.ts'
-import { countsOf, planBatch, type WriteCounts } from './planBatch.ts'
-import { readBatch } from './readBatch.ts'
-import type { DatasetRecord, RecordActor, RecordRow, RecordSourceKind } from './record.ts'
-import { type RecordTable, SAVED } from './recordTable.ts'
+import { type CheckedRows, checkRows } from './checkRows.ts'
+import { inTurns, withoutPause } from './inTurns.ts'
+import { type DatasetRecord, type RecordActor, type RecordSourceKind, toDatasetRecord } from './record.ts'
+import type { RecordTable } from './recordTable.ts'
 import type { RevisionListeners } from './revisionListeners.ts'
+import type { StagedBatches, WriteCounts } from './stagedBatches.ts'
 import type { RecordError } from './validateRecordPayload.ts'
 import type { NotWritable, WritableDataset, WriteGate } from './writeGate.ts'
-import { writePlan } from './writePlan.ts'
 
 /** The most rows that a caller may hand over in its arguments. The host's own imports have no limit. */
 export const MAX_IMPORT_ROWS = 2000
@@ -79,78 +79,137 @@ interface SavedRecord {
 export interface RecordImports {
   /** Writes a batch whole or not at all. */
   importRecords(request: ImportRequest): ImportPreview | ImportOutcome | ImportRefusal
+  /**
+   * The same for a batch of any size: its rows are checked a few at a time, and only the write itself keeps others
+   * waiting. The records that were written are counted and not handed out.
+   */
+  importRecordsInTurns(
+    request: ImportRequest,
+  ): Promise<ImportPreview | Omit<ImportOutcome, 'records'> | ImportRefusal>
   saveRecord(
     request: WriteRequest & Pick<ImportRequest, 'occurredAt'> & { payload: unknown },
   ): ((ImportPreview | ImportOutcome) & SavedRecord) | ImportRefusal
 }
 
 export function createRecordImports(
-  { prepare }: RecordsDatabase,
+  staging: StagedBatches,
   table: RecordTable,
-  { writeInto }: WriteGate,
+  { resolveWritableDataset, writeInto }: WriteGate,
   { announce }: Pick<RevisionListeners, 'announce'>,
 ): RecordImports {
-  const savedRecords = (datasetId: string) =>
-    prepare<RecordRow>(`SELECT * FROM records WHERE dataset_id = ? AND ${SAVED}`).iterate(datasetId)
-
-  /** Answers why not, or what was done or would be, and to which record in the first place. */
-  function runImport(dataset: WritableDataset, request: ImportRequest) {
-    const { rows, unbounded = false, onCandidateConflict = 'reject' } = request
-    if (!Array.isArray(rows)) return refuse('rows_required')
-    if (rows.length === 0) return refuse('rows_empty')
-    if (rows.length > MAX_IMPORT_ROWS && !unbounded) {
-      return { ...refuse('rows_too_many'), limit: MAX_IMPORT_ROWS }
-    }
-
-    const batch = readBatch(dataset, rows)
-    const { errors, droppedFields, schemaWarnings } = batch
+  /** Answers why not, or what was done or would be. */
+  function runImport(dataset: WritableDataset, request: ImportRequest, checked: CheckedRows) {
+    const { errors, droppedFields, schemaWarnings } = checked
     if (errors.length > 0) return { ...refuse('validation_failed'), errors, droppedFields }
 
     const mode = request.mode === 'replace' ? 'replace' : 'upsert'
-    const plan = planBatch(batch, table.findLive, mode === 'replace' ? savedRecords(dataset.id) : [])
-    if (plan.conflicts.length > 0 && onCandidateConflict === 'reject') {
+    const batch = { batch: checked.batch, datasetId: dataset.id, replaces: mode === 'replace' }
+    const conflicts = staging.listConflicts(batch)
+    if (conflicts.length > 0 && request.onCandidateConflict !== 'keep') {
       const reason = '这个业务键下还有一条待补记录'
-      const pending = plan.conflicts.map(({ row }) => ({ row, field: dataset.businessKey, reason }))
+      const pending = conflicts.map(({ row }) => ({ row, field: dataset.businessKey, reason }))
       return { ...refuse('candidate_conflict'), errors: pending, droppedFields }
     }
 
+    const { actor, originInstanceId = null, occurredAt = null, dryRun } = request
+    const sourceKind = request.sourceKind === 'tool' ? ('tool' as const) : ('import' as const)
+    const datasetRevision = dataset.revision + 1
+    const changes = dryRun
+      ? staging.compare(batch)
+      : staging.write(batch, { actor, sourceKind, originInstanceId, occurredAt, datasetRevision })
+    const touched = changes.insert + changes.update + conflicts.length
     const preview: ImportPreview = {
       ok: true,
       executed: false,
       datasetId: dataset.id,
       mode,
       revision: dataset.revision,
-      counts: countsOf(plan),
+      counts: { ...changes, unchanged: checked.staged + checked.repeated - touched },
       droppedFields,
       schemaWarnings,
-      candidateConflicts: plan.conflicts.map((row) => row.businessKey),
+      candidateConflicts: conflicts.map(({ businessKey }) => businessKey),
     }
-    const { businessKey } = batch.rows[0]!
-    if (request.dryRun) return { ok: true as const, businessKey, answer: preview }
-    const { actor, originInstanceId = null, occurredAt = null } = request
-    const sourceKind = request.sourceKind === 'tool' ? 'tool' : 'import'
-    const written = writePlan(table, dataset, plan, { actor, sourceKind, originInstanceId, occurredAt })
-    const outcome: ImportOutcome = { ...preview, executed: true, ...written }
-    return { ok: true as const, businessKey, answer: outcome }
+    if (dryRun) return preview
+    const changed = changes.insert + changes.update + changes.delete > 0
+    if (changed) table.advanceDataset(dataset.id, datasetRevision)
+    const revision = changed ? datasetRevision : dataset.revision
+    return { ...preview, executed: true as const, changed, revision }
   }
 
-  function carryOut(request: ImportRequest) {
-    const result = writeInto(request.datasetId, request.dryRun, (dataset) => runImport(dataset, request))
-    if (result.ok && result.answer.executed && result.answer.changed) announce(result.answer.datasetId)
+  function announceChange(answer: ReturnType<typeof runImport>): void {
+    if (answer.ok && answer.executed && answer.changed) announce(answer.datasetId)
+  }
+
+  /** In one go, with the records that were written and the key of the first row. */
+  function importAtOnce(request: ImportRequest) {
+    const result = writeInto(request.datasetId, request.dryRun, (dataset) => {
+      const given = rowsOf(request)
+      if (!given.ok) return given
+      const checked = withoutPause(checkRows(staging, dataset, given.rows))
+      const { batch, firstKey } = checked
+      const answer = runImport(dataset, request, checked)
+      const written =
+        answer.ok && answer.executed ? staging.listWritten({ batch, datasetId: dataset.id }) : []
+      staging.forget(batch)
+      if (!answer.ok) return answer
+      return { ok: true as const, answer, businessKey: firstKey, records: written.map(toDatasetRecord) }
+    })
+    if (result.ok) announceChange(result.answer)
     return result
   }
 
   return {
     importRecords(request) {
-      const result = carryOut(request)
-      return result.ok ? result.answer : result
-    },
-    saveRecord({ payload, ...request }) {
-      const result = carryOut({ ...request, rows: [payload], sourceKind: 'tool' })
+      const result = importAtOnce(request)
       if (!result.ok) return result
-      const { answer, businessKey } = result
-      const record = answer.executed ? (answer.records[0] ?? null) : null
-      return { ...answer, sourceKind: 'tool', businessKey, record }
+      const { answer, records } = result
+      return answer.executed ? { ...answer, records } : answer
+    },
+
+    async importRecordsInTurns(request) {
+      for (;;) {
+        const gate = resolveWritableDataset(request.datasetId)
+        if (!gate.ok) return gate
+        const given = rowsOf(request)
+        if (!given.ok) return given
+        const checked = await inTurns(checkRows(staging, gate.dataset, given.rows))
+        try {
+          const answer = writeInto(request.datasetId, request.dryRun, (dataset) => {
+            // Meanwhile the dataset may have been declared anew, or the file opened anew.
+            const isSame = declarationOf(dataset) === declarationOf(gate.dataset)
+            if (!isSame || staging.countStaged(checked.batch) !== checked.staged) return null
+            return runImport(dataset, request, checked)
+          })
+          if (!answer) continue
+          if (answer.ok) announceChange(answer)
+          // Clearing the rows away takes a while of its own.
+          await nextTurn()
+          return answer
+        } finally {
+          staging.forget(checked.batch)
+        }
+      }
+    },
+
+    saveRecord({ payload, ...request }) {
+      const result = importAtOnce({ ...request, rows: [payload], sourceKind: 'tool' })
+      if (!result.ok) return result
+      const { answer, businessKey, records } = result
+      const saved = { sourceKind: 'tool' as const, businessKey, record: records[0] ?? null }
+      return answer.executed ? { ...answer, records, ...saved } : { ...answer, ...saved }
     },
   }
 }
+
+function rowsOf({ rows, unbounded = false }: ImportRequest) {
+  if (!Array.isArray(rows)) return refuse('rows_required')
+  if (rows.length === 0) return refuse('rows_empty')
+  if (rows.length > MAX_IMPORT_ROWS && !unbounded) {
+    return { ...refuse('rows_too_many'), limit: MAX_IMPORT_ROWS }
+  }
+  return { ok: true as const, rows: rows as unknown[] }
+}
+
+/** By what the rows of a dataset are checked. */
+const declarationOf = ({ businessKey, schemaRaw }: WritableDataset) =>
+  JSON.stringify([businessKey, schemaRaw])

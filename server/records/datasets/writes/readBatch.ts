@@ -21,14 +21,14 @@ export interface Batch {
 }
 
 /**
- * Checks every row, so that all errors come at once. A key that comes twice with different content is an error:
- * whichever row won, the other one would be lost.
+ * Checks every row, so that all errors come at once, and pauses after each. A key that comes twice with different
+ * content is an error: whichever row won, the other one would be lost.
  */
-export function readBatch(
+export function* readBatch(
   dataset: WritableDataset,
   given: readonly unknown[],
   { enforceRequired = true }: { enforceRequired?: boolean } = {},
-): Batch {
+): Generator<void, Batch> {
   const dialect = readSchemaDialect(dataset.schema)
   const businessKeyField = dataset.businessKey
   const rows = new Map<string, BatchRow>()
@@ -37,6 +37,7 @@ export function readBatch(
   let repeated = 0
 
   for (const [index, payload] of given.entries()) {
+    yield
     const row = index + 1
     const checked = validateRecordPayload({ dialect, businessKeyField, payload, row, enforceRequired })
     for (const field of checked.dropped) dropped.add(field)

@@ -5,7 +5,6 @@ import {
   type RecordChangeKind,
   type RecordRow,
   type RecordSourceKind,
-  type RecordStatus,
   storedContentHash,
 } from './record.ts'
 
@@ -36,20 +35,19 @@ export interface Proposal {
 }
 
 /**
- * Writes records. Every change of content also appends the row as it then stands to the history, from which
- * earlier states are rebuilt. All of it runs inside the transaction in which the stored row was read.
+ * Changes single records; batches are written by `StagedBatches`. Every change of content also appends the row as it
+ * then stands to the history, from which earlier states are rebuilt. All of it runs inside the transaction in which
+ * the stored row was read.
  */
 export interface RecordTable {
   /** The saved record or the candidate that holds a key. */
   findLive(datasetId: string, businessKey: string): RecordRow | undefined
-  create(change: Change, content: RecordContent): RecordRow
-  update(change: Change, stored: RecordRow, content: RecordContent): RecordRow
-  remove(change: Change, stored: RecordRow): RecordRow
+  remove(change: Change, stored: RecordRow): void
   /** Not data yet: it has no history. */
   propose(change: Change, content: RecordContent, proposal: Proposal): RecordRow
   /** Neither this nor the next one is a new version of the record. */
-  adopt(change: Change, candidate: RecordRow, content: RecordContent): RecordRow
-  discard(change: Change, candidate: RecordRow): RecordRow
+  adopt(change: Change, candidate: RecordRow, content: RecordContent): void
+  discard(change: Change, candidate: RecordRow): void
   /** Counts one batch on the dataset. */
   advanceDataset(datasetId: string, revision: number): void
 }
@@ -62,69 +60,31 @@ const INSERT = `
     @actor_type, @actor_id, @occurred_at, @origin_instance_id, @event_id, @proposed_conversation_id, @proposed_reason,
     @content_hash, @created_at, @updated_at)`
 
-/** What confirms a record stays: it says which revision it covers. */
 const UPDATE = `
   UPDATE records SET payload_json = @payload_json, status = @status, revision = @revision,
     dataset_revision = @dataset_revision, source_kind = @source_kind, actor_type = @actor_type, actor_id = @actor_id,
-    occurred_at = @occurred_at, origin_instance_id = @origin_instance_id, event_id = @event_id,
-    content_hash = @content_hash, updated_at = @updated_at
+    origin_instance_id = @origin_instance_id, event_id = @event_id, content_hash = @content_hash,
+    updated_at = @updated_at
   WHERE id = @id`
 
-const APPEND_TO_HISTORY = `
+/** Notes records as they stand now. Both texts are SQL of ours. */
+export const appendToHistory = (changeKind: string, records: string) => `
   INSERT INTO record_revisions (record_id, dataset_id, revision, dataset_revision, business_key, payload_json,
     change_kind, actor_type, actor_id, source_kind, event_id, content_hash, created_at)
-  VALUES (@id, @dataset_id, @revision, @dataset_revision, @business_key, @payload_json,
-    @changeKind, @actor_type, @actor_id, @source_kind, @event_id, @content_hash, @updated_at)`
+  SELECT id, dataset_id, revision, dataset_revision, business_key, payload_json,
+    ${changeKind}, actor_type, actor_id, source_kind, event_id, content_hash, updated_at
+  FROM ${records}`
 
 export function createRecordTable(prepare: Prepare): RecordTable {
-  function insert(
-    change: Change,
-    content: RecordContent,
-    status: RecordStatus,
-    proposal?: Proposal,
-  ): RecordRow {
-    const stamp = stampOf(change)
-    const row: RecordRow = {
-      id: randomUUID(),
-      dataset_id: content.datasetId,
-      business_key: content.businessKey,
-      ...columnsOf(content),
-      status,
-      revision: 1,
-      occurred_at: change.occurredAt ?? null,
-      fact_id: null,
-      confirmed_revision: null,
-      confirmed_at: null,
-      proposed_conversation_id: proposal?.conversationId ?? null,
-      proposed_reason: proposal?.reason ?? null,
-      created_at: stamp.updated_at,
-      ...stamp,
-    }
-    prepare(INSERT).run(row)
-    return row
-  }
-
-  function update(row: RecordRow): RecordRow {
+  function change(row: RecordRow, changeKind: RecordChangeKind): void {
     prepare(UPDATE).run(row)
-    return row
+    prepare(appendToHistory('@changeKind', 'records WHERE id = @id')).run({ id: row.id, changeKind })
   }
 
-  function keep(row: RecordRow, changeKind: RecordChangeKind): RecordRow {
-    prepare(APPEND_TO_HISTORY).run({ ...row, changeKind })
-    return row
+  function remove(who: Change, stored: RecordRow, revision: number): void {
+    const content_hash = storedContentHash(stored)
+    change({ ...stored, ...stampOf(who), content_hash, status: 'deleted', revision }, 'delete')
   }
-
-  const remove = (change: Change, stored: RecordRow, revision: number) =>
-    keep(
-      update({
-        ...stored,
-        ...stampOf(change),
-        content_hash: storedContentHash(stored),
-        status: 'deleted',
-        revision,
-      }),
-      'delete',
-    )
 
   return {
     findLive: (datasetId, businessKey) =>
@@ -132,19 +92,32 @@ export function createRecordTable(prepare: Prepare): RecordTable {
         "SELECT * FROM records WHERE dataset_id = ? AND business_key = ? AND status <> 'deleted'",
       ).get(datasetId, businessKey),
 
-    create: (change, content) => keep(insert(change, content, 'saved'), 'create'),
-    update(change, stored, content) {
-      const revision = stored.revision + 1
-      const occurred_at = change.occurredAt ?? stored.occurred_at
-      const row = { ...stored, ...columnsOf(content), ...stampOf(change), revision, occurred_at }
-      return keep(update(row), 'update')
-    },
-    remove: (change, stored) => remove(change, stored, stored.revision + 1),
+    remove: (who, stored) => remove(who, stored, stored.revision + 1),
 
-    propose: (change, content, proposal) => insert(change, content, 'candidate', proposal),
-    adopt: (change, candidate, content) =>
-      keep(update({ ...candidate, ...columnsOf(content), ...stampOf(change), status: 'saved' }), 'adopt'),
-    discard: (change, candidate) => remove(change, candidate, candidate.revision),
+    propose(who, content, proposal) {
+      const stamp = stampOf(who)
+      const row: RecordRow = {
+        id: randomUUID(),
+        dataset_id: content.datasetId,
+        business_key: content.businessKey,
+        ...columnsOf(content),
+        status: 'candidate',
+        revision: 1,
+        occurred_at: null,
+        fact_id: null,
+        confirmed_revision: null,
+        confirmed_at: null,
+        proposed_conversation_id: proposal.conversationId,
+        proposed_reason: proposal.reason,
+        created_at: stamp.updated_at,
+        ...stamp,
+      }
+      prepare(INSERT).run(row)
+      return row
+    },
+    adopt: (who, candidate, content) =>
+      change({ ...candidate, ...columnsOf(content), ...stampOf(who), status: 'saved' }, 'adopt'),
+    discard: (who, candidate) => remove(who, candidate, candidate.revision),
 
     advanceDataset(datasetId, revision) {
       prepare(
@@ -161,7 +134,7 @@ const columnsOf = ({ payloadJson, contentHash }: RecordContent) => ({
   content_hash: contentHash,
 })
 
-function stampOf({ actor, sourceKind, originInstanceId, datasetRevision }: Change) {
+export function stampOf({ actor, sourceKind, originInstanceId, datasetRevision }: Change) {
   return {
     dataset_revision: datasetRevision,
     source_kind: sourceKind,

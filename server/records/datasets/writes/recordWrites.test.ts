@@ -222,3 +222,21 @@ test('two processes that write at once lose nothing', { timeout: 30_000 }, async
   )
   expect(datasets.listActiveRecords('roster')).toMatchObject({ total: 81 })
 })
+
+test('a large batch leaves others their turn, and counts with what they do meanwhile', async () => {
+  const rows = Array.from({ length: 5000 }, (_, index) => people('a', `E-${index}`)[0]!)
+  const batch = { ...roster, rows, unbounded: true, mode: 'replace' } as const
+
+  const first = datasets.importRecordsInTurns(batch)
+  await nextTurn()
+  save(people('b', 'E-7')[0])
+  save(people('b', 'X-1')[0])
+  expect(await first).toMatchObject({ counts: { insert: 4999, update: 1, delete: 1 }, revision: 3 })
+
+  const second = datasets.importRecordsInTurns({ ...batch, rows: rows.slice(1) })
+  await nextTurn()
+  register(datasets, 'roster', { schema: { fields: [{ name: 'level', required: true }] } })
+  expect(await second).toMatchObject({ reason: 'validation_failed' })
+  expect(datasets.getDatasetRecordSummary('roster')).toMatchObject({ total: 5000, revision: 3 })
+  expect(ledger.getLedgerDb().prepare('SELECT COUNT(*) FROM staged_rows').pluck().get()).toBe(0)
+})

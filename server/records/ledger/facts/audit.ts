@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
+import { readJson } from '../../datasets/storedJson.ts'
 import type { LedgerDatabase } from '../ledgerDatabase.ts'
-import { readJson } from './fact.ts'
 import { clampLimit, textOrNull } from './normalise.ts'
 
 export type AuditAction =

@@ -1,4 +1,5 @@
 import { contentHash, parseJsonInput, toFingerprint } from '../../../base/canonicalJson.ts'
+import { readJson } from '../../datasets/storedJson.ts'
 import type { ActorKind, FactStatus } from '../vocabulary.ts'
 
 /** Where a fact comes from. The host fills it in; a session can't say it of itself. */
@@ -78,15 +79,6 @@ export function toFact(row: FactRow): Fact {
     contentHash: row.content_hash ?? null,
     fingerprint: toFingerprint(row.content_hash),
     boundRecordHash: row.bound_record_hash ?? null,
-  }
-}
-
-/** A stored JSON text as its value, or null when there is none or it is damaged. */
-export function readJson(text: string | null): unknown {
-  try {
-    return text === null ? null : JSON.parse(text)
-  } catch {
-    return null
   }
 }
 

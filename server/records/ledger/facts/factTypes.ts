@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
+import { readJson } from '../../datasets/storedJson.ts'
 import {
   choiceInvalid,
   factTypeDescriptionRequired,
@@ -19,7 +20,6 @@ import {
   type Sensitivity,
 } from '../vocabulary.ts'
 import type { LedgerAudit } from './audit.ts'
-import { readJson } from './fact.ts'
 import { normalizeFactType, textOrNull } from './normalise.ts'
 
 /** An account of the ledger: what its facts record, and how their subjects are named. */

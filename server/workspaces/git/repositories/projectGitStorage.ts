@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { mkdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, readFile, rm, stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { sanitizeSystemPathSegment } from '../../../base/appPaths.ts'
 import { writeFileAtomic } from '../../../base/atomicFile.ts'
@@ -10,6 +10,7 @@ import { pathExists } from '../../../base/pathExists.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 import type { RemoteLogin } from '../remotes/askpass.ts'
 import type { CloneRepository } from './cloneRepository.ts'
+import { hidePrivateState } from './privateState.ts'
 
 /** A folder that is a repository, or shall become one. */
 export interface RepositoryPlace {
@@ -55,6 +56,11 @@ export function createProjectGitStorage(
     return (await pathExists(usual)) ? `${usual}-${randomBytes(6).toString('hex')}` : usual
   }
 
+  async function keepPrivateStateOut(gitDir: string): Promise<void> {
+    const path = join(gitDir, 'info', 'exclude')
+    await writeFileAtomic(path, hidePrivateState(await readFile(path, 'utf8').catch(() => '')))
+  }
+
   async function pinProjectGitWorkTree(repoRoot: string, gitDir: string): Promise<void> {
     const way = relative(repoRoot, gitDir).split(sep).join('/')
     await writeFileAtomic(join(repoRoot, '.git'), `gitdir: ${way}\n`)
@@ -94,12 +100,16 @@ export function createProjectGitStorage(
       const { repoRoot } = place
       await followMovedRepository(place)
       const present = await readGitDir(repoRoot)
-      if (present && isOurs(present) && !(await pathExists(present))) await rm(join(repoRoot, '.git'))
+      const isLost = present
+        ? isOurs(present) && !(await pathExists(present))
+        : await isEmptyFile(join(repoRoot, '.git'))
+      if (isLost) await rm(join(repoRoot, '.git'))
       // The submodules of a repository wouldn't find it at another place.
       else if (present || (await pathExists(join(repoRoot, '.git', 'modules')))) return git(repoRoot, 'init')
 
       const gitDir = await newGitDir(place)
       const output = await git(repoRoot, 'init', '--separate-git-dir', gitDir)
+      await keepPrivateStateOut(gitDir)
       await pinProjectGitWorkTree(repoRoot, gitDir)
       return output
     },
@@ -113,6 +123,7 @@ export function createProjectGitStorage(
         const gitDir = await newGitDir(place)
         made.push(gitDir)
         const output = await cloneRepository({ url, branch, folder, gitDir, login })
+        await keepPrivateStateOut(gitDir)
         await pinProjectGitWorkTree(folder, gitDir)
         return output
       } catch (error) {
@@ -133,6 +144,12 @@ async function readGitDir(folder: string): Promise<string | null> {
   const pointer = await readFile(join(folder, '.git'), 'utf8').catch(() => '')
   const way = /^gitdir: (.+?)\r?\n?$/s.exec(pointer)?.[1]
   return way === undefined ? null : resolve(folder, way)
+}
+
+/** All that is left when the disk was full, or the power gone, right then. */
+async function isEmptyFile(path: string): Promise<boolean> {
+  const status = await stat(path).catch(() => null)
+  return status?.isFile() === true && status.size === 0
 }
 
 /** `docs/site` is stored as `docs-site`; whatever else would be called that gets a digest. */

@@ -1,5 +1,6 @@
-import { lstat, readdir, rename, rm } from 'node:fs/promises'
+import { cp, lstat, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { codeOf } from '../../../base/errors.ts'
 
 /** What the workspace already has under the name of something in the clone, and may not lose. */
 export async function findEntriesInTheWay(
@@ -29,6 +30,14 @@ export async function replaceEmptyRepository(
   for (const name of await readdir(tempDir)) {
     const target = join(projectPath, name)
     if (allowedFiles.includes(name)) await rm(target, { recursive: true, force: true })
-    await rename(join(tempDir, name), target)
+    await move(join(tempDir, name), target)
   }
+}
+
+/** Some workspaces lie on a disk of their own. */
+async function move(from: string, to: string): Promise<void> {
+  await rename(from, to).catch(async (error) => {
+    if (codeOf(error) !== 'EXDEV') throw error
+    await cp(from, to, { recursive: true, verbatimSymlinks: true })
+  })
 }

@@ -1,6 +1,15 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { replaceEmptyRepository } from '../repositories/replaceEmptyRepository.ts'
 import { createTestGit, type TestGit } from '../testGit.ts'
 import { startTestRemote, type TestRemote } from '../testRemote.ts'
 
@@ -59,4 +68,20 @@ test('a clone moves into a workspace that has nothing to lose', async () => {
   expect(await it.post('fetch')).toMatchObject({ status: 200 })
   expect(readdirSync(it.env.paths.getProjectStateDir(it.project))).toEqual(['git'])
   expect(await clone()).toMatchObject({ status: 400, error: expect.stringContaining('already has commits') })
+})
+
+test.runIf(existsSync('/dev/shm'))('also into a workspace on another disk', async () => {
+  const folder = mkdtempSync('/dev/shm/workspace-test-')
+  try {
+    it.write({ 'clone/.git/HEAD': 'ref', 'clone/README.md': 'theirs', 'clone/link': { link: 'README.md' } })
+    writeFileSync(join(folder, 'README.md'), 'made for the workspace')
+    await replaceEmptyRepository(folder, join(it.folder, 'clone'), ['README.md'])
+    expect(readdirSync(folder)).toEqual(['.git', 'README.md', 'link'])
+    expect([readlinkSync(join(folder, 'link')), readFileSync(join(folder, 'link'), 'utf8')]).toEqual([
+      'README.md',
+      'theirs',
+    ])
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
 })

@@ -119,7 +119,7 @@ export function createCloneRoutes(env: Environment, needs: CloneNeeds, parts: Pa
       const credential = credentialOf(request)
       const login = resolveRemoteAuth(env.variables, address, credential)
 
-      // On the workspace's own disk, so that a move is enough to bring the files there.
+      // Beside the workspace, so that mostly a move is enough to bring the files there.
       const stateDir = env.paths.getProjectStateDir(project)
       const folder = join(stateDir, `clone-${randomBytes(6).toString('hex')}`)
       await mkdir(stateDir, { recursive: true })

@@ -1,4 +1,4 @@
-import { chmodSync, cpSync, lstatSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { chmodSync, chownSync, cpSync, lstatSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestGit, type TestGit } from '../testGit.ts'
@@ -15,14 +15,37 @@ const gitDirOf = (path: string) => it.run(path, 'rev-parse', '--absolute-git-dir
 const historyOf = (path: string) => it.run(path, 'log', '--format=%s').trim().split('\n')
 
 test('an empty workspace becomes a repository whose inside lies elsewhere', async () => {
-  expect(await it.post('init', { withRemote: true, remoteUrl: '/local/path' })).toMatchObject({
-    ...{ status: 200, withRemote: true, remoteUrl: '/local/path' },
-  })
+  // An earlier try found the disk full.
+  it.write({ '.git': '' })
+  const click = () => it.post('init', { withRemote: true, remoteUrl: '/local/path' })
+  const answer = { status: 200, withRemote: true, remoteUrl: '/local/path' }
+  expect(await Promise.all([click(), click(), click()])).toMatchObject([answer, answer, answer])
   expect(await it.get('status')).toMatchObject({ branch: 'main', untracked: [] })
   expect(await it.get('remotes')).toMatchObject({ remotes: [] })
   expect(it.read('.git')).toMatch(/^gitdir: \.\.\/\.system\/projects\/[^/]+\/git\n$/)
   expect(gitDirOf('.')).toBe(join(stateDir(), 'git'))
   expect(it.run('.', 'config', 'core.worktree')).toBe(`${it.folder}\n`)
+})
+
+test('what the system keeps in a workspace is in no commit', async () => {
+  it.write({ 'a.md': '', '.claude.json': 'a key', '.task/tasks.db': '', '.workspace/service.json': 'a code' })
+  it.write({ '.claude/agents/a.md': '', '.claude/settings.local.json': 'a key' })
+  it.run('.', 'init', '-q')
+  writeFileSync(join(it.folder, '.git/info/exclude'), '*.tmp')
+  await it.post('init')
+  it.write({ 'b.tmp': '', '.kavro/x': '' })
+  it.run('.', 'add', '--all')
+  expect(it.run('.', 'ls-files')).toBe('.claude/agents/a.md\na.md\n')
+})
+
+test.runIf(process.getuid?.() === 0)('the administrator works in a folder of somebody else', async () => {
+  it.write({ 'a.md': 'a' })
+  chownSync(it.folder, 1234, 1234)
+  expect(await it.post('init')).toMatchObject({ status: 200 })
+  it.write({ 'a.md': 'b' })
+  expect(await it.get('status')).toMatchObject({ branch: 'main', modified: ['a.md'] })
+  await it.post('add-remote', { name: 'origin', url: 'https://host/a.git' })
+  expect(await it.get('remotes')).toMatchObject({ remotes: [{ name: 'origin' }] })
 })
 
 test('repositories in a workspace are kept apart and found', async () => {
@@ -50,7 +73,7 @@ test('a repository that is there already is taken over with its history and its 
   await it.post('init', { repoPath: 'sub' })
   expect(lstatSync(join(it.folder, 'sub', '.git')).isFile()).toBe(true)
   expect(historyOf('sub')).toEqual(['mine'])
-  expect(await it.get('status', { repoPath: 'sub' })).toMatchObject({ modified: ['b.md'] })
+  expect(await it.get('status', { repoPath: 'sub' })).toMatchObject({ branch: 'trunk', modified: ['b.md'] })
 
   // Its submodules wouldn't find their repositories if it moved.
   expect(await it.post('init')).toMatchObject({ status: 200 })

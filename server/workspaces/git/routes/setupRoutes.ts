@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { relative, sep } from 'node:path'
+import { join, relative, sep } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
@@ -13,7 +13,7 @@ import { getCurrentBranch, hasCommits } from '../repositories/branches.ts'
 import { findWorkspaceGitRepos } from '../repositories/findWorkspaceGitRepos.ts'
 import { assertSafeRemoteUrl } from '../repositories/guards.ts'
 import type { ProjectGitStorage } from '../repositories/projectGitStorage.ts'
-import type { Repositories } from '../repositories/repositories.ts'
+import type { Repositories, Repository } from '../repositories/repositories.ts'
 import { fieldsOf, GIT_PATH, textsOf } from './gitRequest.ts'
 
 const PROJECT_REQUIRED = 'Project name is required'
@@ -35,30 +35,41 @@ export function createSetupRoutes(
     }
   }
 
+  /** With everything committed that the folder holds; answers what git printed. */
+  async function initialize(repository: Repository, remoteUrl: unknown): Promise<string> {
+    const { git } = repository
+    const output = await initProjectGitRepository(repository)
+    await ensureGitUserConfig(git)
+    // One that was taken over stays on its branch, and what has changed there is for the user to commit.
+    const isNew = !(await hasCommits(git))
+    if (isNew) {
+      const toMain = ['checkout', '-b', 'main']
+      await git(toMain).catch(() => attempt('name the branch of', () => git(['branch', '-m', 'main'])))
+    }
+    if (remoteUrl !== null) {
+      await attempt('add the remote to', () =>
+        git(['remote', 'add', 'origin', assertSafeRemoteUrl(remoteUrl)]),
+      )
+    }
+    const commit = () => git(['add', '.']).then(() => git(['commit', '-m', 'Initial commit']))
+    if (isNew && (await attempt('commit the files to', commit)) && remoteUrl !== null) {
+      await attempt('set the upstream of', () => git(['branch', '--set-upstream-to=origin/main']))
+    }
+    return output
+  }
+
   return async (app) => {
     app.post(`${GIT_PATH}/init`, async (request) => {
       const { project } = textsOf(request, ['project'], PROJECT_REQUIRED)
       const { repoPath, withRemote, remoteUrl } = fieldsOf(request)
       const repository = await locate(project, repoPath)
-      const { git, repoRoot } = repository
+      const { repoRoot } = repository
       await stat(repoRoot)
-      const output = await initProjectGitRepository(repository)
-      await ensureGitUserConfig(git)
-      const toMain = ['checkout', '-b', 'main']
-      await git(toMain).catch(() => attempt('name the branch of', () => git(['branch', '-m', 'main'])))
-
       const wantsRemote = Boolean(withRemote && remoteUrl)
-      if (wantsRemote) {
-        await attempt('add the remote to', () =>
-          git(['remote', 'add', 'origin', assertSafeRemoteUrl(remoteUrl)]),
-        )
-      }
-      // A repository that was taken over has its first commit; what has changed since is for the user to commit.
-      const isNew = !(await hasCommits(git))
-      const commit = () => git(['add', '.']).then(() => git(['commit', '-m', 'Initial commit']))
-      if (isNew && (await attempt('commit the files to', commit)) && wantsRemote) {
-        await attempt('set the upstream of', () => git(['branch', '--set-upstream-to=origin/main']))
-      }
+      // Of two clicks the second finds the repository that the first has made.
+      const output = await env.stateFiles.inTurn(join(repoRoot, '.git'), () =>
+        initialize(repository, wantsRemote ? remoteUrl : null),
+      )
       return {
         ...{ success: true, output, message: 'Git repository initialized successfully' },
         ...{ withRemote: wantsRemote, remoteUrl: withRemote ? remoteUrl : null },

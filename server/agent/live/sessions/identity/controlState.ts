@@ -1,4 +1,5 @@
 import type { McpServerConfig, Options, PermissionMode, Settings } from '../../../runs/agentSdk.ts'
+import { changeableSettings } from '../../../runs/options/native/startSettings.ts'
 import { stableHash } from './stableHash.ts'
 
 export type McpFace = Readonly<Record<string, McpServerConfig>>
@@ -15,7 +16,7 @@ export interface LiveSessionControlState {
 export function buildLiveSessionControlState(
   options: Pick<Options, 'permissionMode' | 'model' | 'settings' | 'mcpServers'>,
 ): LiveSessionControlState {
-  const flagSettings = typeof options.settings === 'object' ? options.settings : null
+  const flagSettings = changeableSettings(options.settings)
   return {
     permissionMode: options.permissionMode ?? null,
     model: options.model ?? null,

@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
-import { loadAgentSdk, type McpServerConfig } from '../../agentSdk.ts'
+import { loadAgentSdk, type McpSdkServerConfigWithInstance, type McpServerConfig } from '../../agentSdk.ts'
 import type { RunCapabilities } from '../../request/channels/runCapabilities.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
 import type { InteractionSettings } from '../../types.ts'
@@ -35,7 +35,15 @@ export async function mountToolServers(
     const projectedTools = projection.runtimeExposure.tools[name] ?? []
     const tools = await makeTools({ ...toolServerRun, projectedTools })
     const { createSdkMcpServer } = await loadAgentSdk()
-    servers[name] = createSdkMcpServer({ name, version: VERSION, tools })
+    let made: McpSdkServerConfigWithInstance | undefined
+    servers[name] = {
+      ...{ type: 'sdk', name },
+      // Made when a process mounts it: that of a conversation that goes on has one already.
+      get instance() {
+        made ??= createSdkMcpServer({ name, version: VERSION, tools })
+        return made.instance
+      },
+    }
   }
 
   for (const [name, isWanted] of Object.entries(byTheKindOfRun(rights, run))) {

@@ -3,6 +3,7 @@ import type { Options } from '../../agentSdk.ts'
 import { compileNativeSdkOptions, type NativeRunPolicy } from './compileNativeSdkOptions.ts'
 import { compareEffort } from './effort.ts'
 import { resolveSdkTerminalErrorKind } from './sdkErrorKind.ts'
+import { startServersIn } from './startServersIn.ts'
 import {
   buildStructuredTaskError,
   extractStructuredOutput,
@@ -67,6 +68,20 @@ it('leaves nothing to the settings of the agent program', () => {
   const kept = { permissionMode: 'plan', systemPrompt: { ...preset, snapshot: true } } as const
   expect(compileNativeSdkOptions(kept)).toMatchObject(kept)
   expect(() => compileNativeSdkOptions({}, { structuredTask: { id: 't1' } })).toThrow(TypeError)
+})
+
+it('starts tool servers in the workspace on Windows, too', () => {
+  const servers = { fetch: { command: 'npx', args: ['fetch', '--from=a?b=1&c=2', 'two words & more'] } }
+  expect(startServersIn('C:\\R&D', servers, 'win32')).toEqual({
+    fetch: {
+      command: 'cmd.exe',
+      args: [
+        ...['/d', '/c', 'cd', '/d', 'C:\\R^&D', '&&'],
+        ...['npx', 'fetch', '--from=a?b=1^&c=2', 'two words & more'],
+      ],
+      env: { CLAUDE_PROJECT_DIR: 'C:\\R&D' },
+    },
+  })
 })
 
 it('checks an answer against the form that its task asked for', () => {

@@ -4,6 +4,7 @@ import type { SpareFingerprint } from '../../../live/pools/spares/spareFingerpri
 import { buildProviderFingerprint } from '../../../live/pools/warmRuntimes/providerFingerprint.ts'
 import { isUntrustedExternalChannel } from '../../../permissions/actors/untrustedChannel.ts'
 import type { ClaimOptions, Options } from '../../agentSdk.ts'
+import { changeableSettings } from '../../options/native/startSettings.ts'
 import type { RunCapabilities } from '../../request/channels/runCapabilities.ts'
 import { unattendedChannelOf } from '../../request/channels/runChannel.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
@@ -74,7 +75,8 @@ export function buildSpareFixedFingerprint({
 
 /** What a waiting process is told when its conversation begins. */
 export function buildSpareClaimOptions(options: Options, workingDir: string): ClaimOptions {
-  const { additionalDirectories = [], model, permissionMode, settings, systemPrompt, agents = {} } = options
+  const { additionalDirectories = [], model, permissionMode, systemPrompt, agents = {} } = options
+  const settings = changeableSettings(options.settings)
   const append =
     typeof systemPrompt === 'object' && 'append' in systemPrompt ? systemPrompt.append : undefined
   return {
@@ -82,7 +84,7 @@ export function buildSpareClaimOptions(options: Options, workingDir: string): Cl
     permissionMode: permissionMode ?? 'default',
     ...(additionalDirectories.length > 0 && { additionalDirectories }),
     ...(model && { model }),
-    ...(typeof settings === 'object' && { settings }),
+    ...(settings && { settings }),
     ...(append !== undefined && { appendSystemPrompt: append }),
     ...(Object.keys(agents).length > 0 && { agents }),
   }

@@ -88,6 +88,8 @@ export function createSpareSessions(log: Log, needs: SpareSessionsNeeds, parts: 
     try {
       await withTimeout(spare.claimed, CLAIM_LIMIT_MS, { message: 'claim_timeout' })
       const plan = runtime.planReconcile({ mcpServers: { ...built.options.mcpServers } })
+      // That it answers is known by now.
+      if (plan.ok && plan.actions.length === 0) return runtime
       const { ok, reason, addedInProcess } = await runtime.applyReconcile(plan)
       if (!ok) throw new Error(`reconcile_failed: ${reason}`)
       if (addedInProcess.length > 0) runtime.registerTurnRef(built.turnRef)

@@ -16,7 +16,7 @@ export interface RecordsServerNeeds {
     | 'getDataset'
     | 'getDatasetRecordSummary'
     | 'getRecord'
-    | 'importRecords'
+    | 'importRecordsInTurns'
     | 'listActiveRecords'
     | 'listDatasets'
     | 'materializeDatasetQuietly'

@@ -111,22 +111,24 @@ test('the digest counts what was done in its period, and tells what counts today
   it.save('b', 'E-2')
   it.save('a', 'F-1', 'foreign')
   it.datasets.proposeRecord({ datasetId: 'roster', payload: { employee_id: 'C-1' }, actor })
+  it.datasets.proposeRecord({ datasetId: 'roster', payload: { employee_id: 'C-2', name: 'c' }, actor })
+  it.datasets.adoptRecord({ datasetId: 'roster', businessKey: 'C-2', actor })
   const factId = it.confirm('E-1')
   it.correct(it.confirm('E-2'), '9')
   it.save('b', 'E-1')
   const week = await digest()
   expect(week).toMatchObject({
     period: { days: 7 },
-    tables: { count: 1, rows: 2 },
+    tables: { count: 1, rows: 3 },
     records: {
-      ...{ savedInPeriod: 2, updatedInPeriod: 2, confirmedInPeriod: 2, correctedInPeriod: 1 },
+      ...{ savedInPeriod: 3, updatedInPeriod: 2, confirmedInPeriod: 2, correctedInPeriod: 1 },
       ...{ voidedInPeriod: 0, pendingCandidates: 1 },
     },
     ledger: { totalConfirmed: 2 },
   })
   const lines = week.text.split('\n')
   expect(lines[0]).toMatch(/^组织记录摘要/)
-  expect(week.text).toContain('新记下 2 条,改过 2 条;首次确认 2 条,更正 1 次,作废 0 次')
+  expect(week.text).toContain('新记下 3 条,改过 2 条;首次确认 2 条,更正 1 次,作废 0 次')
   expect(week.text).toContain('还有 1 条记录等人补齐并确认')
   expect(lines.slice(lines.indexOf('最近确认的:') + 1, -1)).toEqual([
     expect.stringMatching(/^- 「花名册」\[E-2\]\(record:roster\/E-2\) · 周宁 更正 · .*;以更正后/),

@@ -121,7 +121,7 @@ export function createBuildOrgOutputDigest(
       tables: { available: true, count: tables, rows },
       records: {
         available: true,
-        savedInPeriod: revisions.create,
+        savedInPeriod: revisions.create + revisions.adopt,
         updatedInPeriod: revisions.update,
         confirmedInPeriod,
         correctedInPeriod: audit.correct ?? 0,

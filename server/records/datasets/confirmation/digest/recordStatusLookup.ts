@@ -1,4 +1,5 @@
 import { type CiteToken, extractCiteTokens } from '../../../../../contracts/conversation/extractCiteTokens.ts'
+import { firstCharacters } from '../../../../base/clipText.ts'
 import { buildRecordCiteHref } from '../../../ledger/cites/recordCites.ts'
 import { textOrNull } from '../../valueText.ts'
 import type { RecordsLayer } from '../recordsLayer.ts'
@@ -38,7 +39,7 @@ export function createBuildRecordStatusLookup(
   function itemOfRef(ref: string): Item {
     const text = ref.trim()
     const [token = null] = extractCiteTokens(text, { limit: 1 })
-    return { label: text.slice(0, MAX_LABEL_LENGTH), token }
+    return { label: firstCharacters(text, MAX_LABEL_LENGTH), token }
   }
 
   function itemsOfKey(businessKey: string, table: string | null, orgId: string | null): Item[] {

@@ -3,6 +3,7 @@ import { constants } from 'node:fs'
 import { lstat, open, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../../../base/errors.ts'
+import { parseRowsJson } from '../../writes/parseRowsJson.ts'
 
 const MAX_FILE_BYTES = 32 * 1024 * 1024
 
@@ -62,7 +63,7 @@ export async function readListedFile(masterRoot: string, { path, sha256 }: Liste
 
 export function parsePackageJson(bytes: Uint8Array, path: string): unknown {
   try {
-    return JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
+    return parseRowsJson(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
   } catch (cause) {
     throw invalidPackage(`Master-data file is no JSON: ${path}`, cause)
   }

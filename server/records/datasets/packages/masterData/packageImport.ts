@@ -2,7 +2,7 @@ import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
 import type { DatasetCatalogue } from '../../catalogue/datasetCatalogue.ts'
 import type { RecordImports } from '../../writes/importRecords.ts'
-import type { WriteCounts } from '../../writes/planBatch.ts'
+import type { WriteCounts } from '../../writes/stagedBatches.ts'
 import type { RecordError } from '../../writes/validateRecordPayload.ts'
 import { isMapping, readText } from '../declarations/frontmatter.ts'
 import type { DatasetFiles } from '../materialized/datasetFiles.ts'
@@ -59,7 +59,7 @@ export type ImportDatasetFromPackage = (
 ) => Promise<ImportOutcome>
 
 type Store = Pick<DatasetCatalogue, 'getDataset' | 'setDatasetImportedFingerprint'> &
-  Pick<RecordImports, 'importRecords'> &
+  Pick<RecordImports, 'importRecordsInTurns'> &
   Pick<DatasetFiles, 'materializeDatasetQuietly' | 'provideMaterializedFile'>
 
 /** The stored declaration; null when it doesn't say both where and under which key. Neither is ever guessed. */
@@ -113,7 +113,7 @@ export function createPackageImport(log: Log, store: Store): ImportDatasetFromPa
     // Far more likely a fault of the package than the wish to delete every record.
     if (rows.length === 0) return skip('rows_empty')
 
-    const written = store.importRecords({
+    const written = await store.importRecordsInTurns({
       datasetId: id,
       rows,
       mode: 'replace',

@@ -29,10 +29,16 @@ export async function pointCurrentTo(datasetFolder: string, revision: string): P
   } catch {
     await rm(next, { recursive: true, force: true })
   }
-  // Complete before the old one goes, so that a full disk leaves that one standing.
-  await cp(join(datasetFolder, revision), next, { recursive: true })
-  await rm(current, { recursive: true, force: true })
-  await rename(next, current)
+  try {
+    // Complete before the old one goes, so that a full disk leaves that one standing.
+    await cp(join(datasetFolder, revision), next, { recursive: true })
+    await rm(current, { recursive: true, force: true })
+    await rename(next, current)
+  } catch (error) {
+    // Half a copy would take up what is left of the disk, and another one at the next attempt.
+    await rm(next, { recursive: true, force: true })
+    throw error
+  }
   return 'copy'
 }
 

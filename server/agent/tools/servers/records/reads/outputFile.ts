@@ -3,9 +3,8 @@ import { lstat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { writeFileAtomic } from '../../../../../base/atomicFile.ts'
 import { isPathInside, resolveLinks } from '../../../../../base/pathInside.ts'
+import { isProtectedSegment } from '../../../../permissions/paths/pathScope.ts'
 import { rejection } from '../rejections.ts'
-
-const SYSTEM_FOLDERS = ['.sorvane', '.system']
 
 /** Where a file that the model names really lies, when it may be written there. Makes nothing. */
 export async function resolveOutputFile(outputFile: string, workspacePath: string): Promise<string> {
@@ -19,11 +18,11 @@ export async function resolveOutputFile(outputFile: string, workspacePath: strin
   }
   const workspace = await resolveLinks(workspacePath)
   const path = join(await resolveLinks(dirname(named)), basename(named))
-  const way = relative(workspace, path).toLowerCase().split(sep)
-  if (!isPathInside(workspace, path) || way.some((name) => SYSTEM_FOLDERS.includes(name))) {
+  const way = relative(workspace, path).split(sep)
+  if (!isPathInside(workspace, path) || way.some(isProtectedSegment)) {
     throw rejection(
       'OUTPUT_OUT_OF_SCOPE',
-      'outputFile 必须在当前场所目录之内，并且不在 .sorvane、.system 这些系统目录里。本次未落盘。',
+      'outputFile 必须在当前场所目录之内，并且不在 .sorvane、.system、.claude、.git 这些受保护目录里。本次未落盘。',
     )
   }
   return path

@@ -195,7 +195,7 @@ describe('a query for a script', () => {
     }
     expect(await codeOf('page.json')).toBe('RECORDS_OUTPUT_PATH_INVALID')
     const elsewhere = ['../outside.json', 'linked/outside.json', 'linked/new/a.json', '.sorvane/a.json']
-    for (const name of [...elsewhere, 'a/.System/b.json', '../sales-2/a.json']) {
+    for (const name of [...elsewhere, 'a/.System/b.json', '../sales-2/a.json', '.claude/settings.json']) {
       expect(await codeOf(`${workspacePath}/${name}`)).toBe('RECORDS_OUTPUT_OUT_OF_SCOPE')
     }
     expect(readFileSync(join(env.root, 'outside.json'), 'utf8')).toBe('kept')

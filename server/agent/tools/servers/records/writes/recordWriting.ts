@@ -22,7 +22,7 @@ interface GatedWrite {
   action: GatedAction
   input: ToolInput
   dataset: WritableDataset
-  attempt(dryRun: boolean): Attempt
+  attempt(dryRun: boolean): Attempt | Promise<Attempt>
   /** By what the preview recognises what it is about, besides the revision of the dataset. */
   target?: object
   message(revision: number, changed: boolean): string
@@ -85,7 +85,7 @@ export function createRecordWriting({ needs, actor }: RecordsSession): RecordWri
     }),
 
     async writeApproved({ action, input, dataset, attempt, target, message, withRecord = false }) {
-      const answer = attempt(!takeApproval(action, input))
+      const answer = await attempt(!takeApproval(action, input))
       if (!answer.ok) throw writeRejection(answer)
       const { revision, counts, businessKey, droppedFields } = answer
       const told = { action, datasetId: dataset.id, ...(businessKey && { businessKey }) }

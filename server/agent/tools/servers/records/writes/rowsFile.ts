@@ -4,6 +4,7 @@ import { isAbsolute } from 'node:path'
 import { messageOf } from '../../../../../base/errors.ts'
 import { isJsonObject } from '../../../../../base/jsonValues.ts'
 import { isPathInside } from '../../../../../base/pathInside.ts'
+import { parseRowsJson } from '../../../../../records/datasets/writes/parseRowsJson.ts'
 import { rejection } from '../rejections.ts'
 
 /** Rows that stand in a file below one of the folders, with the hash by which the file is known again. */
@@ -42,7 +43,7 @@ function parseRows(text: string): unknown[] {
 function parse(text: string): unknown {
   try {
     // Some programs begin their files with a byte order mark.
-    return JSON.parse(text.replace(/^\uFEFF/, ''))
+    return parseRowsJson(text.replace(/^\uFEFF/, ''))
   } catch (error) {
     throw rejection('FILE_UNREADABLE', `文件不是合法 JSON：${messageOf(error)}。本次未导入。`)
   }

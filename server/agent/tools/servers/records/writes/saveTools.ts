@@ -67,7 +67,7 @@ export function createSaveTools(
           ...(file && { target: { fileSha256: file.sha256 } }),
           attempt(dryRun) {
             if (file && !dryRun) assertApprovedFile(input, file.sha256)
-            return datasets.importRecords({ ...request, dryRun })
+            return datasets.importRecordsInTurns({ ...request, dryRun })
           },
         })
       },

@@ -1,0 +1,74 @@
+import { mkdir, open, readFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import type { Environment } from '../../../base/environment.ts'
+import { codeOf, messageOf } from '../../../base/errors.ts'
+import { parseJson } from '../../../base/jsonValues.ts'
+
+/** Something that was done to the organisation. */
+export interface AuditEntry {
+  /** What was done, as lower-case words joined by "_". */
+  action: string
+  actor: string
+  scope: string
+  /** A short sentence for people. */
+  summary: string
+  metadata: Record<string, unknown>
+  timestamp?: string
+}
+
+export interface AuditPage {
+  success: boolean
+  error?: string
+  /** How many entries there are altogether. */
+  total: number
+  /** Newest first. */
+  items: unknown[]
+}
+
+export interface MivoAuditLogger {
+  /** Fails when the entry can't be written; the caller decides what that means. */
+  log<Entry extends AuditEntry>(entry: Entry | null): Promise<(Entry & { timestamp: string }) | null>
+  /** Never fails. */
+  list(page?: { limit?: number; offset?: number }): Promise<AuditPage>
+}
+
+export function createMivoAuditLogger({ variables, paths, stateFiles }: Environment): MivoAuditLogger {
+  const path = () => variables.MIVO_AUDIT_LOG_PATH || paths.getMivoAuditLogPath()
+
+  return {
+    async log(entry) {
+      if (!entry) return null
+      const written = { ...entry, timestamp: entry.timestamp || new Date().toISOString() }
+      const file = path()
+      await stateFiles.inTurn(file, () => appendLine(file, JSON.stringify(written)))
+      return written
+    },
+
+    async list({ limit = 50, offset = 0 } = {}) {
+      try {
+        const lines = (await readFile(path(), 'utf8')).split('\n')
+        const entries = lines.map(parseJson).filter((entry) => entry !== undefined)
+        const start = Math.max(0, offset)
+        const items = entries.reverse().slice(start, start + Math.max(1, limit))
+        return { success: true, total: entries.length, items }
+      } catch (error) {
+        if (codeOf(error) === 'ENOENT') return { success: true, total: 0, items: [] }
+        return { success: false, error: messageOf(error), total: 0, items: [] }
+      }
+    },
+  }
+}
+
+async function appendLine(path: string, line: string): Promise<void> {
+  await mkdir(dirname(path), { recursive: true })
+  const file = await open(path, 'a+')
+  try {
+    const { size } = await file.stat()
+    const { buffer: last } = await file.read(Buffer.alloc(1), 0, 1, Math.max(0, size - 1))
+    // Where a power cut has torn the last line, this one would be lost with it.
+    const isTorn = size > 0 && last.toString() !== '\n'
+    await file.appendFile(`${isTorn ? '\n' : ''}${line}\n`)
+  } finally {
+    await file.close()
+  }
+}

@@ -1,0 +1,75 @@
+import { isJsonObject } from '../../../base/jsonValues.ts'
+
+export interface EmployeeRecord {
+  id: string
+  name: string
+  /** May be empty. */
+  role: string
+  status: 'active' | 'retired'
+  /** The employee's folder. */
+  path: string
+  /** Only the employee that older versions hired by themselves has it; it grants nothing any more. */
+  isDefault?: true
+  /** Of the employee's rules. */
+  version: number
+  updatedAt: string
+}
+
+/** Where an employee works. There is one for each employee and workspace; it is revived, not repeated. */
+export interface Assignment {
+  employeeId: string
+  /** The workspace's key. */
+  workspaceId: string
+  status: 'active' | 'inactive'
+  assignedAt: string
+  assignedBy: string
+  unassignedAt?: string
+}
+
+export interface WorkspaceRecord {
+  id: string
+  name: string
+  path: string
+  description: string
+  profile: Record<string, unknown>
+  capabilities: unknown[]
+  owners: unknown[]
+  collaborators: unknown[]
+  status: string
+  createdAt: string
+  updatedAt: string
+}
+
+/** The small organisation of an installation: who is employed in it and works where. */
+export interface Registry {
+  version: number
+  skills: Record<string, unknown>
+  agents: Record<string, unknown>
+  employees: Record<string, EmployeeRecord>
+  assignments: Assignment[]
+  workspaces: Record<string, WorkspaceRecord>
+  cloud: Record<string, unknown>
+}
+
+const VERSION = 2
+
+/** Collections of the wrong kind become empty ones; what is in them is taken as it stands. */
+export function normalizeRegistry(value: unknown): Registry {
+  const { version, assignments, ...collections } = isJsonObject(value) ? value : {}
+  const collection = <Item>(name: string) =>
+    (isJsonObject(collections[name]) ? collections[name] : {}) as Record<string, Item>
+  return {
+    version: typeof version === 'number' ? Math.max(VERSION, version) : VERSION,
+    skills: collection('skills'),
+    agents: collection('agents'),
+    employees: collection('employees'),
+    assignments: Array.isArray(assignments) ? assignments : [],
+    workspaces: collection('workspaces'),
+    cloud: collection('cloud'),
+  }
+}
+
+/** A record by its id, which may come from outside and be the name of something that every object has. */
+export function recordOf<Item>(collection: Record<string, Item>, id: string): Item | undefined {
+  return Object.hasOwn(collection, id) ? collection[id] : undefined
+}

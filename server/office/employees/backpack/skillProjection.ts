@@ -1,0 +1,176 @@
+import {
+  cpSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { basename, dirname, join, relative, resolve, sep } from 'node:path'
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import { isSkillName } from '../../skills/skillName.ts'
+import type { ReadMountedSkillNames } from '../../skills/workspace/mountRegister.ts'
+
+/** Tells a copied skill that belongs to a backpack from one that belongs to the user. */
+export const EMPLOYEE_PROJECTION_MARKER = '.kavro-employee-skill.json'
+
+export interface SkillProjectionNeeds {
+  skills: { readMountedSkillNamesSync: ReadMountedSkillNames }
+}
+
+export interface ProjectedSkill {
+  name: string
+  /**
+   * "mounted": the workspace has it anyway. "skipped": nobody has such a skill. "existed": it was there already.
+   * "conflict": something of the user's has its name and stays.
+   */
+  action: 'mounted' | 'skipped' | 'existed' | 'conflict' | 'projected' | 'failed'
+  error?: string
+}
+
+/** Lays the skills of backpacks into a workspace, where agents look for them, and takes them out again. */
+export interface SkillProjection {
+  isEmployeeProjectionEnabled(): boolean
+  ensureEmployeeSkillProjections(request: {
+    workspacePath: string
+    skillNames?: readonly string[]
+  }): ProjectedSkill[]
+  /** Answers the names of what it has removed. */
+  pruneEmployeeSkillProjections(request: { workspacePath: string; keepNames?: readonly string[] }): string[]
+}
+
+export function createSkillProjection(
+  { variables, paths, log }: Environment,
+  needs: SkillProjectionNeeds,
+): SkillProjection {
+  const pool = () => resolve(paths.getSystemSkillsDir())
+  const folderOf = (workspacePath: string) => join(workspacePath, '.claude', 'skills')
+
+  /** How a backpack's skill lies there; null for what belongs to the workspace's mounts or to the user. */
+  function classifyProjection(target: string, mounted: ReadonlySet<string>): 'symlink' | 'copy' | null {
+    if (mounted.has(basename(target))) return null
+    try {
+      const entry = lstatSync(target)
+      if (entry.isSymbolicLink()) {
+        const source = resolve(dirname(target), readlinkSync(target))
+        return `${source}${sep}`.startsWith(`${pool()}${sep}`) ? 'symlink' : null
+      }
+      return entry.isDirectory() && existsSync(join(target, EMPLOYEE_PROJECTION_MARKER)) ? 'copy' : null
+    } catch {
+      return null
+    }
+  }
+
+  function project(
+    workspacePath: string,
+    name: string,
+    mounted: ReadonlySet<string>,
+  ): ProjectedSkill['action'] {
+    const source = join(pool(), name)
+    const target = join(folderOf(workspacePath), name)
+    if (mounted.has(name)) return 'mounted'
+    if (!existsSync(join(source, 'SKILL.md'))) return 'skipped'
+    if (classifyProjection(target, mounted)) return 'existed'
+    if (existsSync(target)) {
+      const place = { workspacePath, skill: name, target }
+      log.warn('[EmployeeBackpack] 背包技能被本空间同名副本遮蔽,投影跳过:', place)
+      return 'conflict'
+    }
+    mkdirSync(dirname(target), { recursive: true })
+    try {
+      linkSkill(source, target)
+    } catch {
+      copySkill(source, target)
+    }
+    return 'projected'
+  }
+
+  return {
+    isEmployeeProjectionEnabled: () =>
+      variables.KAVRO_EMPLOYEE_SKILL_PROJECTION_ENABLED?.trim().toLowerCase() !== 'false',
+
+    ensureEmployeeSkillProjections({ workspacePath, skillNames = [] }) {
+      if (!workspacePath) return []
+      const { names: mounted } = needs.skills.readMountedSkillNamesSync(workspacePath)
+      const names = skillNames.map((name) => name.trim()).filter(isSkillName)
+      return names.map((name) => {
+        try {
+          return { name, action: project(workspacePath, name, mounted) }
+        } catch (error) {
+          return { name, action: 'failed', error: messageOf(error) }
+        }
+      })
+    },
+
+    pruneEmployeeSkillProjections({ workspacePath, keepNames = [] }) {
+      const folder = folderOf(workspacePath)
+      const names = workspacePath ? listNames(folder) : []
+      if (names.length === 0) return []
+      const { names: mounted, ok } = needs.skills.readMountedSkillNamesSync(workspacePath)
+      if (!ok) {
+        // Nobody knows now which of the links belong to the workspace itself.
+        log.warn('[EmployeeBackpack] 挂载册不可读,跳过本轮投影清理:', workspacePath)
+        return []
+      }
+      return names.filter((name) => {
+        const target = join(folder, name)
+        const kind = classifyProjection(target, mounted)
+        const isDangling = kind === 'symlink' && !existsSync(join(target, 'SKILL.md'))
+        if (!kind || (keepNames.includes(name) && !isDangling)) return false
+        return remove(target, kind)
+      })
+    },
+  }
+}
+
+function listNames(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}
+
+/** False when it is still there, or when another conversation was faster. */
+function remove(target: string, kind: 'symlink' | 'copy'): boolean {
+  try {
+    if (kind === 'symlink') unlinkSync(target)
+    else rmSync(target, { recursive: true })
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Relative, so that the workspace root can be moved, except where the folder is itself reached through a link. */
+function linkSkill(source: string, target: string): void {
+  symlinkSync(relative(dirname(target), source), target, 'dir')
+  if (existsSync(join(target, 'SKILL.md'))) return
+  unlinkSync(target)
+  symlinkSync(source, target, 'dir')
+}
+
+/** As a whole: half a copy would lack its marker and stand in the way from then on. */
+function copySkill(source: string, target: string): void {
+  const temporary = `${target}.${process.pid}.tmp`
+  const marker = {
+    managedBy: 'kavro-tembry',
+    axis: 'employee',
+    skillName: basename(target),
+    projectedAt: new Date().toISOString(),
+  }
+  try {
+    cpSync(source, temporary, { recursive: true })
+    writeFileSync(join(temporary, EMPLOYEE_PROJECTION_MARKER), JSON.stringify(marker, null, 2))
+    renameSync(temporary, target)
+  } catch (error) {
+    rmSync(temporary, { recursive: true, force: true })
+    throw error
+  }
+}

@@ -1,0 +1,34 @@
+import { readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { writeFileAtomic } from '../../../base/atomicFile.ts'
+import { codeOf } from '../../../base/errors.ts'
+import { unknownSnapshot } from '../errors.ts'
+
+const pathOf = (folder: string, version: number) => join(folder, `v${version}.md`)
+
+/** The versions of which the folder keeps the text, ascending. */
+export async function listSnapshots(folder: string): Promise<number[]> {
+  try {
+    const versions = (await readdir(folder)).flatMap((name) => /^v(\d+)\.md$/.exec(name)?.[1] ?? [])
+    return versions.map(Number).sort((a, b) => a - b)
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return []
+    throw error
+  }
+}
+
+export interface FoundSnapshot {
+  version: number
+  available: number[]
+  text: string
+}
+
+export async function readSnapshot(folder: string, asked: number | string): Promise<FoundSnapshot> {
+  const version = Number.parseInt(String(asked), 10)
+  const available = await listSnapshots(folder)
+  if (!available.includes(version)) throw unknownSnapshot(version, available)
+  return { version, available, text: await readFile(pathOf(folder, version), 'utf8') }
+}
+
+export const writeSnapshot = (folder: string, version: number, text: string): Promise<void> =>
+  writeFileAtomic(pathOf(folder, version), text)

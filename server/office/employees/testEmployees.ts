@@ -1,0 +1,37 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { AppError } from '../../base/errors.ts'
+import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import { createMivoAuditLogger } from '../assistant/organisation/mivoAuditLogger.ts'
+import { createMivoStore } from '../assistant/organisation/mivoStore.ts'
+import { createReadMountedSkillNames } from '../skills/workspace/mountRegister.ts'
+import { createEmployees } from './index.ts'
+
+/** Employees on a temporary workspace root with the workspace "sales", beside a real registry and audit log. */
+export function createTestEmployees() {
+  const env = createTestEnvironment()
+  const workspace = join(env.root, 'sales')
+  mkdirSync(workspace)
+  const archived = new Set<string>()
+  const assistant = { mivoStore: createMivoStore(env), mivoAuditLogger: createMivoAuditLogger(env) }
+  const employees = createEmployees(env, {
+    assistant,
+    playbooks: {
+      assertWorkspaceAvailable(keys) {
+        if (keys.some((key) => archived.has(key)))
+          throw new AppError('WORKSPACE_ARCHIVED', 'WORKSPACE_ARCHIVED: …')
+      },
+    },
+    skills: { readMountedSkillNamesSync: createReadMountedSkillNames(env.log) },
+  })
+  return {
+    ...{ env, workspace, archived, employees, end: env.end },
+    store: assistant.mivoStore,
+    hire: async (name = '小王') => (await employees.hireEmployee({ name })).employeeId,
+    /** What was written down, oldest first. */
+    async audited(): Promise<{ action: string; actor: string; summary: string }[]> {
+      const { items } = await assistant.mivoAuditLogger.list({ limit: 1000 })
+      return (items as { action: string; actor: string; summary: string }[]).reverse()
+    },
+  }
+}

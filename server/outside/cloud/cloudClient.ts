@@ -1,0 +1,161 @@
+import { z } from 'zod'
+import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
+import type { Variables } from '../../base/processes.ts'
+import { cloudId, type KavroEntitlements, normalizeEntitlements } from './entitlements.ts'
+import { CloudRequestError } from './errors.ts'
+import type { InstanceCredentials } from './instanceCredentials.ts'
+
+const TIMEOUT_MS = 15_000
+
+const handoffAnswer = z.object({
+  user: z.object({ sub: cloudId, org_id: cloudId, email: z.string().nullish(), name: z.string().nullish() }),
+  entitlements_token: z.string().min(1),
+  /** Enrols this installation; later it renews the token. */
+  instance: z.object({ id: cloudId, token: z.string().min(1), runtime_type: z.string().nullish() }).nullish(),
+})
+
+export type Handoff = z.infer<typeof handoffAnswer>
+export type CloudUser = Handoff['user']
+
+/** Where a person's device can be woken. */
+export interface WakeAddress {
+  platform: string
+  address: string
+  environment: string
+  bundle?: string | null
+}
+
+interface CloudRequest {
+  body?: object
+  /** The member who asks, by their entitlements token. */
+  member?: string
+  /** The installation that asks. */
+  instance?: InstanceCredentials | null
+  signal?: AbortSignal | undefined
+}
+
+interface Cancelable {
+  signal?: AbortSignal
+}
+
+export type CloudClient = ReturnType<typeof createCloudClient>
+
+/** Every request that this system makes to the organisation's cloud. */
+export function createCloudClient(variables: Variables) {
+  const cloudUrl = () => withoutSlash(variables.KAVRO_CLOUD_URL)
+
+  /** Redirects are refused: credentials go nowhere but to the address that was configured. */
+  async function ask(method: string, path: string, request: CloudRequest = {}): Promise<unknown> {
+    if (!cloudUrl()) throw new CloudRequestError('KAVRO_CLOUD_URL is not configured')
+    const { body, member, instance, signal } = request
+    const limit = AbortSignal.timeout(TIMEOUT_MS)
+    const what = `${method} ${path}`
+    let status: number
+    let responseText: string
+    try {
+      const response = await fetch((withoutSlash(variables.KAVRO_API_BASE_URL) || cloudUrl()) + path, {
+        method,
+        redirect: 'error',
+        signal: signal ? AbortSignal.any([signal, limit]) : limit,
+        headers: {
+          accept: 'application/json',
+          ...(member && { authorization: `Bearer ${member}` }),
+          ...(instance && {
+            'x-kavro-instance-id': instance.instanceId,
+            'x-kavro-instance-token': instance.instanceToken,
+          }),
+          ...(body && { 'content-type': 'application/json' }),
+        },
+        ...(body && { body: JSON.stringify(body) }),
+      })
+      status = response.status
+      responseText = await response.text()
+    } catch (cause) {
+      throw new CloudRequestError(`Kavro Cloud unreachable: ${what}`, { cause })
+    }
+    if (status < 200 || status > 299) {
+      throw new CloudRequestError(`Kavro Cloud answered ${status} to ${what}`, { status, responseText })
+    }
+    if (responseText === '') return null
+    const answer = parseJson(responseText)
+    if (answer === undefined) {
+      throw new CloudRequestError(`Kavro Cloud returned invalid JSON: ${what}`, { status })
+    }
+    return isJsonObject(answer) && isJsonObject(answer.data) ? answer.data : answer
+  }
+
+  async function askForEntitlements(
+    method: string,
+    path: string,
+    request: CloudRequest,
+  ): Promise<KavroEntitlements> {
+    const answer = await ask(method, path, request)
+    const raw = isJsonObject(answer) ? (answer.entitlements ?? answer) : answer
+    return understand(`${method} ${path}`, () => normalizeEntitlements(raw))
+  }
+
+  const wakeAddressPath = (bodyId: string) =>
+    `/api/instances/self/wake-addresses/${encodeURIComponent(bodyId)}`
+
+  return {
+    /** The page on which a person signs in. */
+    signInAddress(query: Record<string, string | undefined>): string {
+      const address = new URL(`${cloudUrl()}/login`)
+      for (const [name, value] of Object.entries(query)) if (value) address.searchParams.set(name, value)
+      return address.href
+    },
+
+    /** Exchanges the code with which the cloud sent a person back; it is good for one exchange. */
+    async exchangeHandoff(
+      request: { code: string; return_to?: string; verifier?: string },
+      instance: InstanceCredentials | null,
+    ): Promise<Handoff> {
+      const answer = await ask('POST', '/api/auth/handoff', { body: request, instance })
+      return understand('POST /api/auth/handoff', () => handoffAnswer.parse(answer))
+    },
+
+    /** The configuration of the member whose token this is. */
+    loadEntitlements: (member: string) => askForEntitlements('GET', entitlementsPath(variables), { member }),
+
+    /** The present configuration of the member to whom the installation belongs. */
+    refreshEntitlements: (instance: InstanceCredentials, signal?: AbortSignal) =>
+      askForEntitlements('POST', '/api/entitlements/refresh', { instance, signal }),
+
+    putOzaWakeAddress: (
+      bodyId: string,
+      { platform, address, environment, bundle }: WakeAddress,
+      instance: InstanceCredentials,
+      { signal }: Cancelable = {},
+    ): Promise<unknown> => {
+      const body = { platform, address, environment, ...(bundle && { bundle }) }
+      return ask('PUT', wakeAddressPath(bodyId), { body, instance, signal })
+    },
+
+    deleteOzaWakeAddress: (
+      bodyId: string,
+      instance: InstanceCredentials,
+      { signal }: Cancelable = {},
+    ): Promise<unknown> => ask('DELETE', wakeAddressPath(bodyId), { instance, signal }),
+
+    /** The cloud answers whether it has taken the request on, and why not. */
+    sendOzaWake: (
+      body: object,
+      instance: InstanceCredentials,
+      { signal }: Cancelable = {},
+    ): Promise<unknown> => ask('POST', '/api/instances/self/wakes', { body, instance, signal }),
+  }
+}
+
+/** What is wrong with an answer is told by the names of its members, never by their values. */
+function understand<T>(what: string, parse: () => T): T {
+  try {
+    return parse()
+  } catch (cause) {
+    throw new CloudRequestError(`Kavro Cloud returned an answer of an unknown form: ${what}`, { cause })
+  }
+}
+
+const entitlementsPath = ({ KAVRO_ENTITLEMENTS_PATH: path }: Variables) =>
+  `/${path?.trim().replace(/^\/+/, '') || 'api/entitlements'}`
+
+const withoutSlash = (address = '') => address.trim().replace(/\/+$/, '')

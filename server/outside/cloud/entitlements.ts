@@ -1,0 +1,61 @@
+import { z } from 'zod'
+
+/** Texts and ids: some clouds write ids as numbers, and an empty text says nothing. */
+const text = z
+  .union([z.string(), z.number()])
+  .nullish()
+  .transform((value) => String(value ?? '').trim() || null)
+
+/** An id without which nobody knows who is meant. */
+export const cloudId = text.pipe(z.string())
+
+/** Null when the cloud sent no list at all, which is not an empty one. */
+const entries = z.array(z.looseObject({})).nullable().default(null)
+
+const aiSettings = z.object({
+  api_key: text,
+  base_url: text,
+  model: text,
+  auth_style: text,
+  model_policy: z
+    .object({ slots: z.record(z.string(), z.unknown()).default({}) })
+    .nullable()
+    .default(null),
+  quota: z.number().nullable().default(null),
+})
+
+const contextPlane = z.object({
+  provider: text,
+  status: text,
+  base_url: text,
+  api_key: text,
+  account_id: text,
+  user_id: text,
+})
+
+const entitlementsSchema = z.object({
+  org_id: cloudId,
+  sub: cloudId,
+  company_id: text,
+  company_name: text,
+  config_version: text,
+  ai: aiSettings.nullable().default(null),
+  context_plane: contextPlane.nullable().default(null),
+  connectors: entries,
+  connector_presets: entries,
+  mcp_presets: entries,
+  role_template: z.unknown().optional(),
+  skills: entries,
+  playbooks: z
+    .array(z.looseObject({ catalog_id: text, manifest_hash: text, owner_company_id: text }))
+    .nullable()
+    .default(null),
+})
+
+/** What an organisation configures for one of its members. */
+export type KavroEntitlements = z.infer<typeof entitlementsSchema>
+
+/** Fails for anything that doesn't say whose configuration it is. */
+export function normalizeEntitlements(raw: unknown): KavroEntitlements {
+  return entitlementsSchema.parse(raw)
+}

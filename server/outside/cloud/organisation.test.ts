@@ -1,0 +1,123 @@
+import { afterEach, expect, test } from 'vitest'
+import { createTestCloud, type TestCloud } from './testCloud.ts'
+
+let t: TestCloud
+afterEach(() => t.env.end())
+
+const ai = (model: string, api_key = 'sk-1') => ({ api_key, model, base_url: 'https://ai.example' })
+
+test('what the organisation changes is in force at the next look, and is told without its secrets', async () => {
+  t = await createTestCloud({}, { config_version: 0 })
+  await t.signIn()
+  const told: unknown[] = []
+  const stopListening = t.cloud.onConfigChangeApplied((change) => told.push(change))
+  t.scripted.configuration = { config_version: 1, ai: ai('small') }
+  await t.signIn()
+  expect(told.splice(0)).toMatchObject([{ reason: 'sign-in', items: [{ channel: 'ai', change: 'added' }] }])
+  const asked = () =>
+    t.scripted.requests.filter(({ what }) => what === 'POST /api/entitlements/refresh').length
+
+  t.scripted.configuration = { config_version: 2, ai: ai('large', 'sk-2') }
+  expect(t.cloud.startConfigProbe()).toEqual({ started: true, intervalMs: 300_000 })
+  expect(t.cloud.startConfigProbe()).toEqual({ started: false, reason: 'already-running' })
+  await expect.poll(() => told).toHaveLength(1)
+  expect(told[0]).toMatchObject({
+    ...{ orgId: 'org-1', fromVersion: '1', toVersion: '2', reason: 'config-probe' },
+    items: [{ channel: 'ai', change: 'updated', detail: { fields: ['model'], credentialChanged: true } }],
+  })
+  expect(JSON.stringify(told)).not.toContain('sk-')
+  const org = t.kavroDb.getOrg('org-1')
+  expect([org?.ai_model, t.cloud.decryptKavroSecret(org?.ai_api_key)]).toEqual(['large', 'sk-2'])
+  expect(asked()).toBe(1)
+
+  stopListening()
+  t.scripted.configuration = { config_version: 3, ai: ai('small') }
+  await t.signIn()
+  expect(told).toHaveLength(1)
+})
+
+test.each([
+  [{ KAVRO_CONFIG_PROBE_INTERVAL: '0' }, { started: false, reason: 'disabled' }],
+  [{ KAVRO_CONFIG_PROBE_INTERVAL: '5' }, { started: true, intervalMs: 30_000 }],
+  [{ KAVRO_CONFIG_PROBE_INTERVAL: 'often' }, { started: true, intervalMs: 300_000 }],
+  [{ KAVRO_CLOUD_URL: ' ' }, { started: false, reason: 'cloud-not-configured' }],
+])('with %o the look at the configuration is %o', async (variables, start) => {
+  t = await createTestCloud(variables)
+  expect(t.cloud.startConfigProbe()).toEqual(start)
+})
+
+test('a member who changes the organisation takes the installation along, and leaves nothing of the old one', async () => {
+  t = await createTestCloud({}, { ai: ai('small') })
+  const { id } = await t.signIn()
+  const before = t.kavroDb.getBinding()
+  t.scripted.member = { sub: 'm-1', org_id: 'org-2', email: 'anna@example.com' }
+  expect(await t.signIn()).toMatchObject({ id, kavro_org_id: 'org-2' })
+  const after = t.kavroDb.getBinding()
+  expect(after).toMatchObject({
+    org_id: 'org-2',
+    prev_org_id: 'org-1',
+    company_id: 'c-1',
+    source: 'enrolled',
+  })
+  expect(after?.local_epoch).not.toBe(before?.local_epoch)
+  expect(t.kavroDb.listOrgIds().map(({ org_id }) => org_id)).toEqual(['org-2'])
+})
+
+test('an answer that comes after somebody else was bound changes nothing', async () => {
+  t = await createTestCloud()
+  const { id } = await t.signIn()
+  t.scripted.configuration = {
+    get company_name() {
+      t.kavroDb.setBinding({ orgId: 'org-9', sub: 'm-9' })
+      return 'Too late Ltd'
+    },
+  }
+  await expect(t.cloud.refreshKavroSessionForUser(id)).rejects.toMatchObject({
+    code: 'KAVRO_BINDING_CHANGED',
+  })
+  expect(t.kavroDb.getBinding()).toMatchObject({ org_id: 'org-9', sub: 'm-9' })
+  expect(t.kavroDb.getOrg('org-1')?.name).toBe('org-1')
+  // From now on the installation is not theirs.
+  expect(await t.cloud.refreshKavroSessionForUser(id)).toBeNull()
+})
+
+test('a renewal may be told to store nothing, and asks once for many requests', async () => {
+  t = await createTestCloud({ KAVRO_PROVISION_ON_REFRESH: 'false' }, { ai: ai('small') })
+  const { id } = await t.signIn()
+  t.scripted.configuration = { ai: ai('large') }
+  t.scripted.requests.length = 0
+  const renewals = await Promise.all([1, 2, 3].map(() => t.cloud.refreshKavroSessionForUser(id)))
+  expect(renewals.map((renewal) => renewal?.user.id)).toEqual([id, id, id])
+  expect(t.scripted.requests).toHaveLength(1)
+  expect(t.kavroDb.getOrg('org-1')?.ai_model).toBe('small')
+})
+
+test('devices are paired and woken through the cloud, with the credentials of the installation', async () => {
+  t = await createTestCloud()
+  expect(t.cloud.resolveInstanceCredentials()).toBeNull()
+  await t.signIn()
+  const own = t.cloud.resolveInstanceCredentials()!
+  expect(own).toMatchObject({ source: 'enrolled', instanceToken: expect.stringMatching(/^instance-secret-/) })
+
+  const sentBack = await fetch(`${t.scripted.url}/login?return_to=http://device.example/`, {
+    redirect: 'manual',
+  })
+  const code = new URL(sentBack.headers.get('location')!).searchParams.get('code')!
+  expect(await t.cloud.exchangeCloudHandoff(code, own)).toMatchObject({ sub: 'm-1' })
+  await expect(t.cloud.exchangeCloudHandoff(code, own)).rejects.toMatchObject({ status: 401 })
+
+  const address = { platform: 'apns', address: 'a', environment: 'production' }
+  expect(await t.cloud.putOzaWakeAddress('b/1', { ...address, bundle: null }, own)).toBeNull()
+  expect(t.scripted.requests.at(-1)).toMatchObject({
+    what: 'PUT /api/instances/self/wake-addresses/b%2F1',
+    body: address,
+  })
+  expect(await t.cloud.sendOzaWake({ deliveryId: 'd' }, own)).toEqual({ accepted: true, ref: 'w-1' })
+  const stranger = { ...own, instanceToken: 'guessed' }
+  await expect(t.cloud.deleteOzaWakeAddress('b', stranger)).rejects.toMatchObject({ status: 401 })
+  t.scripted.isDown = true
+  await expect(t.cloud.sendOzaWake({}, own)).rejects.toMatchObject({ status: null })
+
+  Object.assign(t.env.variables, { KAVRO_INSTANCE_ID: 'i', KAVRO_INSTANCE_TOKEN: 't' })
+  expect(t.cloud.resolveInstanceCredentials()).toEqual({ instanceId: 'i', instanceToken: 't', source: 'env' })
+})

@@ -1,0 +1,62 @@
+import type { Environment } from '../../base/environment.ts'
+import type { RequestUser } from '../../base/http/requestUser.ts'
+import type { CloudClient } from './cloudClient.ts'
+import type { CloudSecrets } from './cloudSecrets.ts'
+import type { EntitlementStore } from './entitlementStore.ts'
+import { bindingChanged, isCloudRefusal } from './errors.ts'
+import type { CloudNeeds } from './index.ts'
+import type { InstanceCredentials } from './instanceCredentials.ts'
+import { belongsToSomebodyElse, rememberBinding } from './owner.ts'
+
+interface Parts {
+  client: CloudClient
+  secrets: CloudSecrets
+  store: EntitlementStore
+  resolveCredentials(): InstanceCredentials | null
+}
+
+type Renewal = { user: RequestUser } | null
+
+export function createSessionRefresh({ variables }: Environment, needs: CloudNeeds, parts: Parts) {
+  const running = new Map<number, Promise<Renewal>>()
+
+  async function refresh(userId: number): Promise<Renewal> {
+    const { userDb } = needs.accounts
+    const { kavroDb } = needs.identity
+    const account = userDb.getUserRefreshTokenById(userId)
+    if (account?.auth_mode !== 'kavro-cloud' || !account.kavro_refresh_token) return null
+    const { kavro_sub: sub, kavro_org_id: orgId } = account
+    if (!sub || !orgId || belongsToSomebodyElse(kavroDb, sub)) return null
+
+    const token = parts.secrets.decryptKavroSecret(account.kavro_refresh_token)
+    const isSameBinding = rememberBinding(kavroDb)
+    try {
+      const entitlements = await parts.client.loadEntitlements(token)
+      if (entitlements.sub !== sub || entitlements.org_id !== orgId) return null
+      if (variables.KAVRO_PROVISION_ON_REFRESH !== 'false') {
+        if (!isSameBinding()) throw bindingChanged()
+        parts.store.persistKavroEntitlements(entitlements, {
+          reason: 'session-refresh',
+          identitySource: parts.resolveCredentials()?.source ?? 'enrolled',
+          trustedIdentity: { orgId, sub },
+        })
+      }
+    } catch (error) {
+      if (isCloudRefusal(error)) return null
+      throw error
+    }
+    const user = userDb.getUserById(userId)
+    return user ? { user } : null
+  }
+
+  return {
+    /** A page that wakes up sends many requests at once; the cloud is asked once for all of them. */
+    refreshKavroSessionForUser(userId: number): Promise<Renewal> {
+      const known = running.get(userId)
+      if (known) return known
+      const renewal = refresh(userId).finally(() => running.delete(userId))
+      running.set(userId, renewal)
+      return renewal
+    },
+  }
+}

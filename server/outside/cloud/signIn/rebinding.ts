@@ -1,0 +1,59 @@
+import { randomBytes } from 'node:crypto'
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import type { EntitlementStore } from '../entitlementStore.ts'
+import { bindingNotStored } from '../errors.ts'
+import type { CloudNeeds } from '../index.ts'
+import { rememberBinding } from '../owner.ts'
+
+const TICKET_LIFE_MS = 600_000
+
+/** Takes the installation from the person to whom it belongs, after somebody has confirmed it. */
+export function createRebinding({ log }: Environment, needs: CloudNeeds, store: EntitlementStore) {
+  let ticket: { value: string; endsAt: number; isSameBinding: () => boolean } | null = null
+
+  async function release(): Promise<void> {
+    const { kavroDb } = needs.identity
+    const { org_id: orgId = null, sub = null } = kavroDb.getBinding() ?? {}
+    const leaver = needs.identity.boundUserFor({ orgId, sub })
+    const unbind = () => {
+      kavroDb.clearInstanceCredentials()
+      kavroDb.unbindBinding()
+      // It reports no failure by itself.
+      if (kavroDb.getBinding()?.org_id) throw bindingNotStored(new Error('The binding is still there'))
+      if (orgId) store.leaveOrganisation(orgId)
+    }
+    needs.accounts.db.transaction(unbind).immediate()
+    needs.connectors.clearCloudAccessState('rebind')
+    for (const page of needs.sockets.connectedClients) page.close(1008, 'Signed out')
+    if (leaver) needs.live.spareProcessPool.discardForUser(leaver.id, 'rebind')
+    await endWork().catch((error) => log.warn('[KavroCloud] Some work goes on:', messageOf(error)))
+  }
+
+  /** What was begun for one person doesn't go on under the next. */
+  async function endWork(): Promise<void> {
+    const ids = needs.runs.listActiveConversations().flatMap(({ aliases }) => aliases.slice(0, 1))
+    await Promise.all(ids.map((id) => needs.runs.abortConversation(id)))
+    await needs.live.shutdownLiveSessionRuntimes('rebind')
+  }
+
+  return {
+    /** Good for one release of the present binding; a new one replaces it. */
+    issueTicket(): string {
+      const value = randomBytes(32).toString('base64url')
+      const isSameBinding = rememberBinding(needs.identity.kavroDb)
+      ticket = { value, endsAt: Date.now() + TICKET_LIFE_MS, isSameBinding }
+      return value
+    },
+
+    /** False when the ticket isn't good any more. */
+    async rebind(value: unknown): Promise<boolean> {
+      if (!ticket || ticket.value !== value || ticket.endsAt < Date.now()) return false
+      const { isSameBinding } = ticket
+      ticket = null
+      if (!isSameBinding()) return false
+      await release()
+      return true
+    },
+  }
+}

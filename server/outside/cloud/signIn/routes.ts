@@ -1,0 +1,114 @@
+import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
+import type { Environment } from '../../../base/environment.ts'
+import { codeOf, messageOf } from '../../../base/errors.ts'
+import { answerErrors } from '../../../base/http/errorAnswers.ts'
+import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
+import { isRequestOriginAllowed } from '../../../host/http/originPolicy.ts'
+import type { CloudClient } from '../cloudClient.ts'
+import type { InstanceCredentials } from '../instanceCredentials.ts'
+import { beginSignIn, endSignIn, findSignInSecret } from './browserState.ts'
+import { answerFailure, type SignInFailure } from './failurePage.ts'
+import type { ReturnedSignIn } from './memberSignIn.ts'
+import type { createRebinding } from './rebinding.ts'
+
+interface Parts {
+  client: CloudClient
+  rebinding: ReturnType<typeof createRebinding>
+  resolveCredentials(): InstanceCredentials | null
+  signIn(returned: ReturnedSignIn): Promise<string>
+}
+
+const FAILURES: Record<string, SignInFailure> = {
+  KAVRO_CLOUD_REFUSED: 'refused',
+  KAVRO_IDENTITY_MISMATCH: 'refused',
+  KAVRO_CLOUD_UNAVAILABLE: 'unreachable',
+  KAVRO_BINDING_CHANGED: 'expired',
+  KAVRO_INSTANCE_TAKEN: 'taken',
+}
+
+/** The way of a browser to the organisation's cloud and back. */
+export function createSignInRoutes({ log }: Environment, parts: Parts): FastifyPluginAsync {
+  /**
+   * Whoever releases an installation may have all that is on it. Over a network that would be open to every
+   * account of every organisation, so it takes somebody at the computer itself.
+   */
+  const offerRelease = (request: FastifyRequest, reply: FastifyReply, failure: 'taken' | 'unreadable') =>
+    answerFailure(request, reply, failure, isFromThisMachine(request) ? parts.rebinding.issueTicket() : null)
+
+  return async (app) => {
+    answerErrors(app, 'plain', log)
+
+    app.get('/api/auth/kavro/login', async (request, reply) => {
+      let credentials: InstanceCredentials | null
+      try {
+        credentials = parts.resolveCredentials()
+      } catch (error) {
+        log.error("[KavroCloud] This installation's credentials can't be read:", messageOf(error))
+        return offerRelease(request, reply, 'unreadable')
+      }
+      try {
+        const { state, setCookie } = beginSignIn(request.protocol === 'https')
+        const address = parts.client.signInAddress({
+          return_to: returnAddress(request),
+          state,
+          instance_id: credentials?.instanceId,
+          prompt: queryOf(request).prompt === 'login' ? 'login' : undefined,
+        })
+        return reply.header('set-cookie', setCookie).header('cache-control', 'no-store').redirect(address)
+      } catch (error) {
+        log.error('[KavroCloud] The sign-in could not begin:', error)
+        return reply.code(500).send({ error: 'Kavro Cloud 登录初始化失败' })
+      }
+    })
+
+    app.get('/api/auth/kavro/handoff', async (request, reply) => {
+      const query = queryOf(request)
+      const [state, code] = [textOf(query.state), textOf(query.code)]
+      const verifier = findSignInSecret(state, request.headers.cookie)
+      if (!verifier) return answerFailure(request, reply, 'expired')
+      reply.header('set-cookie', endSignIn(state))
+      if (!code) return answerFailure(request, reply, 'cancelled')
+      try {
+        const token = await parts.signIn({ code, return_to: returnAddress(request), verifier })
+        return reply.header('cache-control', 'no-store').redirect(`/app?token=${encodeURIComponent(token)}`)
+      } catch (error) {
+        const failure = FAILURES[codeOf(error) ?? ''] ?? 'failed'
+        log.warn(
+          `[KavroCloud] A sign-in failed (${failure}):`,
+          failure === 'failed' ? error : messageOf(error),
+        )
+        return failure === 'taken'
+          ? offerRelease(request, reply, failure)
+          : answerFailure(request, reply, failure)
+      }
+    })
+
+    app.post('/api/auth/kavro/rebind', async (request, reply) => {
+      const ticket = isJsonObject(request.body) ? request.body.ticket : undefined
+      const isOwnPage = isFromThisMachine(request) && isRequestOriginAllowed(request, [])
+      try {
+        const isReleased = isOwnPage && (await parts.rebinding.rebind(ticket))
+        if (!isReleased) return answerFailure(request, reply, 'expired')
+      } catch (error) {
+        log.error('[KavroCloud] This installation could not be released:', error)
+        return answerFailure(request, reply, 'failed')
+      }
+      log.info('[KavroCloud] This installation was released from its account')
+      return reply.redirect('/api/auth/kavro/login', 303)
+    })
+  }
+}
+
+const queryOf = (request: FastifyRequest) => request.query as Record<string, unknown>
+
+/** On the origin under which the browser knows this server. */
+const returnAddress = ({ protocol, host }: FastifyRequest) =>
+  new URL('/api/auth/kavro/handoff', `${protocol}://${host}`).href
+
+const LOOPBACK: readonly (string | undefined)[] = ['127.0.0.1', '::1', '::ffff:127.0.0.1']
+
+/** A proxy on this machine speaks for others: it says so, or at least they call the server by another name. */
+const isFromThisMachine = ({ raw, hostname }: FastifyRequest) =>
+  LOOPBACK.includes(raw.socket.remoteAddress) &&
+  raw.headers['x-forwarded-for'] === undefined &&
+  ['localhost', '127.0.0.1', '[::1]'].includes(hostname)

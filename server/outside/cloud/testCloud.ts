@@ -1,0 +1,41 @@
+import type { AddressInfo } from 'node:net'
+import Fastify from 'fastify'
+import { signInThroughCloud } from '../../../test/kit/browser.ts'
+import { startScriptedCloud } from '../../../test/kit/scriptedCloud.ts'
+import type { Variables } from '../../base/processes.ts'
+import { createTestIdentity } from '../../host/identity/testIdentity.ts'
+import { createCloud } from './index.ts'
+
+/** An installation on real tables, beside an organisation's cloud on loopback. */
+export async function createTestCloud(variables: Variables = {}, configuration = {}) {
+  const scripted = await startScriptedCloud(configuration)
+  const { env, accounts, identity } = await createTestIdentity({ ...scripted.variables, ...variables })
+  env.closing.add('the scripted cloud', scripted.close)
+  const { kavroDb } = identity
+  kavroDb.clearInstanceCredentials()
+  const cloud = createCloud(env, {
+    accounts,
+    identity,
+    assistant: { recordIdentityBlock() {} },
+    connectors: { clearCloudAccessState() {} },
+    sockets: { connectedClients: [] },
+    runs: { listActiveConversations: () => [], abortConversation: async () => false },
+    live: { shutdownLiveSessionRuntimes: async () => 0, spareProcessPool: { discardForUser: () => 0 } },
+  })
+  const app = Fastify()
+  await app.register(cloud.openRoutes)
+  await app.listen({ host: '127.0.0.1', port: 0 })
+  env.closing.add('the sign-in routes', () => app.close())
+  const url = `http://127.0.0.1:${(app.server.address() as AddressInfo).port}`
+
+  return {
+    ...{ env, cloud, scripted, kavroDb, accounts, url },
+    /** Whoever is signed in at the cloud; answers the account. */
+    async signIn() {
+      await signInThroughCloud(url)
+      return accounts.userDb.listKavroCloudUsers()[0]!
+    },
+  }
+}
+
+export type TestCloud = Awaited<ReturnType<typeof createTestCloud>>

@@ -1,0 +1,186 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import jwt from 'jsonwebtoken'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openBrowser } from './kit/browser.ts'
+import { openConversation } from './kit/conversation.ts'
+import { type ScriptedCloud, startScriptedCloud } from './kit/scriptedCloud.ts'
+import {
+  type Script,
+  type ScriptedModel,
+  simpleConversation,
+  startScriptedModel,
+} from './kit/scriptedModel.ts'
+import { type RunningServer, startServer } from './kit/startServer.ts'
+
+const SECRET = 'a secret that only this test knows, and long'
+const ORG_KEY = 'sk-of-the-organisation'
+const MEMORY_KEY = 'key-of-the-company-memory'
+const PRESET_KEY = 'key-of-a-tool-server'
+
+const ENDLESS = 'Think about it for ever'
+let endless: 'begun' | 'broken off' | undefined
+
+const script: Script = (request) =>
+  request.said.endsWith(ENDLESS)
+    ? (response) => {
+        endless = 'begun'
+        response.once('close', () => {
+          endless = 'broken off'
+        })
+      }
+    : simpleConversation(request)
+
+let model: ScriptedModel
+let cloud: ScriptedCloud
+let server: RunningServer
+
+beforeAll(async () => {
+  model = await startScriptedModel(script)
+  cloud = await startScriptedCloud({
+    company_name: 'Example Ltd',
+    config_version: 7,
+    ai: { api_key: ORG_KEY, base_url: model.url, model: 'scripted-large' },
+    context_plane: { base_url: model.url, api_key: MEMORY_KEY },
+    connectors: [{ key: 'search', kind: 'mcp', headers: { 'X-Own': PRESET_KEY } }],
+  })
+  // The machine has a key of its own, which no member may use.
+  const machine = { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'sk-of-the-machine' }
+  server = await startServer({ ...cloud.variables, ...machine, JWT_SECRET: SECRET })
+})
+afterAll(async () => {
+  await server.stop()
+  await Promise.all([cloud.close(), model.close()])
+})
+
+const login = (prompt = '') => `${server.url}/api/auth/kavro/login${prompt}`
+const ask = async (token: string) => {
+  const answer = await fetch(`${server.url}/api/auth/user`, { headers: { authorization: `Bearer ${token}` } })
+  return { status: answer.status, renewed: answer.headers.get('x-kavro-session-token') }
+}
+const expired = (token: string) => {
+  const { exp, ...claims } = jwt.decode(token) as jwt.JwtPayload
+  return jwt.sign({ ...claims, exp: exp! - 1e6 }, SECRET)
+}
+
+test('without a key to encipher with, no server starts', async () => {
+  await expect(startServer({ KAVRO_CLOUD_URL: cloud.url })).rejects.toThrow(
+    'KAVRO_ENC_KEY is required when Kavro Cloud OAuth is configured',
+  )
+})
+
+test('a member signs in, the installation is theirs, and the agent answers on behalf of the organisation', async () => {
+  const token = await server.signIn()
+  expect(await server.json('GET', '/api/auth/user')).toMatchObject({
+    user: { auth_mode: 'kavro-cloud', kavro_sub: 'm-1', display_name: '安娜', orgName: 'Example Ltd' },
+  })
+  const { key } = await server.addWorkspace('letters')
+  const turn = openConversation(await server.openSocket(), key).say('good morning')
+  expect(await turn.ended).toMatchObject({ type: 'claude-complete' })
+  const asked = model.requests.filter(({ method }) => method === 'POST')
+  expect(new Set(asked.map(({ headers }) => headers['x-api-key']))).toEqual(new Set([ORG_KEY]))
+
+  // Later sign-ins name the installation that the first has enrolled.
+  await server.signIn()
+  const exchanges = cloud.requests.filter(({ what }) => what === 'POST /api/auth/handoff')
+  expect(exchanges.map(({ headers }) => Boolean(headers['x-kavro-instance-token']))).toEqual([false, true])
+
+  const files = readdirSync(server.workspaceRoot, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
+  const own = exchanges[1]!.headers['x-kavro-instance-token'] as string
+  for (const secret of [ORG_KEY, MEMORY_KEY, PRESET_KEY, own, token]) {
+    expect([...files, server.output()].some((text) => text.includes(secret))).toBe(false)
+  }
+})
+
+test('whoever has worked here alone finds the conversations as a member, and after going back', async () => {
+  const alone = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' })
+  await alone.signIn()
+  const { key } = await alone.addWorkspace('diary')
+  const talk = openConversation(await alone.openSocket(), key)
+  await talk.say('dear diary').ended
+  let running = alone
+  for (const variables of [cloud.variables, { KAVRO_CLOUD_URL: '' }]) {
+    await running.stop()
+    running = await running.restart(variables)
+    await running.signIn()
+    const { sessions } = await running.json('GET', `/api/projects/${key}/sessions`)
+    expect(sessions).toMatchObject([{ id: talk.sessionId }])
+  }
+  await running.stop()
+})
+
+test('a sign-in ends in the browser that began it, once', async () => {
+  const theirs = await fetch(login(), { redirect: 'manual' })
+  const sentBack = await fetch(theirs.headers.get('location')!, { redirect: 'manual' })
+  const callback = sentBack.headers.get('location')!
+  expect(callback).toContain(`${server.url}/api/auth/kavro/handoff?`)
+  expect(await openBrowser().open(callback)).toMatchObject({ status: 400, address: callback })
+
+  const cookie = theirs.headers.getSetCookie()[0]!.split(';')[0]!
+  const end = () => fetch(callback, { headers: { cookie }, redirect: 'manual' })
+  expect((await end()).headers.get('location')).toMatch(/^\/app\?token=/)
+  expect((await end()).status).toBe(401)
+
+  const { member } = cloud
+  cloud.member = null
+  const declined = await openBrowser({ 'accept-language': 'en-GB,zh;q=0.5' }).open(login('?prompt=login'))
+  cloud.member = member
+  expect(declined).toMatchObject({ status: 400, text: expect.stringContaining('was not completed') })
+  expect(cloud.requests.at(-1)?.what).toBe('GET /login')
+})
+
+test('an expired session goes on for as long as the cloud accepts the member', async () => {
+  const old = expired(await server.signIn())
+  cloud.isDown = true
+  expect(await ask(old)).toEqual({ status: 403, renewed: null })
+  cloud.isDown = false
+  const { status, renewed } = await ask(old)
+  expect(status).toBe(200)
+  expect(await ask(renewed!)).toEqual({ status: 200, renewed: null })
+  // The entitlements end before the session would.
+  expect((jwt.decode(renewed!) as jwt.JwtPayload).exp! * 1000).toBeLessThanOrEqual(Date.now() + 3_600_000)
+
+  cloud.dismissed.add('m-1')
+  expect(await ask(old)).toEqual({ status: 403, renewed: null })
+  expect(await openBrowser().open(login())).toMatchObject({ status: 401 })
+  cloud.dismissed.clear()
+})
+
+test('somebody else takes the installation over only after they have confirmed it', async () => {
+  const first = await server.signIn()
+  const page = await server.openSocket()
+  const { key } = await server.addWorkspace('reports')
+  openConversation(page, key).say(ENDLESS)
+  await expect.poll(() => endless, { timeout: 20_000 }).toBe('begun')
+  cloud.member = { sub: 'm-2', org_id: 'org-2', email: 'ben@example.com' }
+  const browser = openBrowser()
+  const refusal = await browser.open(login())
+  expect(refusal).toMatchObject({ status: 409, text: expect.stringContaining('属于另一个账号') })
+  expect(await ask(first)).toMatchObject({ status: 200 })
+
+  const ticket = /name="ticket" value="([^"]+)"/.exec(refusal.text)?.[1] ?? ''
+  const rebind = `${server.url}/api/auth/kavro/rebind`
+  expect(await browser.open(rebind, { ticket: `${ticket}x` })).toMatchObject({ status: 400 })
+  const otherSite = openBrowser({ origin: 'https://elsewhere.example' })
+  expect(await otherSite.open(rebind, { ticket })).toMatchObject({ status: 400 })
+  const { address } = await browser.open(rebind, { ticket })
+  expect(await ask(new URL(address).searchParams.get('token')!)).toMatchObject({ status: 200 })
+  expect(await browser.open(rebind, { ticket })).toMatchObject({ status: 400 })
+
+  expect(await ask(first)).toMatchObject({ status: 401 })
+  expect(await page.closed).toMatchObject({ reason: 'Signed out' })
+  await expect.poll(() => endless).toBe('broken off')
+  // What was said before stays with whoever said it.
+  await server.signIn()
+  expect(await server.json('GET', `/api/projects/${key}/sessions`)).toMatchObject({ sessions: [] })
+})
+
+test('over a network nobody can take an installation over', async () => {
+  cloud.member = { sub: 'm-3', org_id: 'org-3' }
+  const stranger = openBrowser({ 'x-forwarded-for': '203.0.113.7' })
+  const refusal = await stranger.open(login())
+  expect(refusal.status).toBe(409)
+  expect(refusal.text).not.toContain('ticket')
+})

@@ -1,0 +1,99 @@
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openConversation } from './kit/conversation.ts'
+import { obedientModel } from './kit/obedientModel.ts'
+import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
+import { type RunningServer, startServer } from './kit/startServer.ts'
+
+let model: ScriptedModel
+let server: RunningServer
+
+beforeAll(async () => {
+  model = await startScriptedModel(obedientModel)
+  server = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' })
+  await server.signIn()
+})
+afterAll(async () => {
+  await server.stop()
+  await model.close()
+})
+
+const STAFF = '/api/mivo/employees'
+const hire = async (employee: object) =>
+  (await server.json('POST', STAFF, employee)).data.employeeId as string
+const listed = async (query = '') =>
+  (await server.json('GET', STAFF + query)).data.map(({ id }: { id: string }) => id) as string[]
+/** All that the agent was given for these words. */
+const givenFor = (words: string) =>
+  JSON.stringify(model.requests.find(({ said, body }) => body.tools?.length && said.endsWith(words))!.body)
+
+test('an employee works by its rules and with its skills, and only where it is assigned', async () => {
+  const { key: workspaceId, folder } = await server.addWorkspace('sales')
+  const skill = join(server.workspaceRoot, '.system', 'skills', 'weekly-report')
+  mkdirSync(skill, { recursive: true })
+  writeFileSync(
+    join(skill, 'SKILL.md'),
+    '---\nname: weekly-report\ndescription: 每周五的销售周报\n---\n# 周报',
+  )
+  const id = await hire({
+    name: '小王',
+    role: '销售助理',
+    personaPrompt: '说话干脆。',
+    skills: ['weekly-report'],
+  })
+  const rules = join(server.workspaceRoot, 'mivo', 'employees', id, 'directives.md')
+  const marker = '<!-- directive:id=ask-first v=1 origin=manual -->'
+  writeFileSync(rules, `${readFileSync(rules, 'utf8')}\n${marker}\n报价前先问数量。\n`)
+  writeFileSync(join(folder, 'CLAUDE.md'), '这里只卖茶叶。')
+
+  const tab = await server.openSocket()
+  await openConversation(tab, workspaceId).say('before').ended
+  await server.json('POST', `${STAFF}/${id}/assign`, { workspaceId })
+  const talk = openConversation(tab, workspaceId)
+  await talk.say('while').ended
+  expect(givenFor('while')).toMatch(/你是数字员工「小王」，职务是销售助理.*说话干脆。.*报价前先问数量。/)
+  for (const words of ['每周五的销售周报', '这里只卖茶叶。']) expect(givenFor('while')).toContain(words)
+
+  // Also in a conversation that runs already, and without a marker.
+  appendFileSync(rules, '\n月底先对账。\n')
+  await talk.say('later').ended
+  expect(givenFor('later')).toContain('月底先对账。')
+
+  await server.json('POST', `${STAFF}/${id}/unassign`, { workspaceId })
+  await talk.say('after').ended
+  for (const words of ['before', 'after']) expect(givenFor(words)).not.toContain('小王')
+  expect(readdirSync(join(folder, '.claude', 'skills'))).toEqual([])
+})
+
+test('everybody who was hired is there after a power cut', async () => {
+  const hired: string[] = []
+  const hiring = Array.from({ length: 40 }, async (_, index) => {
+    hired.push(await hire({ name: `员工 ${index}` }))
+    if (hired.length === 10) await server.kill()
+  })
+  await Promise.allSettled(hiring)
+  server = await server.restart()
+  await server.signIn()
+  const known = await listed()
+  expect(hired.length).toBeGreaterThanOrEqual(10)
+  expect(hired.filter((id) => !known.includes(id))).toEqual([])
+  expect((await server.json('GET', `${STAFF}/${hired[0]}`)).data.profile).toMatchObject({ id: hired[0] })
+})
+
+test('whoever retires leaves for good, and a new workspace begins without the employees of a former one', async () => {
+  const { key: workspaceId } = await server.addWorkspace('shop')
+  const [lin, zhao] = [await hire({ name: '小林' }), await hire({ name: '小赵' })]
+  for (const id of [lin, zhao]) await server.json('POST', `${STAFF}/${id}/assign`, { workspaceId })
+  const unconfirmed = await server.request('POST', `${STAFF}/${lin}/retire`)
+  expect([unconfirmed.status, await unconfirmed.json()]).toMatchObject([400, { code: 'CONFIRM_REQUIRED' }])
+  await server.json('POST', `${STAFF}/${lin}/retire`, { confirm: true })
+  expect(await listed(`?workspaceId=${workspaceId}`)).toEqual([zhao])
+  expect(await listed('?includeRetired=1')).not.toContain(lin)
+  expect(await listed('?includeRetired=true')).toContain(lin)
+
+  await server.json('DELETE', `/api/projects/${workspaceId}`, { deleteWorkspace: true })
+  expect((await server.addWorkspace('shop')).key).toBe(workspaceId)
+  expect(await listed(`?workspaceId=${workspaceId}`)).toEqual([])
+  expect((await server.request('GET', `${STAFF}/nobody`)).status).toBe(404)
+})

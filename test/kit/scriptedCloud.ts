@@ -1,0 +1,146 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import jwt from 'jsonwebtoken'
+
+export interface CloudMember {
+  sub: string
+  org_id: string
+  email?: string
+  name?: string
+}
+
+interface CloudRequest {
+  /** Method and path, without the query. */
+  what: string
+  headers: IncomingHttpHeaders
+  // biome-ignore lint/suspicious/noExplicitAny: tests look into bodies of every shape
+  body: any
+}
+
+/** An organisation's cloud on loopback, as docs/cloud.md describes it. */
+export interface ScriptedCloud {
+  url: string
+  /** What a server needs to let people sign in through it. */
+  variables: Record<string, string>
+  requests: CloudRequest[]
+  /** Who is signed in on the cloud's own pages; nobody confirms a sign-in while it is null. */
+  member: CloudMember | null
+  /** What the organisation configures for everybody. */
+  configuration: Record<string, unknown>
+  /** Members who are no longer accepted, by their subject. */
+  dismissed: Set<string>
+  /** Breaks off every connection. */
+  isDown: boolean
+  close(): Promise<void>
+}
+
+const ENTITLEMENTS_LIFE = '1h'
+
+export async function startScriptedCloud(
+  configuration: Record<string, unknown> = {},
+  member: CloudMember = { sub: 'm-1', org_id: 'org-1', email: 'anna@example.com', name: '安娜' },
+): Promise<ScriptedCloud> {
+  const codes = new Map<string, { member: CloudMember; state: string | null; returnTo: string }>()
+  const instances = new Map<string, { token: string; member: CloudMember }>()
+
+  const server = createServer((incoming, response) => void answer(incoming, response))
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+
+  const cloud: ScriptedCloud = {
+    url,
+    variables: { KAVRO_CLOUD_URL: `${url}/`, KAVRO_ENC_KEY: 'k'.repeat(32) },
+    requests: [],
+    member,
+    configuration,
+    dismissed: new Set(),
+    isDown: false,
+    async close() {
+      const closed = once(server, 'close')
+      server.close()
+      server.closeAllConnections()
+      await closed
+    },
+  }
+
+  async function answer(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (cloud.isDown) return void incoming.socket.destroy()
+    const chunks: Buffer[] = []
+    for await (const chunk of incoming) chunks.push(chunk)
+    const { pathname, searchParams } = new URL(incoming.url ?? '', url)
+    const text = Buffer.concat(chunks).toString()
+    const request = {
+      ...{ what: `${incoming.method} ${pathname}`, headers: incoming.headers },
+      body: text ? JSON.parse(text) : undefined,
+    }
+    cloud.requests.push(request)
+    if (request.what === 'GET /login') {
+      response.writeHead(302, { location: sendBack(searchParams) }).end()
+      return
+    }
+    const [status, body] = serve(request)
+    response.writeHead(status, { 'content-type': 'application/json' })
+    response.end(body && JSON.stringify(body))
+  }
+
+  function sendBack(query: URLSearchParams): string {
+    const [returnTo, state] = [query.get('return_to')!, query.get('state')]
+    const back = new URL(returnTo)
+    if (state) back.searchParams.set('state', state)
+    if (cloud.member) {
+      const code = randomUUID()
+      codes.set(code, { member: cloud.member, state, returnTo })
+      back.searchParams.set('code', code)
+    } else {
+      back.searchParams.set('error', 'access_denied')
+    }
+    return back.href
+  }
+
+  function serve({ what, headers, body }: CloudRequest): [status: number, body?: object] {
+    const instanceId = headers['x-kavro-instance-id']
+    const instance = instances.get(String(instanceId))
+    const isKnown = instance?.token === headers['x-kavro-instance-token']
+    if (what === 'POST /api/auth/handoff')
+      return exchange(body, instanceId, isKnown ? instance?.member : null)
+    if (what === 'GET /api/entitlements') {
+      const token = jwt.decode(headers.authorization?.split(' ')[1] ?? '') as CloudMember | null
+      return token && !cloud.dismissed.has(token.sub) ? [200, configurationOf(token)] : [401]
+    }
+    if (!instance || !isKnown || cloud.dismissed.has(instance.member.sub)) return [401]
+    if (what === 'POST /api/entitlements/refresh') return [200, { data: configurationOf(instance.member) }]
+    if (/^(PUT|DELETE) \/api\/instances\/self\/wake-addresses\/./.test(what)) return [204]
+    if (what === 'POST /api/instances/self/wakes') return [200, { accepted: true, ref: 'w-1' }]
+    return [404]
+  }
+
+  function exchange(
+    { code, verifier, return_to }: Record<string, string>,
+    instanceId: unknown,
+    owner: CloudMember | null | undefined,
+  ): [status: number, body?: object] {
+    const issued = codes.get(code ?? '')
+    codes.delete(code ?? '')
+    const state = createHash('sha256')
+      .update(verifier ?? '')
+      .digest('base64url')
+    // Devices begin without a state: they have no browser that could keep one.
+    const isProven = issued?.state === null || (issued?.state === state && issued.returnTo === return_to)
+    if (!issued || !isProven || cloud.dismissed.has(issued.member.sub))
+      return [401, { error: 'invalid_code' }]
+    if (instanceId && owner?.sub !== issued.member.sub) return [409, { error: 'instance_taken' }]
+    const instance = { id: randomUUID(), token: `instance-secret-${randomUUID()}` }
+    if (!owner) instances.set(instance.id, { token: instance.token, member: issued.member })
+    const entitlements_token = jwt.sign(issued.member, 'of the cloud', { expiresIn: ENTITLEMENTS_LIFE })
+    return [200, { user: issued.member, entitlements_token, ...(!owner && { instance }) }]
+  }
+
+  const configurationOf = ({ sub, org_id }: CloudMember) => ({
+    entitlements: { company_id: 'c-1', ...cloud.configuration, sub, org_id },
+  })
+
+  return cloud
+}
