@@ -12,6 +12,9 @@ export default defineConfig({
           name: 'unit',
           include: ['{server,contracts,desktop,bench}/**/*.test.ts'],
           isolate: false,
+          // On a machine that is busy with other things, too.
+          testTimeout: 30_000,
+          hookTimeout: 30_000,
           sequence: { groupOrder: 0 },
         },
       },

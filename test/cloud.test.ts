@@ -152,6 +152,12 @@ test('somebody else takes the installation over only after they have confirmed i
   const first = await server.signIn()
   const page = await server.openSocket()
   const { key } = await server.addWorkspace('reports')
+  await server.json('POST', '/api/git/init', { project: key })
+  const remote = { project: key, name: 'origin', url: 'https://git.example/a.git' }
+  await server.json('POST', '/api/git/add-remote', { ...remote, authType: 'token', credential: 'hers' })
+  const savedLogins = async () =>
+    (await server.json('GET', `/api/git/credentials?${new URLSearchParams({ project: key })}`)).credentials
+  expect(await savedLogins()).toHaveLength(1)
   openConversation(page, key).say(ENDLESS)
   await expect.poll(() => endless, { timeout: 20_000 }).toBe('begun')
   cloud.member = { sub: 'm-2', org_id: 'org-2', email: 'ben@example.com' }
@@ -175,6 +181,7 @@ test('somebody else takes the installation over only after they have confirmed i
   // What was said before stays with whoever said it.
   await server.signIn()
   expect(await server.json('GET', `/api/projects/${key}/sessions`)).toMatchObject({ sessions: [] })
+  expect(await savedLogins()).toEqual([])
 })
 
 test('over a network nobody can take an installation over', async () => {

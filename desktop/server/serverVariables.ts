@@ -32,6 +32,8 @@ export function serverVariables(
     NO_PROXY: noProxy,
     // Some shells export the machine's name under this one; the server is for this machine alone.
     HOST: '127.0.0.1',
+    // On the way to a window of this machine, packing takes longer than it saves.
+    ENABLE_COMPRESSION: 'false',
     PORT: String(start.port),
     WORKSPACE_PATH: start.workspacePath,
     KAVRO_DESKTOP_USER_DATA_DIR: platform.folders.userData,

@@ -47,7 +47,7 @@ export interface Accounts {
 
 /** Fails in production with `TOKEN_SECRET_REFUSED` while no strong `JWT_SECRET` is set. */
 export function createAccounts(env: Environment, needs: AccountsNeeds): Accounts {
-  const jwtSecret = resolveTokenSecret(env.variables, env.log)
+  const jwtSecret = resolveTokenSecret(env)
   let opened: Database | undefined
   const database = () => {
     opened ??= openApplicationDatabase(env)

@@ -1,20 +1,22 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { createLog } from '../../base/log.ts'
-import development from './development.json' with { type: 'json' }
+import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import { resolveTokenSecret } from './tokenSecret.ts'
 
-const resolve = (mode: string, secret?: string) =>
-  resolveTokenSecret(
-    { NODE_ENV: mode, JWT_SECRET: secret },
-    createLog(() => {}),
-  )
-
-test('production signs only with a strong secret of its own', () => {
+test('production signs only with a strong secret that it was given, everybody else with one of their own', async () => {
+  const [env, other] = [createTestEnvironment(), createTestEnvironment()]
+  const resolve = (mode: string, secret?: string, { paths } = env) =>
+    resolveTokenSecret({ paths, variables: { NODE_ENV: mode, JWT_SECRET: secret } })
   const strong = 's'.repeat(32)
   expect(resolve('production', ` ${strong} `)).toBe(strong)
   expect(() => resolve('production', strong.slice(1))).toThrow('长度不足 32 字符')
-  expect(() => resolve('production', development.tokenSecret)).toThrow('开发期默认值')
   expect(() => resolve('production', '  ')).toThrow('必须设置 JWT_SECRET')
   expect(resolve('development', 'short')).toBe('short')
-  expect(resolve('development')).toBe(development.tokenSecret)
+
+  const own = resolve('development')
+  expect(own).toMatch(/^[0-9a-f]{64}$/)
+  expect([resolve('development'), resolve('development', '', other) === own]).toEqual([own, false])
+  expect(statSync(join(env.paths.getSorvaneDir(), '.token-secret')).mode & 0o777).toBe(0o600)
+  await Promise.all([env.end(), other.end()])
 })

@@ -89,10 +89,8 @@ export function createHttp(env: Environment, needs: HttpNeeds): Http {
       for (const routes of [healthRoute(env, host), ...mounts.open]) await gated.register(routes)
       await gated.register(async (signedIn) => {
         const { accounts } = needs
-        signedIn.addHook('onRequest', (request, reply, done) => accounts.validateApiKey(request, reply, done))
-        signedIn.addHook('onRequest', (request, reply, done) =>
-          accounts.authenticateToken(request, reply, done),
-        )
+        signedIn.addHook('onRequest', accounts.validateApiKey)
+        signedIn.addHook('onRequest', accounts.authenticateToken)
         for (const routes of [hostRoutes(env, needs, host), ...mounts.signedIn])
           await signedIn.register(routes)
       })

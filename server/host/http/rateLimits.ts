@@ -1,5 +1,6 @@
 import rateLimit from '@fastify/rate-limit'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
+import { isFromThisMachine } from '../../base/http/fromThisMachine.ts'
 import type { Variables } from '../../base/processes.ts'
 import { productionConfig } from './productionConfig.ts'
 
@@ -18,7 +19,7 @@ export async function limitRates(app: FastifyInstance, variables: Variables): Pr
       error: 'Too many sign-in attempts, please try again later.',
     },
     {
-      covers: (path, request) => isBelow(path, '/api') && !isLocal(request),
+      covers: (path, request) => isBelow(path, '/api') && !isFromThisMachine(request),
       check: app.createRateLimit(apiRateLimit),
       error: 'Too many requests, please try again later.',
     },
@@ -30,8 +31,8 @@ export async function limitRates(app: FastifyInstance, variables: Variables): Pr
   ]
 
   app.addHook('onRequest', (request, reply, done) => {
-    // Most requests are of this kind, and needn't wait.
-    if (isLocal(request) && !LIMITED_FOR_ALL.test(request.url)) return done()
+    // The page, the shell and scripts on this machine: nobody gains from cutting them off.
+    if (isFromThisMachine(request) && !LIMITED_FOR_ALL.test(request.url)) return done()
     const path = routePath(request)
     const applying = limits.filter((limit) => limit.covers(path, request))
     if (applying.length === 0) done()
@@ -67,15 +68,6 @@ async function enforce(limits: Limit[], request: FastifyRequest, reply: FastifyR
 function routePath({ routeOptions, url }: FastifyRequest): string {
   const path = routeOptions.url
   return path === undefined || path === '/*' ? url.split('?')[0]! : path
-}
-
-/** The page, the shell and the scripts on this machine: nobody gains from cutting them off. */
-function isLocal({ raw }: FastifyRequest): boolean {
-  const address = raw.socket.remoteAddress
-  return (
-    (address === '127.0.0.1' || address === '::1' || address === '::ffff:127.0.0.1') &&
-    raw.headers['x-forwarded-for'] === undefined
-  )
 }
 
 function isBelow(path: string, start: string): boolean {

@@ -28,6 +28,7 @@ export interface CloudNeeds {
   identity: Pick<LocalEpoch, 'boundUserFor' | 'currentEpoch' | 'reconcileLocalEpoch'> & { kavroDb: KavroDb }
   assistant: { recordIdentityBlock(code: 'COMPANY_ID_MISSING', epoch: string): void }
   connectors: { clearCloudAccessState(reason: 'rebind'): void }
+  git: { forgetRemoteCredentials(): void }
   sockets: { connectedClients: Iterable<{ close(code: number, reason: string): void }> }
   runs: Pick<AgentEngineAdapter, 'abortConversation' | 'listActiveConversations'>
   live: {

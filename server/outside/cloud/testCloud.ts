@@ -18,6 +18,7 @@ export async function createTestCloud(variables: Variables = {}, configuration =
     identity,
     assistant: { recordIdentityBlock() {} },
     connectors: { clearCloudAccessState() {} },
+    git: { forgetRemoteCredentials() {} },
     sockets: { connectedClients: [] },
     runs: { listActiveConversations: () => [], abortConversation: async () => false },
     live: { shutdownLiveSessionRuntimes: async () => 0, spareProcessPool: { discardForUser: () => 0 } },

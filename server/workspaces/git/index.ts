@@ -5,7 +5,7 @@ import { DEFAULT_AUTHOR, type GitAuthor } from './defaultAuthor.ts'
 import { createGitGateway, type GitGateway } from './gateway/gitGateway.ts'
 import { createAskpass } from './remotes/askpass.ts'
 import { createReachRemote } from './remotes/remoteAccess.ts'
-import { createRemoteCredentials } from './remotes/remoteCredentials.ts'
+import { createRemoteCredentials, type RemoteCredentials } from './remotes/remoteCredentials.ts'
 import { createRemoteLogins } from './remotes/remoteLogins.ts'
 import { createCloneRepository } from './repositories/cloneRepository.ts'
 import { createProjectGitStorage } from './repositories/projectGitStorage.ts'
@@ -23,7 +23,7 @@ import { createWorkingTreeRoutes } from './routes/workingTreeRoutes.ts'
 export type GitNeeds = RepositoriesNeeds & CloneNeeds & ProtectionNeeds
 
 /** The workspaces' own repositories: people work with them, agents may look. */
-export interface Git extends GitGateway {
+export interface Git extends GitGateway, Pick<RemoteCredentials, 'forgetRemoteCredentials'> {
   /** Who makes commits where the person has said nothing. */
   getDefaultGitAuthor(): GitAuthor
   routes: FastifyPluginAsync
@@ -41,6 +41,7 @@ export function createGit(env: Environment, needs: GitNeeds): Git {
   return {
     ...createGitGateway(env.processes),
     getDefaultGitAuthor: () => ({ ...DEFAULT_AUTHOR }),
+    forgetRemoteCredentials: credentials.forgetRemoteCredentials,
 
     async routes(app) {
       answerErrors(app, 'plain', env.log)

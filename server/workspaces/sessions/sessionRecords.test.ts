@@ -1,4 +1,4 @@
-import { appendFileSync } from 'node:fs'
+import { appendFileSync, statSync, truncateSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createSessionRecords } from './sessionRecords.ts'
 import { buildSessionSummaryFromContent } from './sessionTitle.ts'
@@ -44,6 +44,16 @@ test('lines are told apart in every form in which they are written', async () =>
     ['s1', 8],
     ['s2', 1],
   ])
+})
+
+test('a transcript of several megabytes is counted to its last line, which may lack its end', async () => {
+  const key = it.addWorkspace('sales')
+  const turns = Array.from({ length: 300 }, () =>
+    turnOf('s1', 'long '.repeat(2000), { answer: 'yes' }),
+  ).flat()
+  const file = it.writeTranscript(key, 's1', turns)
+  truncateSync(file, statSync(file).size - 1)
+  expect(await it.sessions.parseJsonlSessions(file)).toMatchObject([{ id: 's1', messageCount: 600 }])
 })
 
 test('a transcript that is too large is left out, and that is said once', async () => {

@@ -6,6 +6,7 @@ import type {
 } from '../../../agent/runs/request/engine/engineAdapter.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { isFromThisMachine } from '../../../base/http/fromThisMachine.ts'
 
 export interface RunCountNeeds {
   runs: Pick<AgentEngineAdapter, 'listActiveConversations'> &
@@ -15,8 +16,6 @@ export interface RunCountNeeds {
     readProgressSnapshot(conversationId: string): object | null
   }
 }
-
-const LOOPBACK_ADDRESSES: readonly (string | undefined)[] = ['127.0.0.1', '::1', '::ffff:127.0.0.1']
 
 /** For the desktop shell, which asks before it quits and has no session. */
 export function createRunningCountRoute(
@@ -33,8 +32,7 @@ export function createRunningCountRoute(
   return async (app) => {
     app.get('/api/desktop/running-count', async (request, reply) => {
       const isDesktop = Boolean(variables.KAVRO_DESKTOP_USER_DATA_DIR?.trim())
-      // The peer itself: a header could name any address.
-      if (!isDesktop || !LOOPBACK_ADDRESSES.includes(request.socket.remoteAddress)) {
+      if (!isDesktop || !isFromThisMachine(request)) {
         return reply.code(404).send({ error: 'Not found' })
       }
       return { count: countRuns() }

@@ -23,6 +23,7 @@ export function createRebinding({ log }: Environment, needs: CloudNeeds, store: 
       if (kavroDb.getBinding()?.org_id) throw bindingNotStored(new Error('The binding is still there'))
       if (orgId) store.leaveOrganisation(orgId)
     }
+    needs.git.forgetRemoteCredentials()
     needs.accounts.db.transaction(unbind).immediate()
     needs.connectors.clearCloudAccessState('rebind')
     for (const page of needs.sockets.connectedClients) page.close(1008, 'Signed out')

@@ -2,6 +2,7 @@ import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import { answerErrors } from '../../../base/http/errorAnswers.ts'
+import { isFromThisMachine } from '../../../base/http/fromThisMachine.ts'
 import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
 import { isRequestOriginAllowed } from '../../../host/http/originPolicy.ts'
 import type { CloudClient } from '../cloudClient.ts'
@@ -33,7 +34,7 @@ export function createSignInRoutes({ log }: Environment, parts: Parts): FastifyP
    * account of every organisation, so it takes somebody at the computer itself.
    */
   const offerRelease = (request: FastifyRequest, reply: FastifyReply, failure: 'taken' | 'unreadable') =>
-    answerFailure(request, reply, failure, isFromThisMachine(request) ? parts.rebinding.issueTicket() : null)
+    answerFailure(request, reply, failure, isAtThisMachine(request) ? parts.rebinding.issueTicket() : null)
 
   return async (app) => {
     answerErrors(app, 'plain', log)
@@ -85,7 +86,7 @@ export function createSignInRoutes({ log }: Environment, parts: Parts): FastifyP
 
     app.post('/api/auth/kavro/rebind', async (request, reply) => {
       const ticket = isJsonObject(request.body) ? request.body.ticket : undefined
-      const isOwnPage = isFromThisMachine(request) && isRequestOriginAllowed(request, [])
+      const isOwnPage = isAtThisMachine(request) && isRequestOriginAllowed(request, [])
       try {
         const isReleased = isOwnPage && (await parts.rebinding.rebind(ticket))
         if (!isReleased) return answerFailure(request, reply, 'expired')
@@ -105,10 +106,6 @@ const queryOf = (request: FastifyRequest) => request.query as Record<string, unk
 const returnAddress = ({ protocol, host }: FastifyRequest) =>
   new URL('/api/auth/kavro/handoff', `${protocol}://${host}`).href
 
-const LOOPBACK: readonly (string | undefined)[] = ['127.0.0.1', '::1', '::ffff:127.0.0.1']
-
-/** A proxy on this machine speaks for others: it says so, or at least they call the server by another name. */
-const isFromThisMachine = ({ raw, hostname }: FastifyRequest) =>
-  LOOPBACK.includes(raw.socket.remoteAddress) &&
-  raw.headers['x-forwarded-for'] === undefined &&
-  ['localhost', '127.0.0.1', '[::1]'].includes(hostname)
+/** Not every proxy says for whom it speaks, but people call the server by another name then. */
+const isAtThisMachine = (request: FastifyRequest) =>
+  isFromThisMachine(request) && ['localhost', '127.0.0.1', '[::1]'].includes(request.hostname)
