@@ -11,8 +11,6 @@ import { installed } from './installation.ts'
 const FILES = 300
 /** After a turn the server finds a title for the conversation, with an agent process of its own. */
 const SETTLING_MS = 2000
-/** Nobody has typed their first words by the moment in which the process says that it is ready. */
-const TYPING_MS = 500
 
 /** A page of the real server and the bare agent beside it, in the same folder and with the same model. */
 export interface Talks {
@@ -61,7 +59,6 @@ export async function openTalks(): Promise<Talks> {
         if (waited > 10_000) throw new Error('No process was prepared')
         await wait(20)
       }
-      await wait(TYPING_MS)
     },
     async settle({ ended }) {
       const { type, exitCode } = await ended

@@ -43,6 +43,8 @@ export interface StagingMemory {
   nested: string[]
   /** How the index file looked then; null while only a search through the workspace can tell that it is the same. */
   settledIndex: string | null
+  /** How the files looked before git last found nothing new in them; null while only git can tell. */
+  settledFiles: string | null
 }
 
 /** The private repository that holds one workspace's protection points, ready to be used. */
@@ -130,7 +132,7 @@ export function createSnapshotRepositories(env: Environment): EnsureSnapshotRepo
     const rules = await prepared
     let memory = memories.get(repoDir)
     if (memory?.rules !== rules) {
-      memory = { head: null, rules, checkedTree: null, nested: [], settledIndex: null }
+      memory = { head: null, rules, checkedTree: null, nested: [], settledIndex: null, settledFiles: null }
       memories.set(repoDir, memory)
     }
     return { ...describe(env, workspacePath, stateDir), memory }

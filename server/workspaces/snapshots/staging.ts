@@ -13,6 +13,7 @@ import {
 import { isNestedRepository, readChanges } from './changes.ts'
 import { readFailed } from './errors.ts'
 import type { SnapshotHead, SnapshotRepository } from './repository.ts'
+import { stampFiles } from './stampFiles.ts'
 
 /** The workspace as it is now, written into the repository but not committed yet. */
 export interface StagedWorkspace {
@@ -76,12 +77,17 @@ export async function lookForChanges(
 ): Promise<{ unchanged: SnapshotHead } | { leftOut: string[] } | null> {
   const { memory } = repository
   if (!memory.settledIndex) return null
+  const files = stampFiles(repository.workspacePath)
+  const isAtRest = files !== null && files === memory.settledFiles
   try {
-    const leftOut = await addEverything(repository)
+    // To start git takes far longer than to look at a few files.
+    const leftOut = isAtRest ? [] : await addEverything(repository)
     const head = await readHead(repository)
     // Git writes its index only when there is something new.
     const isSame = head?.tree === memory.checkedTree && (await stampIndex(repository)) === memory.settledIndex
-    return head && isSame ? { unchanged: head } : { leftOut }
+    if (!head || !isSame) return isAtRest ? null : { leftOut }
+    memory.settledFiles = files
+    return { unchanged: head }
   } catch (error) {
     if (isDiskFull(error)) throw error
     return null
@@ -103,6 +109,8 @@ async function stageOnce(
   const { memory } = repository
   const startedAt = performance.now()
   memory.settledIndex = null
+  memory.settledFiles = null
+  const files = stampFiles(repository.workspacePath)
   // At the same time, since the first message of a conversation waits for this.
   const [added, untracked, head] = await allDone([
     (alreadyLeftOut ? Promise.resolve(alreadyLeftOut) : addEverything(repository, thorough)).then(
@@ -127,7 +135,10 @@ async function stageOnce(
   }
   memory.checkedTree = tree
   const isSettled = !untracked.some(isRule) && memory.nested.length === 0 && added.searchedMs < LONG_SEARCH_MS
-  if (isSettled) memory.settledIndex = await stampIndex(repository)
+  if (isSettled) {
+    memory.settledIndex = await stampIndex(repository)
+    memory.settledFiles = files
+  }
   const changed = head ? tree !== head.tree : !EMPTY_TREES.has(tree)
   // For whoever goes back to this point, a file that couldn't be read is one that lay there all along.
   return { tree, head, changed, ignoredPaths: [...ignoredPaths, ...leftOut], leftOut }

@@ -12,7 +12,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createSnapshots } from './index.ts'
 import { createTestWorkspace, type TestWorkspace } from './testWorkspace.ts'
 
@@ -249,4 +249,30 @@ test('says in one line who made a point and why', async () => {
   expect(listed!.summary).toMatch(
     /^snapshot \| actor:\. \| reason:one \/ two \/ three \| time:\d{4}-\d\d-\d\dT[\d:.]{12}Z \| session:s1$/,
   )
+})
+
+test('asks git for changes only when a file looks different, and then finds them', async () => {
+  it.write({ 'a/b': 'one' })
+  await it.take()
+  const look = () => it.snapshots.createSnapshot(it.name)
+  const start = vi.spyOn(it.env.processes, 'run')
+  // Files that were written just now could be written again without a trace.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+  try {
+    const countGit = async () => {
+      start.mockClear()
+      expect(await look()).toMatchObject({ committed: false })
+      return start.mock.calls.length
+    }
+    await expect.poll(countGit).toBe(0)
+    const { atime, mtime } = statSync(join(it.folder, 'a/b'))
+    writeFileSync(join(it.folder, 'a/b'), 'two')
+    utimesSync(join(it.folder, 'a/b'), atime, mtime)
+    expect(await look()).toMatchObject({ committed: true })
+    it.write({ 'a/b': null })
+    expect(await look()).toMatchObject({ committed: true })
+  } finally {
+    vi.useRealTimers()
+    start.mockRestore()
+  }
 })

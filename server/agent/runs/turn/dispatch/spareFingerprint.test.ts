@@ -1,7 +1,13 @@
 import { expect, it } from 'vitest'
+import type { Settings } from '../../agentSdk.ts'
+import { START_SETTINGS } from '../../options/native/startSettings.ts'
 import type { RunPayload } from '../../request/runRequest.ts'
 import { createTestTurn } from '../testTurn.ts'
-import { classifySpareClaimRejection, resolveSpareEligibility } from './spareFingerprint.ts'
+import {
+  buildSpareClaimOptions,
+  classifySpareClaimRejection,
+  resolveSpareEligibility,
+} from './spareFingerprint.ts'
 
 const rights = { getProactiveRun: () => null, getTakeoverRun: () => null }
 const reasonOf = (payload: RunPayload) => {
@@ -18,6 +24,13 @@ it('keeps waiting processes for people who begin to talk', () => {
     reasonOf({ structuredTask: { id: 'x' } }),
     reasonOf({ thinking: { type: 'disabled' } }),
   ]).toEqual([null, 'resume', 'non_interactive', 'untrusted_channel', 'structured_task', 'thinking_config'])
+})
+
+it('tells a waiting process nothing that it refuses to hear', () => {
+  const permissions = { ask: ['mcp__mail__send'] }
+  const settingsOf = (settings: Settings) => buildSpareClaimOptions({ settings }, '/w').settings
+  expect(settingsOf({ ...START_SETTINGS, permissions })).toEqual({ permissions })
+  expect(settingsOf(START_SETTINGS)).toBeUndefined()
 })
 
 it.each([
