@@ -1,6 +1,8 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { agentProcesses } from './kit/agentProcesses.ts'
 import type { ChatSocket, Frame } from './kit/chatSocket.ts'
 import { openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
@@ -52,11 +54,15 @@ test('questions and permissions wait for the user, whose answers reach the model
   const asking = talk.say('ask me something')
   const question = await asking.card()
   expect(question.kind).toBe('question')
+  // It stays when the user says more meanwhile than the conversation can take.
+  const waiting = talk.say('and then?')
+  expect(await talk.say('too much').ended).toMatchObject({ exitCode: 1 })
   expect(await talk.answer(question, { answers: { 'Which colour?': 'Blue' } })).toMatchObject({
     type: 'tool-result-accepted',
   })
   await asking.ended
   expect(asking.reply()).toContain('Blue')
+  await waiting.ended
   // A second click on a card that is gone is told, so that the page can take it away.
   expect(await talk.answer({ ...question, id: 'question:gone', toolUseId: 'gone' }, {})).toMatchObject({
     type: 'tool-result-error',
@@ -90,6 +96,16 @@ test('a second tab follows the turn and stops it, and the turn ends once', async
   expect(typesOf(turn.frames())).not.toContain('claude-complete')
   expect(typesOf(turn.frames())).not.toContain('claude-error')
   await other.close()
+})
+
+test('a stop while the agent still starts keeps the words from it', async () => {
+  const talk = openConversation(tab, workspace.key)
+  const before = agentProcesses(server.workspaceRoot).length
+  const early = talk.say('slowly start')
+  while (agentProcesses(server.workspaceRoot).length === before) await wait(5)
+  talk.stop()
+  expect(await early.ended).toMatchObject({ type: 'session-aborted' })
+  expect(typesOf(early.frames())).not.toContain('session-created')
 })
 
 test('while a turn runs one more message waits, a third is refused, and words can be added', async () => {
@@ -127,6 +143,9 @@ test('work in the background is shown, and its owner stops it alone', async () =
   const shown = await tab.next('task-executions', hasStatus('running') as never)
   const [{ taskId, attemptId, title }] = shown.data.tasks
   expect(title).toBe('sleep 50')
+  // There is no reply any more that this could stop.
+  await tab.next('claude-status', (frame) => frame.data.phase === 'background')
+  talk.stop('reply')
   const stop = { type: 'task-stop', requestId: 'stop', conversationId: talk.sessionId, taskId, attemptId }
   tab.send({ ...stop, requestId: 'wrong', conversationId: 'elsewhere' })
   expect(await tab.next('task-stop-result')).toMatchObject({ ok: false, reason: 'not_found' })
@@ -135,4 +154,34 @@ test('work in the background is shown, and its owner stops it alone', async () =
   const stopped = await tab.next('task-executions', hasStatus('stopped') as never)
   expect(stopped.data.tasks).toMatchObject([{ taskId, control: { state: 'confirmed' } }])
   expect(await turn.ended).toMatchObject({ exitCode: 0 })
+})
+
+test('a message that comes before the conversation has its name belongs to it', async () => {
+  const talk = openConversation(tab, workspace.key)
+  const first = talk.say('my word is swordfish')
+  const second = talk.say('which word was it?')
+  const { sessionId } = await first.ended
+  expect(await second.ended).toMatchObject({ exitCode: 0, sessionId })
+  const request = model.requests.find(({ said }) => said.endsWith('which word was it?'))!
+  expect(JSON.stringify(request.body.messages)).toContain('swordfish')
+})
+
+test('a conversation that was cleared goes on as another, and the old one can be taken up again', async () => {
+  const talk = openConversation(tab, workspace.key)
+  const { sessionId } = await talk.say('my word is marlin').ended
+  const cleared = await talk.say('/clear').ended
+  expect(cleared.sessionId).not.toBe(sessionId)
+  const old = openConversation(tab, workspace.key, sessionId).say('which word, again?')
+  expect(await old.ended).toMatchObject({ exitCode: 0, sessionId })
+  const request = model.requests.find(({ said }) => said.endsWith('which word, again?'))!
+  expect(JSON.stringify(request.body.messages)).toContain('marlin')
+})
+
+test('a typed command that could not run says why', async () => {
+  const commands = join(workspace.folder, '.claude/commands')
+  mkdirSync(commands, { recursive: true })
+  writeFileSync(join(commands, 'tidy.md'), 'Gone: !`rm -rf old`')
+  const turn = openConversation(tab, workspace.key).say('/tidy')
+  expect(await turn.ended).toMatchObject({ exitCode: 1 })
+  expect(turn.reply()).toContain('rm -rf old')
 })

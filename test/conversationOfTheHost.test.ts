@@ -61,6 +61,14 @@ test('the words of an outsider reach only the tools that were given to the run, 
   expect(await system.runs.getMessages(sessionId!, { userId: '2' })).toEqual([])
 })
 
+test('a conversation knows what an outsider has said in it between two turns of its user', async () => {
+  const { providerConversationRef: sessionId } = await run({ command: 'hello' })
+  await run({ externalChannel: 'email', command: 'the parcel is lost', sessionId })
+  await run({ command: 'any news?', sessionId })
+  const request = model.requests.find(({ said }) => said.endsWith('any news?'))!
+  expect(JSON.stringify(request.body.messages)).toContain('the parcel is lost')
+})
+
 test('a session of which the agent has kept nothing begins anew', async () => {
   const sessionId = randomUUID()
   const { frames, said } = await run({ command: 'still there?', sessionId })

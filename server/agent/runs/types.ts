@@ -113,6 +113,8 @@ export interface ClaudeRunOptions {
   skillDeliveryContracts: readonly SkillDeliveryContract[]
   /** The skills that the user picked for this message; part of what tells whether a waiting process fits. */
   skillRefs: readonly { name: string; revision: string }[]
+  /** Changes with the instructions of the folder; part of the same. */
+  instructionsStamp: string
   contextManifest: { contextHash: string }
 }
 

@@ -130,6 +130,7 @@ export const toRunOptions = (options: Options, given: Partial<ClaudeRunOptions> 
     toolSettings: { allowedTools: [], disallowedTools: [] },
     employeeContext: null,
     skillRefs: [],
+    instructionsStamp: '',
     resolvedAgentConfig: { source: 'settings', providerId: 'p1', baseUrl: '', locked: false },
     ...given,
   }) as unknown as ClaudeRunOptions

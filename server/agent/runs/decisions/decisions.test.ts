@@ -6,6 +6,8 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { type ScriptedModel, startScriptedModel } from '../../../../test/kit/scriptedModel.ts'
 import { createSessionBridges } from '../../live/sessions/input/sessionBridges.ts'
 import { loadAgentSdk, type McpServerConfig } from '../agentSdk.ts'
+import { createAskTool } from './questions/askTool.ts'
+import { INTERACTION_SERVER } from './questions/interactiveTools.ts'
 import { createTestDecisions } from './testDecisions.ts'
 
 let model: ScriptedModel
@@ -32,7 +34,7 @@ async function runAgent(
   model.say(...replies.map((toolCalls) => ({ toolCalls })))
   const bridges = createSessionBridges().bind(turn)
   const { createSdkMcpServer, query } = await loadAgentSdk()
-  const { createAskTool, INTERACTION_SERVER, installSessionBridgeShells } = it.decisions
+  const { installSessionBridgeShells } = it.decisions
   const options = {
     cwd: it.workspace,
     permissionMode: 'default' as const,

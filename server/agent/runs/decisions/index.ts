@@ -8,11 +8,9 @@ import type { SessionTurnRef } from '../request/session/sessionTurnRef.ts'
 import type { RunState } from '../types.ts'
 import { type BridgeShellNeeds, installSessionBridgeShells } from './bridgeShells.ts'
 import { createSessionGrants, type SessionGrants } from './grants/sessionGrants.ts'
-import { createAskTool } from './questions/askTool.ts'
 import {
   disableNativeAskUserQuestionTools,
   ensureInteractiveHostTools,
-  INTERACTION_SERVER,
   stripInteractionBridgeBlocks,
 } from './questions/interactiveTools.ts'
 import { createTurnQuestions } from './questions/turnQuestions.ts'
@@ -47,8 +45,6 @@ const pure = {
   disableNativeAskUserQuestionTools,
   ensureInteractiveHostTools,
   stripInteractionBridgeBlocks,
-  INTERACTION_SERVER,
-  createAskTool,
 }
 
 /** What an agent may not decide by itself: which calls run, and what only its user knows. */

@@ -25,8 +25,8 @@ export function containsAgentApiError(text: unknown): text is string {
 }
 
 /** Null for a text that tells of no failed call; it stays as it is. */
-export function normalizeAgentApiErrorText(text: unknown): AgentApiError | null {
-  return containsAgentApiError(text) ? describe(text) : null
+export function normalizeAgentApiErrorText(text: unknown, isMember = false): AgentApiError | null {
+  return containsAgentApiError(text) ? describe(text, isMember) : null
 }
 
 /**
@@ -36,6 +36,7 @@ export function normalizeAgentApiErrorText(text: unknown): AgentApiError | null 
 export function normalizeAssistantApiError(
   message: SDKMessage,
   assistantText: string,
+  isMember = false,
 ): { normalized: AgentApiError; message: SDKAssistantMessage; signal: UpstreamFailureSignal } | null {
   if (message.type !== 'assistant') return null
   // Many of the program's reports lack the marker, and a configured older program may not classify them.
@@ -43,7 +44,7 @@ export function normalizeAssistantApiError(
   if (!error && !assistantText.trimStart().startsWith(API_ERROR_MARKER)) return null
 
   const status = 'api_error_status' in message ? Number(message.api_error_status) || null : null
-  const normalized = describe(assistantText, error && { error, status })
+  const normalized = describe(assistantText, isMember, error && { error, status })
   const content = [{ type: 'text', text: normalized.friendlyMessage }]
   const inner = isRecord(message.message) ? message.message : { role: 'assistant' }
   return {
@@ -59,7 +60,7 @@ interface Report {
   status: number | null
 }
 
-function describe(rawText: string, report?: Report): AgentApiError {
+function describe(rawText: string, isMember: boolean, report?: Report): AgentApiError {
   const statusCode = apiErrorStatusIn(rawText) ?? report?.status ?? null
   const errorCode = memberIn(rawText, 'code', 64)
   const detail = memberIn(rawText, 'message', 300) ?? (report ? ownWordsIn(rawText) : null)
@@ -67,12 +68,16 @@ function describe(rawText: string, report?: Report): AgentApiError {
     report && report.error !== 'unknown'
       ? classifyUpstreamFailure({ status: statusCode, sdkError: report.error, text: rawText })?.kind
       : null
-  const { category, message } = categorizeApiError({ text: rawText, kind: kind ?? null, status: statusCode })
+  const { category, message, memberMessage } = categorizeApiError({
+    text: rawText,
+    kind: kind ?? null,
+    status: statusCode,
+  })
 
   const title = statusCode === null ? 'API Error' : `API Error ${statusCode}`
   const summary = toUserFacingRuntimeMessage([title, errorCode, detail].filter(Boolean).join(' · '))
   const technicalSummary = [...summary].slice(0, TECHNICAL_DETAIL_MAX_CHARS).join('')
-  const friendlyMessage = `${message}\n\n（技术详情：${technicalSummary}）`
+  const friendlyMessage = `${(isMember && memberMessage) || message}\n\n（技术详情：${technicalSummary}）`
   return { category, statusCode, errorCode, friendlyMessage, technicalSummary, rawText }
 }
 

@@ -127,6 +127,12 @@ describe('the text of an error', () => {
     expect(error?.friendlyMessage).toMatch(`。\n\n（技术详情：${technicalSummary}）`)
   })
 
+  it('sends members of an organisation to who holds the key', () => {
+    const text = 'API Error: 401 {}'
+    expect(normalizeAgentApiErrorText(text)?.friendlyMessage).toContain('API Key')
+    expect(normalizeAgentApiErrorText(text, true)?.friendlyMessage).toMatch(/管理员。\n/)
+  })
+
   it('is cut to a short summary', () => {
     const text = `API Error: 500 {"message":"${'错'.repeat(300)}"}`
     expect(normalizeAgentApiErrorText(text)?.technicalSummary).toHaveLength(160)

@@ -13,6 +13,8 @@ interface CategoryRule {
   statusCodes: readonly number[]
   phrases: readonly RegExp[]
   message: string
+  /** For members of an organisation that provides the AI service: they have no settings to look into. */
+  memberMessage?: string
 }
 
 /** The first rule that matches decides. */
@@ -55,6 +57,7 @@ const ERROR_CATEGORIES: readonly CategoryRule[] = [
       /access\s+denied/i,
     ],
     message: 'AI 服务认证失败。请检查 API Key 配置是否正确、是否已过期或没有访问该模型的权限。',
+    memberMessage: '企业的 AI 服务认证失败。请联系管理员。',
   },
   {
     category: 'rate_limited',
@@ -99,7 +102,7 @@ export function categorizeApiError(error: {
   text: string
   kind: UpstreamFailureKind | null
   status: number | null
-}): { category: ApiErrorCategory | 'unknown'; message: string } {
+}): Pick<CategoryRule, 'message' | 'memberMessage'> & { category: ApiErrorCategory | 'unknown' } {
   const { text, kind, status } = error
   const classified = kind && CATEGORY_OF_KIND[kind]
   return (

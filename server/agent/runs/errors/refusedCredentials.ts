@@ -10,12 +10,15 @@ import type { UpstreamFailureSignal } from './upstreamError.ts'
 export const isRefusedForGood = ({ error_status: status, attempt }: SDKAPIRetryMessage): boolean =>
   status === 401 && attempt > 1
 
-export function createCredentialsRefused({ error: sdkError, error_status: status }: SDKAPIRetryMessage): {
+export function createCredentialsRefused(
+  { error: sdkError, error_status: status }: SDKAPIRetryMessage,
+  isMember: boolean,
+): {
   failure: AppError
   signal: UpstreamFailureSignal
 } {
   const text = `API Error: ${status}`
-  const message = normalizeAgentApiErrorText(text)!.friendlyMessage
+  const message = normalizeAgentApiErrorText(text, isMember)!.friendlyMessage
   const failure = new AppError('AGENT_API_ERROR', message, { statusCode: 502 })
   return { failure, signal: { status, sdkError, text } }
 }

@@ -128,6 +128,7 @@ export function createOptions(
       employeeRequest: material.receipt,
       skillDeliveryContracts: equipment.skillDeliveryContracts,
       skillRefs: material.picked.skills.map(({ name, revision }) => ({ name, revision })),
+      instructionsStamp: folderConfig.instructionsStamp,
       contextManifest: prompt.manifest,
     }
     logRunOptions(env.log, built, { place, agent, mounted, effort })

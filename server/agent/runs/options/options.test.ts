@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chownSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, expect, it } from 'vitest'
 import { type ScriptedModel, startScriptedModel } from '../../../../test/kit/scriptedModel.ts'
@@ -68,6 +68,7 @@ it('starts an agent that knows who it is, and asks the host before it does anyth
   expect(order).toEqual(order.toSorted((a, b) => a - b))
   expect(order).not.toContain(-1)
   expect(prompt).not.toContain('# Memory')
+  expect(JSON.stringify(model.requests[0]!.body.messages)).not.toContain('Co-Authored-By')
   const tools = model.requests[0]!.body.tools!.map(({ name }) => name)
   expect(tools).toEqual(expect.arrayContaining([...TASK_PROGRESS_TOOLS, 'Grep', 'Glob']))
   expect(tools).not.toContain('AskUserQuestion')
@@ -121,6 +122,30 @@ it('takes from the folder what shapes its words, and what is forbidden there', w
   }
   expect(model.requests.at(-1)!.toolResults).toMatchObject([{ failed: true }])
   expect(readFileSync(join(workspace, 'started'), 'utf8')).toBe('a "b" $c\n')
+})
+
+it('notices new instructions of the folder, and reads no settings without an end', async () => {
+  const { workspace, build, env } = createOptionsHere()
+  mkdirSync(join(workspace, '.claude'))
+  await env.processes.run('mkfifo', [join(workspace, '.claude', 'settings.json')])
+  const stamps = new Set([(await build()).instructionsStamp])
+  for (const name of ['CLAUDE.md', 'CLAUDE.local.md', '.claude/CLAUDE.md']) {
+    writeFileSync(join(workspace, name), 'We sell bicycles.')
+    stamps.add((await build()).instructionsStamp)
+  }
+  expect(stamps.size).toBe(4)
+})
+
+it('lets the agent look at any repository, whose settings start nothing', async () => {
+  const { workspace, build, env } = createOptionsHere()
+  const variables = (await build()).options.env!
+  const git = (...args: string[]) => env.processes.run('git', args, { cwd: workspace, variables })
+  await git('init')
+  await git('config', 'core.fsmonitor', 'touch started; false')
+  // As in a container; only an administrator can give a folder away.
+  if (process.getuid?.() === 0) chownSync(workspace, 1234, 1234)
+  expect((await git('status')).code).toBe(0)
+  expect(existsSync(join(workspace, 'started'))).toBe(false)
 })
 
 // As anybody else the program starts with full access in any case.

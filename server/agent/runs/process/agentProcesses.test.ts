@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -32,9 +32,8 @@ it('starts the agent of a run, whose commands can deliver and read no secret', a
   const added = { SDK_PASSWORD: 'precious', JWT_SECRET: 'precious', MCP_TIMEOUT: '77' }
   for await (const message of await agents.converse(run, model.url, added)) {
     if (message.type === 'system' && message.subtype === 'init') {
-      const { process } = run.handle
-      expect(agents.activeRunProcesses.get('c1')).toBe(process)
-      expect(run.marks).toEqual([{ stage: 'process_spawned', pid: agents.activeRunProcesses.get('c1')?.pid }])
+      const { pid } = run.handle.process as ChildProcess
+      expect(run.marks).toEqual([{ stage: 'process_spawned', pid }])
       expect(agents.capabilities).toEqual({ 'capability-1': 'valid' })
     }
     if (message.type === 'result' && message.subtype === 'success') said.push(message.result)
@@ -49,7 +48,6 @@ it('starts the agent of a run, whose commands can deliver and read no secret', a
   )
   expect(variables.join() + env.logged.join()).not.toContain('precious')
   await expect.poll(() => agents.capabilities).toEqual({ 'capability-1': 'revoked' })
-  expect(agents.activeRunProcesses.size).toBe(0)
 })
 
 describe.skipIf(process.platform !== 'linux')('nothing is left over', () => {
@@ -95,7 +93,6 @@ it('tells why a program gave up, however much it has complained before', async (
   const script = `console.error('x'.repeat(1e6)); console.error('no such model'); process.exitCode = 1`
   const program = { ...programOf(script), conversationId: 'c1', diagnosticScope: 'SessionTitle' }
   const child = agents.spawnClaudeCodeSdkProcess(program)
-  expect(agents.activeRunProcesses.size).toBe(0)
   child.stdout.resume()
   await once(child, 'close')
   expect(env.logged.at(-1)).toMatch(/^error \[SessionTitle\].*no such model/s)
@@ -108,18 +105,4 @@ it('reports a program that cannot be started, and takes back what it was given',
   expect(env.logged.at(-1)).toMatch(/^error \[AgentDiag\].*ENOENT/s)
   expect(agents.capabilities).toEqual({ 'capability-1': 'revoked' })
   expect(marks).toEqual([])
-})
-
-it("keeps the process of a conversation's next turn when the one before ends", async () => {
-  const tracked = { ...programOf('process.stdin.resume()'), conversationId: 'c1', trackActiveRun: true }
-  const first = agents.spawnClaudeCodeSdkProcess(tracked)
-  const second = agents.spawnClaudeCodeSdkProcess(tracked)
-  for (const [child, left] of [
-    [first, second],
-    [second, undefined],
-  ] as const) {
-    child.stdin.end()
-    await once(child, 'exit')
-    expect(agents.activeRunProcesses.get('c1')).toBe(left)
-  }
 })

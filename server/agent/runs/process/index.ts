@@ -2,12 +2,7 @@ import type { Environment } from '../../../base/environment.ts'
 import type { OptionsParts } from '../options/parts.ts'
 import { createAgentReaper } from './agentReaper.ts'
 import { type AgentRuntime, createAgentRuntime } from './agentRuntime.ts'
-import {
-  type ActiveRunProcesses,
-  createSpawnAgentProcess,
-  type SpawnAgentNeeds,
-  type SpawnAgentProcess,
-} from './spawnAgentProcess.ts'
+import { createSpawnAgentProcess, type SpawnAgentNeeds, type SpawnAgentProcess } from './spawnAgentProcess.ts'
 import { createSpawnHooks, type SpawnHookNeeds } from './spawnHook.ts'
 import { resolveTurnDeliveryRun } from './turnDelivery.ts'
 
@@ -17,7 +12,6 @@ export type AgentProcessesNeeds = SpawnAgentNeeds & SpawnHookNeeds
 export interface AgentProcesses extends AgentRuntime, Pick<OptionsParts, 'createSpawnHook'> {
   /** For agents that belong to no turn; a turn's come from its spawn hook. */
   spawnClaudeCodeSdkProcess: SpawnAgentProcess
-  activeRunProcesses: ActiveRunProcesses
   resolveTurnDeliveryRun: typeof resolveTurnDeliveryRun
 }
 
@@ -28,11 +22,11 @@ export function createAgentProcesses(
 ): AgentProcesses {
   const runtime = createAgentRuntime(env.variables)
   const reaper = createAgentReaper(env)
-  const spawning = createSpawnAgentProcess(env, needs, { runtime, reaper, ...parts })
+  const spawnClaudeCodeSdkProcess = createSpawnAgentProcess(env, needs, { runtime, reaper, ...parts })
   return {
     ...runtime,
-    ...spawning,
-    createSpawnHook: createSpawnHooks(needs, spawning.spawnClaudeCodeSdkProcess),
+    spawnClaudeCodeSdkProcess,
+    createSpawnHook: createSpawnHooks(needs, spawnClaudeCodeSdkProcess),
     resolveTurnDeliveryRun,
   }
 }

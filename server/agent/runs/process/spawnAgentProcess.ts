@@ -1,4 +1,4 @@
-import type { ChildProcess, ChildProcessWithoutNullStreams } from 'node:child_process'
+import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import type { Readable } from 'node:stream'
 import type { Environment } from '../../../base/environment.ts'
@@ -16,8 +16,6 @@ export interface SpawnAgentNeeds {
 export interface AgentSpawnRequest extends Omit<SpawnOptions, 'signal'> {
   conversationId?: string | null
   runtimeMcpTimeoutEnv?: RunMcpTimeouts | null
-  /** Keeps the process findable under its conversation. */
-  trackActiveRun?: boolean
   /** The tag of its log lines. */
   diagnosticScope?: string
 }
@@ -42,12 +40,11 @@ export function createSpawnAgentProcess(
   env: Pick<Environment, 'log' | 'paths' | 'processes'>,
   needs: SpawnAgentNeeds,
   { runtime, reaper, isAbortLikeError }: Parts,
-) {
+): SpawnAgentProcess {
   const { log, processes } = env
-  const activeRunProcesses = new Map<string, ChildProcess>()
   const hideMcpConfig = createHideMcpConfig(env)
 
-  const spawnClaudeCodeSdkProcess: SpawnAgentProcess = (request) => {
+  return (request) => {
     const { conversationId, cwd } = request
     const scope = `[${request.diagnosticScope ?? 'AgentDiag'}]`
     const { command, args, script } = resolveProgram(runtime, request)
@@ -93,22 +90,12 @@ export function createSpawnAgentProcess(
       }
     })
 
-    if (request.trackActiveRun && conversationId) {
-      activeRunProcesses.set(conversationId, child)
-      child.once('exit', (code, signal) => {
-        // The conversation's next turn may have entered its own by now.
-        if (activeRunProcesses.get(conversationId) === child) activeRunProcesses.delete(conversationId)
-        log.info(`${scope} The agent program has ended`, { conversationId, pid: child.pid, code, signal })
-      })
-    }
+    child.once('exit', (code, signal) => {
+      log.info(`${scope} The agent program has ended`, { conversationId, pid: child.pid, code, signal })
+    })
     return child
   }
-
-  return { spawnClaudeCodeSdkProcess, activeRunProcesses: activeRunProcesses as ActiveRunProcesses }
 }
-
-/** The processes of running turns, by conversation. */
-export type ActiveRunProcesses = ReadonlyMap<string, ChildProcess>
 
 /** The program is native; a configured one may be a script, which needs a runtime. */
 function resolveProgram(runtime: AgentRuntime, { command: requested, args }: AgentSpawnRequest) {

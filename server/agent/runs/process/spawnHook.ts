@@ -37,7 +37,6 @@ export function createSpawnHooks(needs: SpawnHookNeeds, spawnAgentProcess: Spawn
           env: { ...program.env, ...capability?.env },
           conversationId: turnRef.conversationId ?? request.conversationId,
           runtimeMcpTimeoutEnv,
-          trackActiveRun: true,
         })
         child.once('exit', revoke)
         child.once('error', revoke)

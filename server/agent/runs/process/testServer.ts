@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process'
 import { createEnvironment } from '../../../base/environment.ts'
 import { createTestProcesses } from './testProcesses.ts'
 
@@ -15,5 +16,5 @@ const deaf = agents.spawnClaudeCodeSdkProcess({
 })
 const reply = await agents.converse(run, modelUrl)
 for await (const { type } of reply) {
-  if (type === 'system') process.stderr.write(`${agents.activeRunProcesses.get('c1')?.pid} ${deaf.pid}\n`)
+  if (type === 'system') process.stderr.write(`${(run.handle.process as ChildProcess).pid} ${deaf.pid}\n`)
 }

@@ -1,4 +1,5 @@
 import type { ConversationRegistry } from '../request/conversations/conversationRegistry.ts'
+import type { RunPayload } from '../request/runRequest.ts'
 import type { OpenRun } from './openRun.ts'
 
 /** Whose run it has to be; without a user the host itself asks. */
@@ -15,10 +16,12 @@ export interface ActiveRuns {
   list(): readonly OpenRun[]
   /** Those of a conversation, by any of its ids, the running one first. */
   of(id: string, userId?: Caller): OpenRun[]
+  /** The run that begins the conversation of a page which has no other name for it yet. */
+  beginnerOf(request: Pick<RunPayload, 'clientSessionId' | 'projectName' | 'userId'>): OpenRun | null
   /** From its protection point before to the one after, a run may be writing into its workspace. */
   trackSnapshotRun(run: OpenRun): void
   untrackSnapshotRun(run: OpenRun): void
-  /** Whether another conversation does so in the same workspace now. */
+  /** Whether another conversation could write into the same workspace meanwhile. */
   hasConcurrentSnapshotRun(run: OpenRun): boolean
 }
 
@@ -27,7 +30,8 @@ export function createActiveRuns({
 }: Pick<ConversationRegistry, 'getProviderConversationRef'>): ActiveRuns {
   const runs = new Set<OpenRun>()
   const snapshotRuns = new Set<OpenRun>()
-  return {
+  const accompaniedRuns = new WeakSet<OpenRun>()
+  const activeRuns: ActiveRuns = {
     add: (run) => void runs.add(run),
     remove: (run) => void runs.delete(run),
     list: () => [...runs],
@@ -39,11 +43,20 @@ export function createActiveRuns({
         (run) => isTheirs(run) && ids.some((each) => each && run.handle.aliases.has(each)),
       )
     },
-    trackSnapshotRun: (run) => void snapshotRuns.add(run),
+    beginnerOf({ clientSessionId, projectName, userId }) {
+      if (!clientSessionId) return null
+      const [first] = activeRuns.of(clientSessionId, userId || 'default')
+      return first && first.projectName === (projectName || null) ? first : null
+    },
+    trackSnapshotRun(run) {
+      // The turns of one conversation never overlap.
+      for (const other of snapshotRuns) {
+        if (other.projectName === run.projectName) accompaniedRuns.add(other).add(run)
+      }
+      snapshotRuns.add(run)
+    },
     untrackSnapshotRun: (run) => void snapshotRuns.delete(run),
-    hasConcurrentSnapshotRun: ({ projectName, conversationId }) =>
-      [...snapshotRuns].some(
-        (other) => other.projectName === projectName && other.conversationId !== conversationId,
-      ),
+    hasConcurrentSnapshotRun: (run) => accompaniedRuns.has(run),
   }
+  return activeRuns
 }

@@ -6,10 +6,12 @@ import type { RunPayload, RunRequest } from '../request/runRequest.ts'
 import type { ActiveRuns } from './activeRuns.ts'
 import { endOfRun, markAsTold } from './completion/outcome.ts'
 import type { ChooseProcess } from './dispatch/chooseProcess.ts'
+import type { HeldSessions } from './dispatch/heldSession.ts'
 import type { HandleMessage } from './dispatch/turnProcess.ts'
 import { throwIfRunAborted } from './errors.ts'
 import type { FinishRun } from './finishRun.ts'
 import { type OpenRun, openRun, type Turn } from './openRun.ts'
+import type { JoinConversation } from './preparation/joinConversation.ts'
 import type { LeaveLostSession } from './preparation/lostSession.ts'
 import type { PrepareTurn } from './preparation/prepareTurn.ts'
 import { composePrompt, type RunPromptNeeds } from './preparation/runPrompt.ts'
@@ -26,10 +28,12 @@ interface Parts
     >,
     Pick<Decisions, 'createBridgeImplementations'>,
     Pick<ToolHooks, 'appendMediaAttachmentPromptHint'>,
+    Pick<HeldSessions, 'reserveHeldSession'>,
     Pick<ProtectionPoints, 'captureRunPreSnapshot'> {
   normalizeRunRequest(payload: RunPayload): RunRequest
   activeRuns: ActiveRuns
   enterQueue: EnterQueue
+  joinConversation: JoinConversation
   prepareTurn: PrepareTurn
   leaveLostSession: LeaveLostSession
   progress: TurnProgress
@@ -44,11 +48,12 @@ interface Parts
 /** One turn of the agent, from the request to its end. */
 export function createExecuteTurn(needs: RunPromptNeeds, parts: Parts): RunBody {
   return async (payload, sink) => {
-    const run = openRun(payload, sink, parts.normalizeRunRequest)
+    const beginner = parts.activeRuns.beginnerOf(payload)
+    const run = openRun(payload, sink, parts.normalizeRunRequest, beginner)
     parts.activeRuns.add(run)
     let thrown: unknown = null
     try {
-      await runTurn(run)
+      await runTurn(run, beginner)
     } catch (error) {
       thrown = error
     }
@@ -58,21 +63,23 @@ export function createExecuteTurn(needs: RunPromptNeeds, parts: Parts): RunBody 
     if (end.error) throw markAsTold(end.error, end)
   }
 
-  async function runTurn(run: OpenRun): Promise<void> {
+  async function runTurn(run: OpenRun, beginner: OpenRun | null): Promise<void> {
     bindToWorkspace(run)
     const place = parts.enterQueue(run)
     await place.hasPlace()
+    if (beginner) await parts.joinConversation(run, beginner)
     const { turn, words } = await parts.prepareTurn(run)
     await place.isReached(turn.built.livenessTimeoutMs)
     await parts.leaveLostSession(turn)
+    parts.progress.begin(turn)
+    const handler = parts.createTurnMessageHandler(turn)
+    const held = await parts.reserveHeldSession(turn)
 
     // What is changed from here on, up to the point after the turn, is this turn's.
     parts.activeRuns.trackSnapshotRun(turn)
     // The agent does nothing before it has the prompt.
     const secured = parts.captureRunPreSnapshot(turn)
-    parts.progress.begin(turn)
-    const handler = parts.createTurnMessageHandler(turn)
-    const process = await parts.chooseProcess(turn, handler)
+    const process = await parts.chooseProcess(turn, held, handler)
     await secured
     throwIfRunAborted(turn)
     const said = await words()

@@ -68,7 +68,10 @@ export function createFinishRun(
     // A page that hears of the end reads the history anew.
     await parts.keepFailedTurn(run, end)
     if (isTurn(run) && !isRetainable(run)) await parts.returnWords(run)
-    attempt('its cards', () => parts.clearPendingRequestsForConversation(conversationId, 'run-ended'))
+    // One that has only waited has none, and those of the conversation belong to the turn in front.
+    if (run.protection.runPromptDispatched) {
+      attempt('its cards', () => parts.clearPendingRequestsForConversation(conversationId, 'run-ended'))
+    }
     attempt('the progress', () => parts.progress.end(run, PROGRESS_OUTCOMES[end.status]))
     attempt('the page', () => parts.tellEnd(run, end))
     const leaving = attempt('the process', () => leaveProcess(run)) ?? null

@@ -29,7 +29,7 @@ import { createLocateLiveTurn, type LocateNeeds } from './control/locateLiveTurn
 import { createSteerConversation, type SteerNeeds } from './control/steerConversation.ts'
 import { type BackgroundSinkNeeds, createLiveBackgroundSink } from './dispatch/backgroundSink.ts'
 import { createChooseProcess } from './dispatch/chooseProcess.ts'
-import { createTakeHeldSession, type HeldSessionNeeds } from './dispatch/heldSession.ts'
+import { createHeldSessions, type HeldSessionNeeds } from './dispatch/heldSession.ts'
 import { createLiveTurns, type LiveTurnsNeeds } from './dispatch/liveTurns.ts'
 import { createOwnProcesses, type OwnProcessNeeds } from './dispatch/ownProcess.ts'
 import { createSpareSessions, type SpareSessionsNeeds } from './dispatch/spareSessions.ts'
@@ -42,6 +42,7 @@ import { createSessionBinding, type SessionBindingNeeds } from './messages/sessi
 import { createNoteTaskFact, type TaskFactsNeeds } from './messages/taskFacts.ts'
 import { createToolTracking } from './messages/toolActivity.ts'
 import { createTurnMessageHandlers } from './messages/turnMessageHandler.ts'
+import { createJoinConversation, type JoinNeeds } from './preparation/joinConversation.ts'
 import { createLeaveLostSession, type LostSessionNeeds } from './preparation/lostSession.ts'
 import { createPrepareTurn, type PrepareNeeds } from './preparation/prepareTurn.ts'
 import type { RunPromptNeeds } from './preparation/runPrompt.ts'
@@ -62,6 +63,7 @@ export type TurnsNeeds = BackgroundSinkNeeds &
   ConversationTextsNeeds &
   FinishNeeds &
   HeldSessionNeeds &
+  JoinNeeds &
   LiveTurnsNeeds &
   LocateNeeds &
   LostSessionNeeds &
@@ -122,6 +124,7 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
   const parts = { ...given, ...liveTurns, ...watchdog, activeRuns, reports }
   const ownProcesses = createOwnProcesses(needs, parts)
   const spareSessions = createSpareSessions(log, needs, parts)
+  const heldSessions = createHeldSessions(log, needs, reports)
   const progress = createTurnProgress(needs, parts)
   const protection = createProtectionPoints(log, needs, reports)
 
@@ -136,13 +139,13 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
     persistLedgerCitations: createPersistLedgerCitations(env, needs),
   })
   const executeTurn = createExecuteTurn(needs, {
-    ...{ ...parts, ...protection, progress, finishRun },
+    ...{ ...parts, ...protection, ...heldSessions, progress, finishRun },
     enterQueue: createEnterQueue(needs, parts),
+    joinConversation: createJoinConversation(needs),
     leaveLostSession: createLeaveLostSession(env, needs),
     prepareTurn: createPrepareTurn(needs, parts),
     chooseProcess: createChooseProcess({
-      ...{ ...parts, ...spareSessions, ownProcesses },
-      takeHeldSession: createTakeHeldSession(log, needs, reports),
+      ...{ ...parts, ...spareSessions, ...heldSessions, ownProcesses },
     }),
     createTurnMessageHandler: createTurnMessageHandlers(log, {
       ...{ ...parts, tools, noteTaskFact },

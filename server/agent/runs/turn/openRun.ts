@@ -23,6 +23,8 @@ export interface StreamMarks {
   upstreamFailureSignal: UpstreamFailureSignal | null
   /** A failed call of the AI service that the user has already read of, in the place of the reply. */
   shownApiError: AgentApiError | null
+  /** Why the command that the user has typed could not run, as they have read it. */
+  failedCommand: string | null
   /** What the run has cost by its latest result. */
   lastRunCostUsd: number | null
 }
@@ -51,6 +53,8 @@ export interface OpenRun extends Omit<RunState, 'built' | 'progressRuntime' | 'f
   readonly runId: string
   readonly userId: string
   readonly startedAt: number
+  /** Settles when the agent has said in which session it runs. */
+  readonly sessionNamed: PromiseWithResolvers<void>
   /** The key of its workspace; null for a folder that is none. */
   projectName: string | null
   built: ClaudeRunOptions | null
@@ -80,12 +84,13 @@ export function openRun(
   payload: DispatchedRequest,
   sink: RunEventSink,
   normalizeRunRequest: (payload: RunPayload) => RunRequest,
+  beginner: OpenRun | null = null,
 ): OpenRun {
   const given = normalizeRunRequest(payload)
   const runtime30 = payload.__runtime30
   const runId = given.runId || given.clientRequestId || randomUUID()
   // Whatever is approved in the first turn is approved for a conversation, which needs a name before the agent has one.
-  const conversationId = given.conversationId || randomUUID()
+  const conversationId = given.conversationId || beginner?.conversationId || randomUUID()
   const request: RunRequest = { ...given, runId, conversationId, __runtime30: runtime30 }
   const { providerConversationRef, clientSessionId } = request
   const handle = createRunHandle({ runId, conversationId })
@@ -98,6 +103,7 @@ export function openRun(
     ...{ request, runId, conversationId, handle, runtime30, sink },
     userId: String(request.userId || 'default'),
     startedAt: Date.now(),
+    sessionNamed: Promise.withResolvers(),
     projectName: request.projectName || null,
     meta: buildMeta({
       ...{ runId, conversationId, backend: ENGINE_BACKEND },
@@ -126,7 +132,7 @@ export function openRun(
       },
       ...{ sessionCreatedSent: false, resumeConfirmedSent: false, sessionInitModel: null },
       ...{ structuredOutputStatus: null, upstreamFailureSignal: null, shownApiError: null },
-      lastRunCostUsd: null,
+      ...{ failedCommand: null, lastRunCostUsd: null },
     },
     activity: {
       ...{ inFlightTools: new Map(), runBackgroundTasks: new Map(), toolCounts: {} },

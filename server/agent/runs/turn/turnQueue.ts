@@ -29,10 +29,8 @@ export function createEnterQueue(
   function tellWait(run: OpenRun): void {
     const [before] = activeRuns.of(run.conversationId).filter((other) => other !== run)
     const runtime = before?.live.runtime
-    if (runtime?.hasHostActivity && !runtime.hasActiveTurn) {
-      const line = '后台任务仍在进行，这条消息会在它们完成后处理…'
-      reports.emitPrepStatus(run, line, 'queued_behind_background')
-    } else reports.emitPrepStatus(run, '上一条消息还在处理，正在排队…', 'queued_turn')
+    if (runtime?.hasHostActivity && !runtime.hasActiveTurn) tellBackgroundWait(reports, run)
+    else reports.emitPrepStatus(run, '上一条消息还在处理，正在排队…', 'queued_turn')
   }
 
   return (run) => {
@@ -68,3 +66,6 @@ export function createEnterQueue(
     }
   }
 }
+
+export const tellBackgroundWait = ({ emitPrepStatus }: RunReports, run: OpenRun): void =>
+  emitPrepStatus(run, '后台任务仍在进行，这条消息会在它们完成后处理…', 'queued_behind_background')

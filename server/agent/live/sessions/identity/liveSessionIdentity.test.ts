@@ -37,9 +37,11 @@ it('names what only another process can change', () => {
     differs({}, { resolvedAgentConfig: { ...config, locked: true } }),
     differs({ env: { ...options.env, ANTHROPIC_API_KEY: 'a corrected key' } }),
     differs({ maxTurns: 3 }),
+    differs({ disallowedTools: ['Read(./wages.txt)'] }),
+    differs({}, { instructionsStamp: 'changed' }),
   ]).toEqual([
     ...['providerFingerprint', 'place', 'place', 'toolsSettings', 'employee', 'agentConfig', 'credentials'],
-    'launch',
+    ...['launch', 'launch', 'instructions'],
   ])
   expect(held.key).not.toContain('secret')
 })

@@ -10,6 +10,8 @@ export interface LiveSessionIdentity {
   readonly toolsSettings: string
   readonly employee: string
   readonly skillInvocations: string
+  /** What the folder tells every agent that works in it. */
+  readonly instructions: string
   readonly agentConfig: string
   /** A digest: a corrected key has to reach the agent with the next turn. */
   readonly credentials: string
@@ -26,6 +28,7 @@ const DIMENSIONS: readonly IdentityDimension[] = [
   'toolsSettings',
   'employee',
   'skillInvocations',
+  'instructions',
   'agentConfig',
   'credentials',
   'launch',
@@ -34,13 +37,19 @@ const DIMENSIONS: readonly IdentityDimension[] = [
 const CREDENTIAL_VARIABLES = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN']
 
 const LAUNCH_OPTIONS = [
-  ...(['maxTurns', 'maxBudgetUsd', 'thinking', 'outputFormat', 'tools', 'settingSources'] as const),
-  ...(['persistSession', 'pathToClaudeCodeExecutable'] as const),
+  ...(['maxTurns', 'maxBudgetUsd', 'thinking', 'outputFormat', 'tools', 'disallowedTools'] as const),
+  ...(['settingSources', 'persistSession', 'pathToClaudeCodeExecutable'] as const),
 ]
 
 export type LiveSessionIdentityInputs = Pick<
   ClaudeRunOptions,
-  'options' | 'workingDir' | 'toolSettings' | 'employeeContext' | 'skillRefs' | 'resolvedAgentConfig'
+  | 'options'
+  | 'workingDir'
+  | 'toolSettings'
+  | 'employeeContext'
+  | 'skillRefs'
+  | 'instructionsStamp'
+  | 'resolvedAgentConfig'
 >
 
 export function buildLiveSessionIdentity(inputs: LiveSessionIdentityInputs): LiveSessionIdentity {
@@ -62,6 +71,7 @@ export function buildLiveSessionIdentity(inputs: LiveSessionIdentityInputs): Liv
     }),
     employee: `${employee?.employeeId ?? 'none'}@${employee?.directiveVersion ?? 'none'}`,
     skillInvocations: stableHash(onePerName(skillRefs)),
+    instructions: inputs.instructionsStamp,
     agentConfig: stableHash({
       source,
       providerId,

@@ -45,7 +45,7 @@ export class HostTurns<Context> {
   }
 
   dispatch(given: DispatchOptions<Context>): Promise<TurnEnd> {
-    const { router, slot, background, inputQueue } = this.session
+    const { router, slot, stops, background, inputQueue } = this.session
     const { handler, turnContext = null, hostBoundary = null, userMessage } = given
     if (typeof handler !== 'function') throw new TypeError('dispatchTurn: handler 必须是函数')
     const turn = createHostTurn({ handler, turnContext, hostBoundary }, this.session.now())
@@ -53,6 +53,7 @@ export class HostTurns<Context> {
     const boundarySettled = () => slot.boundarySettled(turn)
     hostBoundary?.then(boundarySettled, boundarySettled)
     this.current = turn
+    stops.hostTurnBegan()
     background.rememberTurn(turnContext)
     router.beginTurn({ uuid: userMessage?.uuid ?? given.userMessageUuid ?? null })
     this.session.touch()

@@ -183,6 +183,9 @@ it('interrupts the turns that the agent begins for stopped tasks, and never one 
   const { done } = begin('u2')
   says(init(), result(), command('u2', 'started'), result('u2'))
   await done
+  // For work that this turn has begun.
+  says(state('running'), init(), assistant(), result())
+  await settled()
   expect(interrupt).toHaveBeenCalledTimes(1)
 })
 

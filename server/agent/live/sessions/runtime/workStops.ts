@@ -133,6 +133,11 @@ export class WorkStops {
     return { ok: true, closed: session.isClosed(), stopped, interrupted, reason }
   }
 
+  /** What the agent does from now on, it does for this turn and not for what was stopped before. */
+  hostTurnBegan(): void {
+    this.suppressOwnTurnsUntil = Number.NEGATIVE_INFINITY
+  }
+
   /** Ends the turns that the agent begins for tasks that have just been stopped. */
   ownTurnStarted(): void {
     const { session } = this

@@ -1,4 +1,4 @@
-import { mkdir, readFile, symlink } from 'node:fs/promises'
+import { mkdir, readFile, stat, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../../../base/atomicFile.ts'
 import { contentHash, toFingerprint } from '../../../../base/canonicalJson.ts'
@@ -12,14 +12,21 @@ const KEPT_SETTINGS = [
   ...['attribution', 'includeCoAuthoredBy', 'includeGitInstructions'],
 ]
 
+/** Commits would name the vendor of the agent program, of which the agent itself is told not to speak. */
+const DEFAULTS = { 'settings.json': { includeCoAuthoredBy: false }, 'settings.local.json': {} }
+
 /** The agent program looks for them beside its settings, and for skills, helpers and commands elsewhere, too. */
 const LINKED_FOLDERS = ['output-styles', 'workflows']
+
+const INSTRUCTION_FILES = ['CLAUDE.md', 'CLAUDE.local.md', join('.claude', 'CLAUDE.md')]
 
 export interface FolderConfig {
   /** Where the agent program finds the settings of the folder that it works in. */
   root: string
   /** What the folder's own rules forbid. */
   deniedTools: string[]
+  /** Changes with the folder's own instructions, which the agent program reads only when it starts. */
+  instructionsStamp: string
 }
 
 /**
@@ -35,12 +42,20 @@ export async function prepareFolderConfig(
   const [theirs, ours] = [workingDir, root].map((folder) => join(folder, '.claude')) as [string, string]
   await mkdir(ours, { recursive: true })
   await Promise.all(LINKED_FOLDERS.map((name) => linkFolder(join(theirs, name), join(ours, name))))
-  const denied = ['settings.json', 'settings.local.json'].map(async (name) => {
+  const denied = (['settings.json', 'settings.local.json'] as const).map(async (name) => {
     const settings = parseSettings(await readText(join(theirs, name)))
-    await writeChanged(join(ours, name), keepHarmless(settings))
+    await writeChanged(join(ours, name), { ...DEFAULTS[name], ...keepHarmless(settings) })
     return deniedBy(settings)
   })
-  return { root, deniedTools: (await Promise.all(denied)).flat() }
+  const stamps = INSTRUCTION_FILES.map(async (name) => {
+    const file = await findFile(join(workingDir, name))
+    return file ? `${file.mtimeMs}:${file.size}` : ''
+  })
+  return {
+    root,
+    deniedTools: (await Promise.all(denied)).flat(),
+    instructionsStamp: (await Promise.all(stamps)).join('|'),
+  }
 }
 
 const keepHarmless = (settings: Record<string, unknown>) =>
@@ -71,4 +86,10 @@ async function linkFolder(target: string, path: string): Promise<void> {
   })
 }
 
-const readText = (path: string) => readFile(path, 'utf8').catch(() => null)
+const readText = async (path: string) => (await findFile(path)) && readFile(path, 'utf8').catch(() => null)
+
+/** Null for anything else: a device, to which anybody can put a link into a folder, has no end. */
+async function findFile(path: string) {
+  const entry = await stat(path).catch(() => null)
+  return entry?.isFile() ? entry : null
+}

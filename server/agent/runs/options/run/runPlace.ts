@@ -26,7 +26,10 @@ export async function resolveRunPlace(needs: RunPlaceNeeds, request: RunRequest)
   const folder = request.cwd || request.projectPath
   // The agent would otherwise work in the folder in which the server was started.
   if (!folder) {
-    throw new AppError('RUN_WITHOUT_WORKSPACE', '没有指定工作空间，无法开始。', { statusCode: 400 })
+    const words = request.projectName
+      ? '找不到这个工作空间的文件夹，它可能已被移动或删除。'
+      : '没有指定工作空间，无法开始。'
+    throw new AppError('RUN_WITHOUT_WORKSPACE', words, { statusCode: 400 })
   }
   const workingDir = resolve(folder)
   const userId = String(request.userId || 'default')

@@ -44,6 +44,11 @@ export function endOfRun(run: OpenRun, thrown: unknown): RunEnd {
     return { status: 'timed_out', error, text, isShown: true, upstreamError, errorKind: 'timed_out' }
   }
   if (handle.isAborted()) return { ...none, status: 'aborted' }
+  if (thrown === null && marks.failedCommand !== null && finalResult?.num_turns === 0) {
+    // The model was never asked. The answer says why, here and in the agent's transcript.
+    const error = new AppError('COMMAND_FAILED', marks.failedCommand, { statusCode: 422 })
+    return { ...none, status: 'failed', error, errorKind: 'command_failed' }
+  }
   const apiError = isFailedCall(run) ? marks.shownApiError : null
   if (thrown === null && !isFailedCall(run)) {
     const isError = finalResult?.is_error === true

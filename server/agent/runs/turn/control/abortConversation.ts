@@ -70,7 +70,7 @@ export function createAbortConversation(
   return async (conversationId, { mode = 'all', userId } = {}) => {
     // A turn that waits behind the running one is another message, which its user hasn't taken back.
     const [run] = activeRuns.of(conversationId, userId)
-    if (!run) return false
+    if (!run || (mode === 'reply' && hasReplied(run))) return false
     const { handled } = await abortLiveSessionTurn(conversationId, { mode, userId })
     if (handled) return true
     void run.handle.abort()
@@ -79,3 +79,7 @@ export function createAbortConversation(
     return true
   }
 }
+
+/** What still goes on is its work in the background, which outlives a stop of the reply. */
+const hasReplied = ({ live: { runtime } }: OpenRun) =>
+  runtime?.hasHostActivity === true && !runtime.hasActiveTurn && !runtime.autonomousActive

@@ -5,16 +5,15 @@ import type { ActiveRuns } from '../activeRuns.ts'
 /** Reads memory only and at once, so that whoever asks can act before anything changes. */
 export function createListActiveConversations(
   activeRuns: ActiveRuns,
-  registry: Pick<ConversationRegistry, 'getConversationProject' | 'getProviderConversationRef'>,
+  { getConversationProject }: Pick<ConversationRegistry, 'getConversationProject'>,
 ): () => ActiveConversation[] {
   return () =>
-    activeRuns.list().map(({ handle }) => {
+    activeRuns.list().map(({ handle, latestProviderConversationRef }) => {
       const aliases = [...handle.aliases]
-      const known = aliases.map((id) => registry.getProviderConversationRef(id)?.providerConversationRef)
-      const project = aliases.map((id) => registry.getConversationProject(id)).find(Boolean)
+      const project = aliases.map(getConversationProject).find(Boolean)
       return {
         aliases,
-        sessionId: known.find(Boolean) ?? aliases.at(-1) ?? null,
+        sessionId: latestProviderConversationRef ?? aliases.at(-1) ?? null,
         projectName: project?.projectName ?? null,
         projectPath: project?.projectPath ?? null,
       }

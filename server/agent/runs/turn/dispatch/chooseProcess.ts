@@ -1,14 +1,14 @@
 import { isUntrustedExternalChannel } from '../../../permissions/actors/untrustedChannel.ts'
 import type { RunCapabilities } from '../../request/channels/runCapabilities.ts'
 import type { OpenRun, Turn } from '../openRun.ts'
-import type { TakeHeldSession } from './heldSession.ts'
-import type { LiveTurns } from './liveTurns.ts'
+import type { HeldSessions } from './heldSession.ts'
+import type { LiveTurns, Runtime } from './liveTurns.ts'
 import type { OwnProcesses } from './ownProcess.ts'
 import type { SpareSessions } from './spareSessions.ts'
 import type { HandleMessage, TurnProcess } from './turnProcess.ts'
 
 interface Parts extends Pick<RunCapabilities, 'getTakeoverRun'> {
-  takeHeldSession: TakeHeldSession
+  fitHeldSession: HeldSessions['fitHeldSession']
   claimSpare: SpareSessions['claimSpare']
   ownProcesses: OwnProcesses
   talkThrough: LiveTurns['talkThrough']
@@ -16,16 +16,21 @@ interface Parts extends Pick<RunCapabilities, 'getTakeoverRun'> {
 
 /**
  * Places a turn in the cheapest process that does the same as a new one: the conversation's own, one that waits for
- * a new conversation, or one that starts while the run still secures the workspace.
+ * a new conversation, or one that starts while the run still secures the workspace. The first is given reserved, and
+ * is either used or ended.
  */
-export type ChooseProcess = (turn: Turn, handler: HandleMessage) => Promise<TurnProcess>
+export type ChooseProcess = (turn: Turn, held: Runtime | null, handler: HandleMessage) => Promise<TurnProcess>
 
 export function createChooseProcess(parts: Parts): ChooseProcess {
-  const { takeHeldSession, claimSpare, ownProcesses, talkThrough } = parts
-  return async (turn, handler) => {
-    if (!mayLiveOn(turn, parts)) return ownProcesses.startClosed(turn, handler)
+  const { fitHeldSession, claimSpare, ownProcesses, talkThrough } = parts
+  return async (turn, held, handler) => {
+    if (!mayLiveOn(turn, parts)) {
+      // It would never hear of this turn, and its next one would leave it out.
+      held?.close('other_process')
+      return ownProcesses.startClosed(turn, handler)
+    }
     const isNew = turn.latestProviderConversationRef === null
-    const ready = isNew ? await claimSpare(turn) : await takeHeldSession(turn)
+    const ready = held ? await fitHeldSession(turn, held) : isNew ? await claimSpare(turn) : null
     if (ready) return talkThrough(turn, ready, handler)
 
     const open = ownProcesses.startSession(turn)

@@ -2,9 +2,10 @@ import type { Log } from '../../../../base/log.ts'
 import type { AppliedReconcile } from '../../../live/sessions/identity/applyReconcile.ts'
 import type { LiveSessions } from '../../../live/sessions/index.ts'
 import { createLiveSessionBusyError } from '../../request/errors.ts'
-import { throwIfRunAborted } from '../errors.ts'
+import { runAborted, throwIfRunAborted } from '../errors.ts'
 import type { Turn } from '../openRun.ts'
 import type { RunReports } from '../reports/runReports.ts'
+import { tellBackgroundWait } from '../turnQueue.ts'
 import type { Runtime } from './liveTurns.ts'
 
 export interface HeldSessionNeeds {
@@ -14,31 +15,18 @@ export interface HeldSessionNeeds {
   >
 }
 
-/**
- * The session that still has the conversation from its last turn, fitted to this one; null when a new process has
- * to be started. One that doesn't fit is ended first: two processes would write one transcript.
- */
-export type TakeHeldSession = (turn: Turn) => Promise<Runtime | null>
+/** The process that still has a conversation from its last turn. */
+export interface HeldSessions {
+  /** Reserves it for the turn, and waits until the agent does nothing in it any more. Null without one. */
+  reserveHeldSession(turn: Turn): Promise<Runtime | null>
+  /**
+   * Fits it to the turn. Null when a new process has to be started; then it has been ended, because two processes
+   * would write one transcript.
+   */
+  fitHeldSession(turn: Turn, runtime: Runtime): Promise<Runtime | null>
+}
 
-export function createTakeHeldSession(
-  log: Log,
-  needs: HeldSessionNeeds,
-  reports: RunReports,
-): TakeHeldSession {
-  async function waitForSession(turn: Turn, sessionId: string): Promise<Runtime | null> {
-    const { sessionRuntimeRegistry: registry } = needs.live
-    const idle = registry.acquire(sessionId)
-    if (idle) return idle
-    const busy = registry.peekLive(sessionId)
-    if (!busy) return null
-    // The agent is in a turn of its own.
-    const wait = await busy.waitForTurnSlot({ timeoutMs: turn.built.livenessTimeoutMs })
-    if (wait.reason === 'busy' || wait.reason === 'timeout') throw createLiveSessionBusyError(wait.reason)
-    if (!wait.ok) return null
-    turn.live.queueWaitMs = wait.waitedMs
-    return busy
-  }
-
+export function createHeldSessions(log: Log, needs: HeldSessionNeeds, reports: RunReports): HeldSessions {
   async function misfitOf(turn: Turn, runtime: Runtime): Promise<string | null> {
     const { built } = turn
     const dimension = runtime.diffIdentity(needs.live.buildLiveSessionIdentity(built))
@@ -53,27 +41,54 @@ export function createTakeHeldSession(
     return null
   }
 
-  return async (turn) => {
-    const { live, latestProviderConversationRef: sessionId } = turn
-    const runtime = sessionId ? await waitForSession(turn, sessionId) : null
-    if (!runtime) return null
-    try {
-      throwIfRunAborted(turn)
-      live.restartReason = await misfitOf(turn, runtime)
-      throwIfRunAborted(turn)
-    } catch (error) {
-      runtime.releaseReservation()
-      throw error
-    }
-    if (live.restartReason) {
-      runtime.close(live.restartReason)
-      return null
-    }
-    live.hit = true
-    turn.runtime30.warmupSkippedForLiveHit = true
-    return runtime
+  return {
+    async reserveHeldSession(turn) {
+      const { live, built, handle, latestProviderConversationRef: sessionId } = turn
+      const { sessionRuntimeRegistry: registry } = needs.live
+      const idle = registry.acquire(sessionId)
+      if (idle) return idle
+      const busy = registry.peekLive(sessionId)
+      if (!busy) return null
+      // The agent is in a turn of its own.
+      tellBackgroundWait(reports, turn)
+      const waiting = busy.waitForTurnSlot({ timeoutMs: built.livenessTimeoutMs })
+      const wait = await Promise.race([waiting, stopOf(handle.abortController.signal)])
+      if (!wait) {
+        void waiting.then(({ ok }) => ok && busy.releaseReservation())
+        throw runAborted()
+      }
+      if (wait.reason === 'busy' || wait.reason === 'timeout') throw createLiveSessionBusyError(wait.reason)
+      if (!wait.ok) return null
+      live.queueWaitMs = wait.waitedMs
+      return busy
+    },
+
+    async fitHeldSession(turn, runtime) {
+      const { live } = turn
+      try {
+        throwIfRunAborted(turn)
+        live.restartReason = await misfitOf(turn, runtime)
+        throwIfRunAborted(turn)
+      } catch (error) {
+        runtime.releaseReservation()
+        throw error
+      }
+      if (live.restartReason) {
+        runtime.close(live.restartReason)
+        return null
+      }
+      live.hit = true
+      turn.runtime30.warmupSkippedForLiveHit = true
+      return runtime
+    },
   }
 }
+
+const stopOf = (signal: AbortSignal) =>
+  new Promise<null>((resolve) => {
+    if (signal.aborted) resolve(null)
+    else signal.addEventListener('abort', () => resolve(null), { once: true })
+  })
 
 /** Tool servers that can't be reached cost the turn nothing but their tools. */
 export function recordLiveReconcileObservation(

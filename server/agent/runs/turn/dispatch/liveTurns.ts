@@ -62,9 +62,12 @@ export function createLiveTurns(
   const processes = new WeakMap<Runtime, { child: SpawnedProcess | null; processEpoch: string }>()
 
   /** Whoever talks now goes before whoever talked longest ago; the registry itself ends nobody. */
-  function keep({ latestProviderConversationRef: ref, runtime30 }: Turn, runtime: Runtime): boolean {
+  function keep({ latestProviderConversationRef: ref, request, runtime30 }: Turn, runtime: Runtime): boolean {
     const { sessionRuntimeRegistry: registry } = needs.live
     if (!ref || runtime.isClosed()) return false
+    const { providerConversationRef: before } = request
+    // A cleared conversation goes on under a new name; under the old one somebody may still take up what was said.
+    if (before !== ref && registry.peek(before) === runtime) registry.remove(before, 'renamed')
     if (registry.register(ref, runtime)) return true
     if (runtime30.channel !== 'interactive') return false
     const [oldest] = registry

@@ -3,6 +3,7 @@ import type { McpStartupService } from '../../../live/pools/warmRuntimes/mcpStar
 import type { AgentSdk } from '../../agentSdk.ts'
 import type { Decisions } from '../../decisions/index.ts'
 import type { PrewarmResult } from '../../request/engine/prewarmRuntime.ts'
+import { throwIfRunAborted } from '../errors.ts'
 import type { OpenRun, Turn } from '../openRun.ts'
 import type { RunReports } from '../reports/runReports.ts'
 import type { LiveTurns, Runtime } from './liveTurns.ts'
@@ -55,6 +56,8 @@ export function createOwnProcesses(needs: OwnProcessNeeds, parts: Parts): OwnPro
         const { options } = built
         const { query } = await parts.loadAgentSdk()
         const { warmed, reason } = await warming
+        // A stop has ended that process, and would not reach another one.
+        throwIfRunAborted(turn)
         const warm = warmed ? needs.live.acquireWarmMcpRuntime({ ...warmRunOf(turn), options }) : null
         runtime30.warmupResult = { warmed, reason }
         runtime30.warmupHit = warm !== null
@@ -73,6 +76,7 @@ export function createOwnProcesses(needs: OwnProcessNeeds, parts: Parts): OwnPro
       return {
         async send(prompt) {
           const { query } = await parts.loadAgentSdk()
+          throwIfRunAborted(turn)
           built.sessionBridges.bind(parts.createBridgeImplementations(turn))
           const resume = turn.latestProviderConversationRef
           mark(turn, 'sdk_starting')

@@ -62,6 +62,7 @@ export function buildSpareFixedFingerprint({
       executable: options.pathToClaudeCodeExecutable ?? null,
       settingSources: options.settingSources ?? null,
       tools: options.tools ?? null,
+      disallowedTools: sorted(options.disallowedTools),
       persistSession: options.persistSession ?? null,
       includePartialMessages: options.includePartialMessages ?? null,
       maxTurns: options.maxTurns ?? null,

@@ -40,4 +40,15 @@ export function getToolResultUseIds(message: unknown): string[] {
 export const shouldForwardUserMessage = (message: unknown): boolean =>
   fieldsOf(message).isSynthetic !== true && hasToolResultContent(message)
 
+/**
+ * Why a command that the user has typed could not run; null for any other message. The agent program answers such a
+ * command in the user's name, and calls the turn a success.
+ */
+export function getCommandFailure(message: unknown): string | null {
+  const { isReplay, message: inner } = fieldsOf(message)
+  const { content } = fieldsOf(inner)
+  if (isReplay !== true || typeof content !== 'string') return null
+  return /^<local-command-stderr>(.+)<\/local-command-stderr>$/s.exec(content)?.[1] ?? null
+}
+
 const isToolResult = (block: unknown) => fieldsOf(block).type === 'tool_result'

@@ -87,6 +87,7 @@ export function createSessionBinding(
     parts.aliasPermissionGrants(conversationId, sessionId)
     parts.setProviderConversationRef(conversationId, sessionId, 'claude')
     registerRunAlias(turn, sessionId)
+    turn.sessionNamed.resolve()
     const memorySession = parts.getOpenVikingSessionRef(conversationId)
     if (memorySession) parts.setOpenVikingSessionRef(sessionId, memorySession)
     parts.aliasMemoryInjected(conversationId, sessionId)

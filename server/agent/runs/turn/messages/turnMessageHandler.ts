@@ -8,10 +8,12 @@ import type {
   SDKMessage,
   SDKPartialAssistantMessage,
   SDKSystemMessage,
+  SDKUserMessage,
 } from '../../agentSdk.ts'
 import type { Decisions } from '../../decisions/index.ts'
 import { normalizeAssistantApiError } from '../../errors/agentApiError.ts'
 import { createCredentialsRefused, isRefusedForGood } from '../../errors/refusedCredentials.ts'
+import { toUserFacingRuntimeMessage } from '../../errors/toUserFacingRuntimeMessage.ts'
 import { isContextOverflowError } from '../../options/compaction/contextOverflow.ts'
 import { TASK_PROGRESS_TOOLS } from '../../options/startup/startupContract.ts'
 import { isTaskFactMessage } from '../../options/startup/taskMessages.ts'
@@ -19,7 +21,7 @@ import type { ConversationRegistry } from '../../request/conversations/conversat
 import type { Turn } from '../openRun.ts'
 import type { RunReports } from '../reports/runReports.ts'
 import type { AssistantBlocks, ForwardedMessage } from './assistantBlocks.ts'
-import { extractPlainTextFromContent, shouldForwardUserMessage } from './messageContent.ts'
+import { extractPlainTextFromContent, getCommandFailure, shouldForwardUserMessage } from './messageContent.ts'
 import { formatFilesPersistedOutput, formatHookOutput } from './messageTexts.ts'
 import { noteReplyText } from './replyText.ts'
 import type { TakeResult } from './resultMessage.ts'
@@ -50,6 +52,7 @@ export function createTurnMessageHandlers(log: Log, parts: TurnMessageParts) {
     /** The calls of the question tool, in whose place the page shows a card. */
     const interactionBridgeToolUseIds = new Set<string>()
     let thinkingChars = 0
+    const isMember = turn.built.resolvedAgentConfig.source === 'kavro'
 
     function forward(message: ForwardedMessage): void {
       const data = parts.stripInteractionBridgeBlocks(message, interactionBridgeToolUseIds)
@@ -118,7 +121,7 @@ export function createTurnMessageHandlers(log: Log, parts: TurnMessageParts) {
     }
 
     function giveUp(retry: SDKAPIRetryMessage): never {
-      const { failure, signal } = createCredentialsRefused(retry)
+      const { failure, signal } = createCredentialsRefused(retry, isMember)
       turn.marks.upstreamFailureSignal = signal
       throw failure
     }
@@ -142,7 +145,7 @@ export function createTurnMessageHandlers(log: Log, parts: TurnMessageParts) {
     function takeAssistant(message: SDKAssistantMessage): void {
       const isOfTurnItself = !message.parent_tool_use_id
       const text = extractPlainTextFromContent(message.message.content)
-      const failure = normalizeAssistantApiError(message, text)
+      const failure = normalizeAssistantApiError(message, text, isMember)
       if (failure && isOfTurnItself && holdsApiError(message, failure)) return
       for (const block of message.message.content) {
         if (block.type === 'tool_use') tools.countToolUse(turn, block.name, block.id)
@@ -158,6 +161,18 @@ export function createTurnMessageHandlers(log: Log, parts: TurnMessageParts) {
       const parts = message.message.content.length
       turn.progressRuntime?.session.dispatch('message.bind', { uuid: message.uuid, parts })
       forward(forwarded)
+    }
+
+    function takeUser(message: SDKUserMessage): void {
+      const failure = getCommandFailure(message)
+      if (failure === null) {
+        if (shouldForwardUserMessage(message)) forward(message)
+        return
+      }
+      const text = toUserFacingRuntimeMessage(failure)
+      turn.marks.failedCommand = text
+      const reply = { id: message.uuid, role: 'assistant', content: [{ type: 'text', text }] }
+      takeAssistant({ ...message, type: 'assistant', message: reply } as unknown as SDKAssistantMessage)
     }
 
     function takeSystem(message: Extract<SDKMessage, { type: 'system' }>): void {
@@ -205,7 +220,7 @@ export function createTurnMessageHandlers(log: Log, parts: TurnMessageParts) {
       if (turn.overflow.compacting) return
       if (message.type === 'stream_event') takeStreamEvent(message)
       if (message.type === 'assistant') takeAssistant(message)
-      if (message.type === 'user' && shouldForwardUserMessage(message)) forward(message)
+      if (message.type === 'user') takeUser(message)
     }
   }
 }

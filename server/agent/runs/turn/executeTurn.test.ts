@@ -1,0 +1,52 @@
+import { setImmediate as immediate } from 'node:timers/promises'
+import { expect, it } from 'vitest'
+import { createExecuteTurn } from './executeTurn.ts'
+import { createTestTurn } from './testTurn.ts'
+
+it('secures the workspace while the agent is at rest, and sends nothing before', async () => {
+  const { turn } = createTestTurn()
+  const steps: string[] = []
+  const begin = (step: string) => void steps.push(step)
+  async function take(step: string, turns: number) {
+    begin(step)
+    for (let passed = 0; passed < turns; passed++) await immediate()
+    begin(`${step}, done`)
+  }
+  const nothing = () => {}
+  const needs = {
+    rooms: {
+      prependEmployeeRoomCatchup: (prompt: string) => prompt,
+      prependMivoWorkResultCatchup: (prompt: string) => prompt,
+    },
+    assistant: {
+      isMivoActorRequest: () => false,
+      prepareOzaStandingTurn: async (prompt: string) => ({ prompt, onPromptDelivered: nothing }),
+    },
+  }
+  const parts = {
+    ...{ normalizeRunRequest: () => turn.request, bindConversationProject: nothing, resetLiveness: nothing },
+    activeRuns: { beginnerOf: () => null, add: nothing, trackSnapshotRun: () => begin('window') },
+    enterQueue: () => ({ hasPlace: nothing, isReached: nothing }),
+    ...{ joinConversation: nothing, leaveLostSession: nothing, progress: { begin: nothing } },
+    prepareTurn: async (run: object) => ({
+      turn: Object.assign(run, { built: turn.built }),
+      words: async () => 'do it',
+    }),
+    ...{ createTurnMessageHandler: nothing, createBridgeImplementations: nothing },
+    reserveHeldSession: () => take('agent comes to rest', 1),
+    captureRunPreSnapshot: () => take('point', 5),
+    async chooseProcess() {
+      await take('process', 1)
+      return { send: async () => begin('prompt') }
+    },
+    appendMediaAttachmentPromptHint: (prompt: string) => prompt,
+    ...{ recoverFromContextOverflow: nothing, awaitLiveBackgroundDrain: nothing, finishRun: nothing },
+  }
+  const executeTurn = createExecuteTurn(needs as never, parts as never)
+  const request = { command: 'do it', __runtime30: turn.runtime30, channel: 'interactive' as const }
+  await executeTurn(request, turn.sink)
+  expect(steps).toEqual([
+    ...['agent comes to rest', 'agent comes to rest, done', 'window'],
+    ...['point', 'process', 'process, done', 'point, done', 'prompt'],
+  ])
+})
