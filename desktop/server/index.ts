@@ -1,10 +1,8 @@
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { messageOf } from '../../server/base/errors.ts'
-import { ownSecret } from '../../server/base/ownSecret.ts'
 import { endProcess } from '../../server/base/processes.ts'
 import { NODE_FLAGS } from '../../server/nodeFlags.ts'
 import type { ShellEnvironment } from '../environment.ts'
@@ -81,7 +79,6 @@ export function createEmbeddedServer(
     const { config } = await readDesktopCloudOAuthConfig(env.platform.folders.resources)
     const port = await choosePort(config)
     const workspacePath = await needs.settings.getWorkspacePath()
-    const tokenSecret = ownSecret(join(env.platform.folders.userData, 'token-secret'))
     if (needs.quitting.isQuitting()) throw new Error('The application is quitting.')
 
     const child = env.processes.start(process.execPath, [...NODE_FLAGS, program], {
@@ -89,7 +86,6 @@ export function createEmbeddedServer(
       variables: serverVariables(env, {
         port,
         workspacePath,
-        tokenSecret,
         managedRuntime: needs.runtimes.managedRuntimeCache,
         config,
       }),

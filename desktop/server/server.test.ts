@@ -60,19 +60,6 @@ test('the server learns everything from its variables, and keeps its port over r
   await next.stopEmbeddedServerAndWait()
 })
 
-test('without a configured secret, an installation keeps one of its own', async () => {
-  const readSecret = async ({ shell, askServer }: TestShell) => {
-    await shell.server.restartEmbeddedServer()
-    return ((await (await askServer('/variables')).json()) as Record<string, string>).JWT_SECRET
-  }
-  const secret = await readSecret(t)
-  expect(secret).toMatch(/^[0-9a-f]{64}$/)
-  expect(await readSecret(t)).toBe(secret)
-  const other = createTestShell()
-  expect(await readSecret(other)).not.toBe(secret)
-  await other.end()
-})
-
 test('the server leaves a network by its proxy, and reaches this machine without', async () => {
   const asked: (string | undefined)[] = []
   const { port, server } = await listen((proxy) =>

@@ -13,7 +13,6 @@ export function serverVariables(
   start: {
     port: number
     workspacePath: string
-    tokenSecret: string
     managedRuntime: ManagedRuntime | null
     config: PackagedConfiguration | null
   },
@@ -23,9 +22,8 @@ export function serverVariables(
   const noProxy = withoutProxy.filter((name) => name).join(',')
   return {
     ...variables,
-    // Otherwise every website that the user visits could ask the server, and sign its own token.
+    // Otherwise every website that the user visits could ask the server.
     NODE_ENV: 'production',
-    JWT_SECRET: variables.JWT_SECRET?.trim() || start.tokenSecret,
     // Where a proxy is the only way out, the server takes it as its agents do, but not to reach this machine.
     NODE_USE_ENV_PROXY: '1',
     no_proxy: noProxy,

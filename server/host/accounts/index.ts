@@ -45,7 +45,7 @@ export interface Accounts {
   routes: FastifyPluginAsync
 }
 
-/** Fails in production with `TOKEN_SECRET_REFUSED` while no strong `JWT_SECRET` is set. */
+/** Fails with `TOKEN_SECRET_REFUSED` where others are served and no strong `JWT_SECRET` is set. */
 export function createAccounts(env: Environment, needs: AccountsNeeds): Accounts {
   const jwtSecret = resolveTokenSecret(env)
   let opened: Database | undefined

@@ -67,6 +67,7 @@ async function openAccessLog(path: string, env: Environment) {
   })
   return {
     write(line: string) {
+      // A character takes three bytes at most.
       if (line.length > (MOST_WAITING - filled) / 3) void flush()
       filled += waiting.write(line, filled)
       timer ??= setTimeout(() => void flush(), FLUSH_MS).unref()

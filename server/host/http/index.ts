@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { AddressInfo } from 'node:net'
 import compress from '@fastify/compress'
 import Fastify, { type FastifyInstance, type FastifyPluginAsync } from 'fastify'
+import { isUnderDesktopShell } from '../../base/desktopShell.ts'
 import type { Environment } from '../../base/environment.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
 import type { Variables } from '../../base/processes.ts'
@@ -102,8 +103,7 @@ export function createHttp(env: Environment, needs: HttpNeeds): Http {
 
   async function listen(): Promise<string> {
     if (!app) throw new Error('The server has to be built before it can listen')
-    // A desktop installation is one person's; a server of its own is there for others.
-    const isForOthers = variables.NODE_ENV === 'production' && !variables.KAVRO_DESKTOP_USER_DATA_DIR
+    const isForOthers = variables.NODE_ENV === 'production' && !isUnderDesktopShell(variables)
     const host = variables.HOST || (isForOthers ? '0.0.0.0' : '127.0.0.1')
     await app.listen({ host, port: port() })
     const shown = host === '0.0.0.0' || host === '::' ? '127.0.0.1' : host

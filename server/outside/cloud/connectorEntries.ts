@@ -1,3 +1,5 @@
+import { isJsonObject } from '../../base/jsonValues.ts'
+
 /** An entry of the organisation's connector lists, as the cloud delivers it. */
 type Entry = Record<string, unknown>
 
@@ -18,12 +20,12 @@ export function splitConnectorsByKind(entitlements: Entry): {
 /** A mailbox password is never stored with the organisation's configuration. */
 export function stripEmailConnectorSecrets(entry: Entry): Entry {
   const { kind, type, connectorType, connectorFamily, definitionId, definition } = entry
-  const channel = isRecord(definition) ? definition.channel : undefined
+  const channel = isJsonObject(definition) ? definition.channel : undefined
   const names = [kind, type, connectorType, connectorFamily, definitionId, channel]
   if (!names.some((name) => /email|imap|smtp/i.test(String(name ?? '')))) return entry
   const stripped: Entry = { ...without(entry, 'password', 'secret', 'token'), secrets: {} }
   for (const name of ['auth', 'config']) {
-    if (isRecord(entry[name])) stripped[name] = without(entry[name], 'password')
+    if (isJsonObject(entry[name])) stripped[name] = without(entry[name], 'password')
   }
   return stripped
 }
@@ -41,8 +43,6 @@ function uniqueByKey(entries: readonly Entry[]): Entry[] {
   })
 }
 
-const isRecord = (value: unknown): value is Entry =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const without = (entry: Entry, ...names: string[]) =>
   Object.fromEntries(Object.entries(entry).filter(([name]) => !names.includes(name)))
-const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : [])
+const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(isJsonObject) : [])

@@ -29,10 +29,6 @@ export class CloudRequestError extends AppError {
   }
 }
 
-export const isCloudRefusal = (error: unknown): boolean =>
-  error instanceof AppError &&
-  (error.code === 'KAVRO_CLOUD_REFUSED' || error.code === 'KAVRO_IDENTITY_MISMATCH')
-
 export const identityMismatch = () =>
   new AppError('KAVRO_IDENTITY_MISMATCH', 'Kavro Cloud answered for somebody else', { statusCode: 401 })
 

@@ -1,9 +1,10 @@
 import type { Environment } from '../../base/environment.ts'
+import { codeOf } from '../../base/errors.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
 import type { CloudClient } from './cloudClient.ts'
 import type { CloudSecrets } from './cloudSecrets.ts'
 import type { EntitlementStore } from './entitlementStore.ts'
-import { bindingChanged, isCloudRefusal } from './errors.ts'
+import { bindingChanged } from './errors.ts'
 import type { CloudNeeds } from './index.ts'
 import type { InstanceCredentials } from './instanceCredentials.ts'
 import { belongsToSomebodyElse, rememberBinding } from './owner.ts'
@@ -42,7 +43,7 @@ export function createSessionRefresh({ variables }: Environment, needs: CloudNee
         })
       }
     } catch (error) {
-      if (isCloudRefusal(error)) return null
+      if (codeOf(error) === 'KAVRO_CLOUD_REFUSED') return null
       throw error
     }
     const user = userDb.getUserById(userId)

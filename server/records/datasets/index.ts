@@ -73,7 +73,7 @@ export function createDatasets(env: Environment, needs: DatasetsNeeds): Datasets
   const catalogue = createDatasetCatalogue(records, log)
   const table = createRecordTable(records.prepare)
   const gate = createWriteGate(records, catalogue)
-  const links = createConfirmationLinks(records, table)
+  const links = createConfirmationLinks(needs, records, table)
   const lookups = createRecordLookups(records, table)
   const history = createRecordHistory(records)
   const { announce, onDatasetRevisionChanged } = createRevisionListeners(log)

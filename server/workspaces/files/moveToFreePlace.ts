@@ -9,16 +9,16 @@ import { exists } from './findItem.ts'
  * Only a file can get to another disk, as an upload does for a folder that lies on one of its own.
  */
 export async function moveToFreePlace(from: string, to: string): Promise<void> {
-  if ((await lstat(from)).isFile() && (await hasLinked(from, to))) return unlink(from)
+  if ((await lstat(from)).isFile() && (await hasDuplicated(from, to))) return unlink(from)
   if (await isTaken(from, to)) throw refusal('NAME_TAKEN')
   await rename(from, to)
 }
 
 /**
- * A second name for the file; unlike a look before a rename, this can't be overtaken by whoever writes there
- * in between. Not every file system knows second names.
+ * Gives the file a second name, or on another disk a copy; unlike a look before a rename, neither can be overtaken
+ * by whoever writes there in between. Not every file system knows second names.
  */
-async function hasLinked(from: string, to: string): Promise<boolean> {
+async function hasDuplicated(from: string, to: string): Promise<boolean> {
   try {
     await link(from, to).catch((error) => {
       if (codeOf(error) !== 'EXDEV') throw error

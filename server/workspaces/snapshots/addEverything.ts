@@ -47,13 +47,18 @@ export function isAboutMovingFiles(error: unknown): boolean {
   return error instanceof GitError && /^fatal: (unable to stat|failed to read) /m.test(error.stderr)
 }
 
+/** Each is a start of git, and there may be thousands of files side by side. */
+const MOST_PARTS = 50
+
 /**
- * After such a failure, which throws away all that git has written by then: taken one after the other most folders
- * are kept, so that the next look at the whole workspace is a short one.
+ * After such a failure, which throws away all that git has written by then: taken one after the other most parts of
+ * the workspace are kept, so that the next look at all of it is a short one.
  */
-export async function addOneByOne(repository: SnapshotRepository): Promise<void> {
-  for (const name of await readdir(repository.workspacePath)) {
-    await repository.write([...ADD, '--', name]).catch(() => {})
+export async function addInParts(repository: SnapshotRepository): Promise<void> {
+  const names = await readdir(repository.workspacePath)
+  const atOnce = Math.ceil(names.length / MOST_PARTS)
+  for (let from = 0; from < names.length; from += atOnce) {
+    await repository.write([...ADD, '--', ...names.slice(from, from + atOnce)]).catch(() => {})
   }
 }
 

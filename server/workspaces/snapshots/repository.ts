@@ -43,7 +43,7 @@ export interface StagingMemory {
   nested: string[]
   /** How the index file looked then; null while only a search through the workspace can tell that it is the same. */
   settledIndex: string | null
-  /** How the files looked before git last found nothing new in them; null while only git can tell. */
+  /** How the files looked before git last read them; null while only git can tell whether one has changed. */
   settledFiles: string | null
 }
 

@@ -4,7 +4,7 @@ import { codeOf } from '../../base/errors.ts'
 import { GitError } from '../../base/git/runGit.ts'
 import {
   addEverything,
-  addOneByOne,
+  addInParts,
   isAboutMovingFiles,
   listNestedRepositories,
   removeFromIndex,
@@ -46,7 +46,7 @@ export async function stageWorkspace(
     return await stageOnce(repository, options)
   } catch (error) {
     if (isDiskFull(error)) throw error
-    if (isAboutMovingFiles(error)) await addOneByOne(repository)
+    if (isAboutMovingFiles(error)) await addInParts(repository)
   }
   for (let look = 2; ; look++) {
     try {
@@ -110,7 +110,8 @@ async function stageOnce(
   const startedAt = performance.now()
   memory.settledIndex = null
   memory.settledFiles = null
-  const files = stampFiles(repository.workspacePath)
+  // Taken before git reads them or not at all: what changes meanwhile has to look different afterwards.
+  const files = alreadyLeftOut ? null : stampFiles(repository.workspacePath)
   // At the same time, since the first message of a conversation waits for this.
   const [added, untracked, head] = await allDone([
     (alreadyLeftOut ? Promise.resolve(alreadyLeftOut) : addEverything(repository, thorough)).then(

@@ -163,21 +163,27 @@ test('what git can’t take keeps nothing else out', async () => {
   }
 })
 
-/** Lets git fail so many times when it is to record files; answers how often it was asked to. */
-function failToAdd(times: number, message: string): () => number {
+/** Runs a script whenever git is to record files; the real git is `$git` there. */
+function whenAdding(script: string): void {
   const programs = join(it.env.root, '..', 'programs')
-  const tries = join(programs, 'tries')
   mkdirSync(programs)
   const git = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
-  const restless = `#!/bin/sh
+  const program = `#!/bin/sh
+git='${git}'
 case " $* " in *" add "*)
-  echo >> '${tries}'
-  if [ "$(wc -l < '${tries}')" -le ${times} ]; then echo "fatal: ${message}" >&2; exit 128; fi
+  ${script}
 esac
-exec '${git}' "$@"
+exec "$git" "$@"
 `
-  writeFileSync(join(programs, 'git'), restless, { mode: 0o755 })
+  writeFileSync(join(programs, 'git'), program, { mode: 0o755 })
   it.env.variables.PATH = `${programs}:${it.env.variables.PATH}`
+}
+
+/** Lets git fail so many times when it is to record files; answers how often it was asked to. */
+function failToAdd(times: number, message: string): () => number {
+  const tries = join(it.env.root, '..', 'tries')
+  whenAdding(`echo >> '${tries}'
+  if [ "$(wc -l < '${tries}')" -le ${times} ]; then echo "fatal: ${message}" >&2; exit 128; fi`)
   return () => readFileSync(tries, 'utf8').length
 }
 
@@ -274,5 +280,21 @@ test('asks git for changes only when a file looks different, and then finds them
   } finally {
     vi.useRealTimers()
     start.mockRestore()
+  }
+})
+
+test('a file that changes right after git has read it is in the next point', async () => {
+  it.write({ a: '1' })
+  await it.take()
+  // As when git reads large files for so long that the change is no recent one in the end.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+  try {
+    expect(await it.snapshots.createSnapshot(it.name)).toMatchObject({ committed: false })
+    whenAdding(`"$git" "$@"; echo changed > '${join(it.folder, 'a')}'; exit`)
+    it.write({ a: '2' })
+    await it.take()
+    expect(await it.snapshots.createSnapshot(it.name)).toMatchObject({ committed: true })
+  } finally {
+    vi.useRealTimers()
   }
 })

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { isUnderDesktopShell } from '../../../base/desktopShell.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 
@@ -30,7 +31,6 @@ export function createRuntimeEnvironment(
   { containerMarker = '/.dockerenv' } = {},
 ): RuntimeEnvironment {
   /** The desktop application sets it for its server, wherever that runs. */
-  const isDesktop = () => !!variables.KAVRO_DESKTOP_USER_DATA_DIR?.trim()
 
   const isContainer = () =>
     variables.KAVRO_RUNTIME_ENV?.trim() === 'container_managed' ||
@@ -39,7 +39,7 @@ export function createRuntimeEnvironment(
     isPathInside(CONTAINER_ROOT, paths.getAppHomeDir())
 
   const detectRuntimeEnvironment = () =>
-    !isDesktop() && isContainer() ? 'container_managed' : 'desktop_local'
+    !isUnderDesktopShell(variables) && isContainer() ? 'container_managed' : 'desktop_local'
 
   function hasDesktopRuntimes(): boolean {
     const folder = variables.KAVRO_DESKTOP_RUNTIME_DIR?.trim()

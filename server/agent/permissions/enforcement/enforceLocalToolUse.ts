@@ -50,8 +50,9 @@ export function createEnforceLocalToolUse(parts: {
   userFolders: string
 }): EnforceLocalToolUse {
   const isOfAnotherUser = (path: string, user: string | null | undefined) => {
+    if (!user) return false
     const isForeign = (folders: string, target: string) =>
-      !!user && isPathInside(folders, target) && !isPathInside(join(folders, user), target)
+      isPathInside(folders, target) && !isPathInside(join(folders, user), target)
     return (
       isForeign(parts.userFolders, path) ||
       isForeign(resolveLinksSync(parts.userFolders), resolveLinksSync(path))

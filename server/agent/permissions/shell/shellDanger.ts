@@ -33,6 +33,9 @@ export function createAnalyzeBashCommandDanger(options: ShellGuardOptions): Anal
     if (entersHostFolders(command, commands, options, place.user)) {
       return deny('命令涉及系统自身的数据目录，任何档位不放行。')
     }
+    if (OTHER_ENVIRONMENT.test(command) || commands.some(listsEnvironments)) {
+      return deny('命令会读出其他程序的环境变量，任何档位不放行。')
+    }
     const verdicts = commands.map((part) =>
       dangerOf(part, { workingDir, directory: part.directory, ...options }),
     )
@@ -45,6 +48,13 @@ export function createAnalyzeBashCommandDanger(options: ShellGuardOptions): Anal
     )
   }
 }
+
+/** The server's keys stand in its environment, which its agents get only in part. */
+const OTHER_ENVIRONMENT = /\/proc\/(?!self\/environ\b)[^\n]*\benviron\b/
+
+/** `ps e` shows them beside the commands; `ps -e` is another thing. */
+const listsEnvironments = ({ name, args }: ShellCommand) =>
+  name === 'ps' && /^([a-z]*e|-[a-zA-Z]*E)/.test(args[0]?.text ?? '')
 
 /** What a text that can't be read to its end may still hide. */
 const GUARDED_WORD = /\b(sudo|doas|mkfs|dd|rm|chmod|chown|launchctl|curl|wget)\b/i

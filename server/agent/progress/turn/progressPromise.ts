@@ -1,4 +1,5 @@
 import { AWAY_HINT_MS, awayHintCopy, longByHistory } from '../../../../contracts/conversation/awayHint.ts'
+import { isUnderDesktopShell } from '../../../base/desktopShell.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { ProgressSession } from '../sessions/progressSession.ts'
@@ -67,7 +68,8 @@ export function createAttachProgressPromise(
       const isTheirs = !(await isCompanion(session))
       if (stopped) return
       stop()
-      const desktop = isDesktopRuntime(env)
+      // Closing the desktop application ends its server, and the turn with it.
+      const desktop = isUnderDesktopShell(env.variables)
       if (isTheirs)
         session.dispatch('run.promise', { reach, copy: awayHintCopy({ reach, desktop }), desktop })
     }
@@ -101,6 +103,3 @@ export function createAttachProgressPromise(
     }
   }
 }
-
-/** Closing the desktop application ends its server, and the turn with it. */
-const isDesktopRuntime = ({ variables }: Environment) => !!variables.KAVRO_DESKTOP_USER_DATA_DIR?.trim()

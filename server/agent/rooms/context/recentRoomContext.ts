@@ -1,5 +1,6 @@
 import { roomAnswerText } from '../../../../contracts/conversation/roomAnswerText.ts'
 import { lastCharacters } from '../../../base/clipText.ts'
+import { sortByTime } from '../../../base/transcript/sortByTime.ts'
 import { displayAuthorName } from '../authorNames.ts'
 import type { RoomsNeeds } from '../index.ts'
 import type { RoomMessageRow } from '../store/messageRows.ts'
@@ -36,8 +37,7 @@ export function createGetRecentRoomContext(needs: RoomsNeeds, store: SessionRoom
       return [{ ...message, content: `[${speaker}] ${message.content}` }]
     })
     const asked = listExchanges(store, { conversationId, workspaceId, userId }, beforeSeq)
-    const messages = [...spoken, ...asked].sort((a, b) => timeOf(a.timestamp) - timeOf(b.timestamp))
-    return keepNewest(messages, truncated)
+    return keepNewest(sortByTime([...spoken, ...asked]), truncated)
   }
 }
 
@@ -77,5 +77,3 @@ function keepNewest(messages: ContextMessage[], wasTruncated: boolean): ContextM
   if (first && isShortened) first.content = OMITTED + first.content
   return kept
 }
-
-const timeOf = (timestamp: string | null) => Date.parse(timestamp ?? '') || 0

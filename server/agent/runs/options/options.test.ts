@@ -126,14 +126,14 @@ it('takes from the folder what shapes its words, and what is forbidden there', w
 
 it('notices new instructions of the folder, and reads no settings without an end', async () => {
   const { workspace, build, env } = createOptionsHere()
-  mkdirSync(join(workspace, '.claude'))
+  mkdirSync(join(workspace, '.claude', 'rules', 'sales'), { recursive: true })
   await env.processes.run('mkfifo', [join(workspace, '.claude', 'settings.json')])
   const stamps = new Set([(await build()).instructionsStamp])
-  for (const name of ['CLAUDE.md', 'CLAUDE.local.md', '.claude/CLAUDE.md']) {
+  for (const name of ['CLAUDE.md', 'CLAUDE.local.md', '.claude/CLAUDE.md', '.claude/rules/sales/new.md']) {
     writeFileSync(join(workspace, name), 'We sell bicycles.')
     stamps.add((await build()).instructionsStamp)
   }
-  expect(stamps.size).toBe(4)
+  expect(stamps.size).toBe(5)
 })
 
 it('lets the agent look at any repository, whose settings start nothing', async () => {

@@ -4,6 +4,7 @@ import type {
   ActiveConversation,
   AgentEngineAdapter,
 } from '../../../agent/runs/request/engine/engineAdapter.ts'
+import { isUnderDesktopShell } from '../../../base/desktopShell.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isFromThisMachine } from '../../../base/http/fromThisMachine.ts'
@@ -31,8 +32,7 @@ export function createRunningCountRoute(
   }
   return async (app) => {
     app.get('/api/desktop/running-count', async (request, reply) => {
-      const isDesktop = Boolean(variables.KAVRO_DESKTOP_USER_DATA_DIR?.trim())
-      if (!isDesktop || !isFromThisMachine(request)) {
+      if (!isUnderDesktopShell(variables) || !isFromThisMachine(request)) {
         return reply.code(404).send({ error: 'Not found' })
       }
       return { count: countRuns() }

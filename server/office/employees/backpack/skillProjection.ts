@@ -11,9 +11,10 @@ import {
   unlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { basename, dirname, join, relative, resolve, sep } from 'node:path'
+import { basename, dirname, join, relative, resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { isPathInside } from '../../../base/pathInside.ts'
 import { isSkillName } from '../../skills/skillName.ts'
 import type { ReadMountedSkillNames } from '../../skills/workspace/mountRegister.ts'
 
@@ -59,7 +60,7 @@ export function createSkillProjection(
       const entry = lstatSync(target)
       if (entry.isSymbolicLink()) {
         const source = resolve(dirname(target), readlinkSync(target))
-        return `${source}${sep}`.startsWith(`${pool()}${sep}`) ? 'symlink' : null
+        return isPathInside(pool(), source) ? 'symlink' : null
       }
       return entry.isDirectory() && existsSync(join(target, EMPLOYEE_PROJECTION_MARKER)) ? 'copy' : null
     } catch {

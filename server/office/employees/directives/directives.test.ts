@@ -134,6 +134,17 @@ describe('the rules of a workspace', () => {
     expect(statSync(path()).mode & 0o777).toBe(0o600)
   })
 
+  test('leave alone what stands beside a marker that has lost its other half', async () => {
+    const [start, end] = ['<!-- mivo:directives:start -->', '<!-- mivo:directives:end -->']
+    const mine = `${end}\nabove\n${start}\nmy own words`
+    writeFileSync(path(), mine)
+    await teach(add('a'))
+    await teach(add('b'))
+    const { entries } = await it.employees.workspaceBehaviorService.readDirectives(it.workspace)
+    expect(entries.map(({ id }) => id)).toEqual(['a', 'b'])
+    expect(readFileSync(path(), 'utf8').startsWith(`${mine}\n\n${start}\n`)).toBe(true)
+  })
+
   test('come back from any change', async () => {
     const service = it.employees.workspaceBehaviorService
     await teach(add('a'))

@@ -9,9 +9,10 @@ export interface WorkspaceBlock {
   after: string
 }
 
+/** A marker that has lost its other half belongs to the user's text, which would otherwise be taken for the block. */
 export function extractWorkspaceBlock(claudeMd: string): WorkspaceBlock {
-  const start = claudeMd.indexOf(WORKSPACE_BLOCK_START)
-  const end = claudeMd.indexOf(WORKSPACE_BLOCK_END)
+  const end = claudeMd.indexOf(WORKSPACE_BLOCK_END, claudeMd.indexOf(WORKSPACE_BLOCK_START))
+  const start = claudeMd.lastIndexOf(WORKSPACE_BLOCK_START, end)
   if (start < 0 || end < start) return { found: false, before: claudeMd, block: '', after: '' }
   return {
     found: true,

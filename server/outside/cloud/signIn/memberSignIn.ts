@@ -58,14 +58,15 @@ export function createMemberSignIn(needs: CloudNeeds, parts: Parts) {
             runtimeType: instance.runtime_type ?? 'local',
           })
         }
+        const identity = { sub, org_id: orgId, email, display_name: name }
+        userDb.upsertKavroUser(identity, secrets.encryptKavroSecret(entitlements_token))
+        parts.passAccountNumber()
+        // Last, since it tells the pages what has changed: nothing after it may fail and take that back.
         store.persistKavroEntitlements(entitlements, {
           reason: 'sign-in',
           identitySource: credentials?.source ?? 'enrolled',
           trustedIdentity: { orgId, sub, username: email ?? sub },
         })
-        const identity = { sub, org_id: orgId, email, display_name: name }
-        userDb.upsertKavroUser(identity, secrets.encryptKavroSecret(entitlements_token))
-        parts.passAccountNumber()
         return needs.identity.boundUserFor({ sub, orgId })!
       })
       .immediate()

@@ -28,15 +28,19 @@ export function createRebinding({ log }: Environment, needs: CloudNeeds, store: 
     needs.connectors.clearCloudAccessState('rebind')
     for (const page of needs.sockets.connectedClients) page.close(1008, 'Signed out')
     if (leaver) needs.live.spareProcessPool.discardForUser(leaver.id, 'rebind')
-    await endWork().catch((error) => log.warn('[KavroCloud] Some work goes on:', messageOf(error)))
+    await endWork()
   }
 
   /** What was begun for one person doesn't go on under the next. */
   async function endWork(): Promise<void> {
     const ids = needs.runs.listActiveConversations().flatMap(({ aliases }) => aliases.slice(0, 1))
-    await Promise.all(ids.map((id) => needs.runs.abortConversation(id)))
-    await needs.live.shutdownLiveSessionRuntimes('rebind')
+    await Promise.all(ids.map((id) => orWarn(needs.runs.abortConversation(id))))
+    await orWarn(needs.live.shutdownLiveSessionRuntimes('rebind'))
   }
+
+  /** What can't be ended keeps nothing else alive. */
+  const orWarn = (end: Promise<unknown>) =>
+    end.catch((error) => log.warn('[KavroCloud] Some work goes on:', messageOf(error)))
 
   return {
     /** Good for one release of the present binding; a new one replaces it. */

@@ -106,6 +106,11 @@ const queryOf = (request: FastifyRequest) => request.query as Record<string, unk
 const returnAddress = ({ protocol, host }: FastifyRequest) =>
   new URL('/api/auth/kavro/handoff', `${protocol}://${host}`).href
 
-/** Not every proxy says for whom it speaks, but people call the server by another name then. */
+/**
+ * Not every proxy says for whom it speaks, but people call the server by another name then. A name that was
+ * forwarded proves nothing: some proxies pass on what the browser has written there.
+ */
 const isAtThisMachine = (request: FastifyRequest) =>
-  isFromThisMachine(request) && ['localhost', '127.0.0.1', '[::1]'].includes(request.hostname)
+  isFromThisMachine(request) &&
+  request.headers['x-forwarded-host'] === undefined &&
+  ['localhost', '127.0.0.1', '[::1]'].includes(request.hostname)

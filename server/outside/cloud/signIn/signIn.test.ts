@@ -20,11 +20,12 @@ afterEach(() => t?.env.end())
 test('a sign-in that can’t begin says why', async () => {
   t = await createTestCloud()
   await t.signIn()
-  const login = () => fetch(`${t?.url}/api/auth/kavro/login`, { redirect: 'manual' })
+  const login = (headers = {}) => fetch(`${t?.url}/api/auth/kavro/login`, { redirect: 'manual', headers })
   t.env.variables.KAVRO_ENC_KEY = 'another key'.padEnd(32)
   const unreadable = await login()
   expect(unreadable.status).toBe(409)
   expect(await unreadable.text()).toMatch(/保存的企业凭据无法读取.*name="ticket"/s)
+  expect(await (await login({ 'x-forwarded-host': 'localhost' })).text()).not.toContain('ticket')
 
   t.kavroDb.clearInstanceCredentials()
   expect((await login()).status).toBe(302)

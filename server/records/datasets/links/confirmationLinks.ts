@@ -1,4 +1,5 @@
 import { AppError } from '../../../base/errors.ts'
+import type { FactChains } from '../../ledger/reads/factChains.ts'
 import { normalizeDatasetId } from '../datasetId.ts'
 import type { RecordsDatabase } from '../recordsDatabase.ts'
 import { type Refusal, refuse } from '../refusal.ts'
@@ -49,7 +50,15 @@ export interface ConfirmationLinks {
   listRecordsByFactIds(factIds: readonly string[]): DatasetRecord[]
 }
 
-export function createConfirmationLinks(records: RecordsDatabase, table: RecordTable): ConfirmationLinks {
+export interface ConfirmationLinksNeeds {
+  ledger: Pick<FactChains, 'getFactChainHead'>
+}
+
+export function createConfirmationLinks(
+  needs: ConfirmationLinksNeeds,
+  records: RecordsDatabase,
+  table: RecordTable,
+): ConfirmationLinks {
   const { prepare } = records
 
   function findLive({ datasetId, businessKey }: RecordKey): RecordRow | undefined {
@@ -58,16 +67,8 @@ export function createConfirmationLinks(records: RecordsDatabase, table: RecordT
     return id && key ? table.findLive(id, key) : undefined
   }
 
-  /** Whether neither the fact nor any that took its place is in force. Unknown facts aren't called withdrawn. */
-  const isWithdrawn = (factId: string) =>
-    prepare<number | null>(
-      `WITH RECURSIVE chain (id) AS (
-         SELECT ? UNION SELECT f.id FROM facts f JOIN chain ON f.supersedes_id = chain.id
-       )
-       SELECT MAX(status = 'voided') AND NOT MAX(status = 'active') FROM facts JOIN chain USING (id)`,
-    )
-      .pluck()
-      .get(factId) === 1
+  /** A fact that can't be found isn't called withdrawn. */
+  const isWithdrawn = (factId: string) => needs.ledger.getFactChainHead(factId)?.status === 'voided'
 
   function listRecordsByFactIds(factIds: readonly string[]): DatasetRecord[] {
     const ids = factIds.map((id) => id.trim()).filter(Boolean)

@@ -6,8 +6,13 @@ export type LiveSessionState = 'starting' | 'idle' | 'reserved' | 'active' | 'cl
 export interface SlotWait {
   ok: boolean
   /** "busy": somebody waits already. "unavailable": the session has not had its first turn. */
-  reason: 'closed' | 'busy' | 'unavailable' | 'timeout' | null
+  reason: 'closed' | 'busy' | 'unavailable' | 'timeout' | 'aborted' | null
   waitedMs: number
+}
+
+interface SlotWaitOptions {
+  timeoutMs?: number
+  signal?: AbortSignal
 }
 
 interface Options {
@@ -37,7 +42,8 @@ export class TurnSlot {
     return true
   }
 
-  async waitForTurnSlot({ timeoutMs = 0 }: { timeoutMs?: number } = {}): Promise<SlotWait> {
+  async waitForTurnSlot({ timeoutMs = 0, signal }: SlotWaitOptions = {}): Promise<SlotWait> {
+    if (signal?.aborted) return { ok: false, reason: 'aborted', waitedMs: 0 }
     if (this.state === 'closed') return { ok: false, reason: 'closed', waitedMs: 0 }
     if (this.tryReserve()) return { ok: true, reason: null, waitedMs: 0 }
     if (this.finishWait) return { ok: false, reason: 'busy', waitedMs: 0 }
@@ -54,9 +60,13 @@ export class TurnSlot {
         },
         Math.max(1, timeoutMs),
       )
+      // Whoever comes next may wait at once.
+      const abort = () => this.finishWait?.({ ok: false, reason: 'aborted' })
+      signal?.addEventListener('abort', abort, { once: true })
       this.finishWait = (outcome) => {
         this.finishWait = null
         clearTimeout(timer)
+        signal?.removeEventListener('abort', abort)
         resolve({ ...outcome, waitedMs: now() - startedAt })
       }
     })

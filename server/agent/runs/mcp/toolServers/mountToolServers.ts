@@ -37,7 +37,8 @@ export async function mountToolServers(
     const { createSdkMcpServer } = await loadAgentSdk()
     let made: McpSdkServerConfigWithInstance | undefined
     servers[name] = {
-      ...{ type: 'sdk', name },
+      type: 'sdk',
+      name,
       // Made when a process mounts it: that of a conversation that goes on has one already.
       get instance() {
         made ??= createSdkMcpServer({ name, version: VERSION, tools })

@@ -58,7 +58,7 @@ export async function buildAgentEnvironment(
   // The host names conversations; the program would have the model find a title of its own for every one it opens.
   env.CLAUDE_CODE_DISABLE_TERMINAL_TITLE = '1'
   env.CLAUDE_CODE_MCP_STARTUP_WAIT_MS ??= TOOL_SERVERS_WAIT_MS
-  if (!env.GIT_CONFIG_COUNT) Object.assign(env, gitVariables())
+  addGitSettings(env)
   const { IS_SANDBOX } = host.variables
   if (IS_SANDBOX) env.IS_SANDBOX = IS_SANDBOX
   const scratchDir = needs.live.ensureRunScratchDir({ userId, workingDir })
@@ -69,19 +69,21 @@ export async function buildAgentEnvironment(
   return { env, resolved, hostModelMayServe, model, scratchDir }
 }
 
-/** Settings that go before those of the repository in which the agent uses git. */
-function gitVariables(): AgentEnv {
-  const settings = [
+/** They go before those of the repository in which the agent uses git, and join the operator's own. */
+function addGitSettings(env: AgentEnv): void {
+  const settings = {
     // A mere `git status` would start the program that a repository names here.
-    ['core.fsmonitor', 'false'],
+    'core.fsmonitor': 'false',
     // In a container the agent is the administrator, and the folders belong to a user outside.
-    ...(process.getuid?.() === 0 ? [['safe.directory', '*']] : []),
-  ]
-  const variables = settings.flatMap(([key, value], index) => [
-    [`GIT_CONFIG_KEY_${index}`, key],
-    [`GIT_CONFIG_VALUE_${index}`, value],
-  ])
-  return { GIT_CONFIG_COUNT: String(settings.length), ...Object.fromEntries(variables) }
+    ...(process.getuid?.() === 0 && { 'safe.directory': '*' }),
+  }
+  let count = Number(env.GIT_CONFIG_COUNT) || 0
+  for (const [key, value] of Object.entries(settings)) {
+    env[`GIT_CONFIG_KEY_${count}`] = key
+    env[`GIT_CONFIG_VALUE_${count}`] = value
+    count++
+  }
+  env.GIT_CONFIG_COUNT = String(count)
 }
 
 /**

@@ -1,9 +1,9 @@
-import { mkdir, readFile, stat, symlink } from 'node:fs/promises'
+import { lstat, mkdir, readdir, readFile, stat, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../../../base/atomicFile.ts'
 import { contentHash, toFingerprint } from '../../../../base/canonicalJson.ts'
 import type { Environment } from '../../../../base/environment.ts'
-import { codeOf } from '../../../../base/errors.ts'
+import { codeOf, messageOf } from '../../../../base/errors.ts'
 import { isJsonObject, parseJson } from '../../../../base/jsonValues.ts'
 
 /** These shape what the agent says. Nothing else in a settings file is taken over, least of all what is new. */
@@ -19,6 +19,7 @@ const DEFAULTS = { 'settings.json': { includeCoAuthoredBy: false }, 'settings.lo
 const LINKED_FOLDERS = ['output-styles', 'workflows']
 
 const INSTRUCTION_FILES = ['CLAUDE.md', 'CLAUDE.local.md', join('.claude', 'CLAUDE.md')]
+const RULES_FOLDER = join('.claude', 'rules')
 
 export interface FolderConfig {
   /** Where the agent program finds the settings of the folder that it works in. */
@@ -35,27 +36,42 @@ export interface FolderConfig {
  * the harmless part.
  */
 export async function prepareFolderConfig(
-  { paths }: Pick<Environment, 'paths'>,
+  { paths, log }: Pick<Environment, 'log' | 'paths'>,
   workingDir: string,
 ): Promise<FolderConfig> {
   const root = join(paths.getSystemCacheDir(), 'agent-config', toFingerprint(contentHash({ workingDir }))!)
   const [theirs, ours] = [workingDir, root].map((folder) => join(folder, '.claude')) as [string, string]
   await mkdir(ours, { recursive: true })
-  await Promise.all(LINKED_FOLDERS.map((name) => linkFolder(join(theirs, name), join(ours, name))))
+  const links = LINKED_FOLDERS.map((name) =>
+    // Some disks know no links; the agent can do without these folders.
+    linkFolder(join(theirs, name), join(ours, name)).catch((error) =>
+      log.warn(`[AgentDiag] The agent does not see the folder's ${name}:`, messageOf(error)),
+    ),
+  )
+  await Promise.all(links)
   const denied = (['settings.json', 'settings.local.json'] as const).map(async (name) => {
     const settings = parseSettings(await readText(join(theirs, name)))
     await writeChanged(join(ours, name), { ...DEFAULTS[name], ...keepHarmless(settings) })
     return deniedBy(settings)
   })
-  const stamps = INSTRUCTION_FILES.map(async (name) => {
-    const file = await findFile(join(workingDir, name))
-    return file ? `${file.mtimeMs}:${file.size}` : ''
-  })
   return {
     root,
     deniedTools: (await Promise.all(denied)).flat(),
-    instructionsStamp: (await Promise.all(stamps)).join('|'),
+    instructionsStamp: await stampInstructions(workingDir),
   }
+}
+
+async function stampInstructions(workingDir: string): Promise<string> {
+  const folder = join(workingDir, RULES_FOLDER)
+  // A link could lead to the whole disk.
+  const entry = await lstat(folder).catch(() => null)
+  const rules = entry?.isDirectory() ? await readdir(folder, { recursive: true }).catch(() => []) : []
+  const names = [...INSTRUCTION_FILES, ...rules.sort().map((name) => join(RULES_FOLDER, name))]
+  const stamps = names.map(async (name) => {
+    const file = await findFile(join(workingDir, name))
+    return file ? `${file.mtimeMs}:${file.size}` : ''
+  })
+  return (await Promise.all(stamps)).join('|')
 }
 
 const keepHarmless = (settings: Record<string, unknown>) =>

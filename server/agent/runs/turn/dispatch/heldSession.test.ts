@@ -1,17 +1,12 @@
 import { expect, it } from 'vitest'
-import type { SlotWait } from '../../../live/sessions/runtime/turnSlot.ts'
+import { TurnSlot } from '../../../live/sessions/runtime/turnSlot.ts'
 import { createTestTurn } from '../testTurn.ts'
 import { createHeldSessions } from './heldSession.ts'
 
-it('lets a user stop a message that waits for a turn of the agent’s own, and keeps no place for it', async () => {
-  const slot = Promise.withResolvers<SlotWait>()
-  let isFree = false
-  const busy = {
-    waitForTurnSlot: () => slot.promise,
-    releaseReservation() {
-      isFree = true
-    },
-  }
+it('lets a user stop a message that waits for a turn of the agent’s own, and say another one at once', async () => {
+  const agent = { isBusy: true }
+  const busy = new TurnSlot({ now: Date.now, isOwnTurnRunning: () => agent.isBusy })
+  busy.markIdle()
   const live = { sessionRuntimeRegistry: { acquire: () => null, peekLive: () => busy } }
   const reports = { emitPrepStatus() {} }
   const { reserveHeldSession } = createHeldSessions({} as never, { live } as never, reports as never)
@@ -19,7 +14,9 @@ it('lets a user stop a message that waits for a turn of the agent’s own, and k
   const waiting = reserveHeldSession(turn)
   void turn.handle.abort()
   await expect(waiting).rejects.toMatchObject({ code: 'ABORT_ERR' })
-  slot.resolve({ ok: true, reason: null, waitedMs: 1 })
-  await slot.promise
-  expect(isFree).toBe(true)
+
+  const next = reserveHeldSession(createTestTurn().turn)
+  agent.isBusy = false
+  busy.handOffAfterAutonomous()
+  expect(await next).toBe(busy)
 })

@@ -51,12 +51,11 @@ export function createHeldSessions(log: Log, needs: HeldSessionNeeds, reports: R
       if (!busy) return null
       // The agent is in a turn of its own.
       tellBackgroundWait(reports, turn)
-      const waiting = busy.waitForTurnSlot({ timeoutMs: built.livenessTimeoutMs })
-      const wait = await Promise.race([waiting, stopOf(handle.abortController.signal)])
-      if (!wait) {
-        void waiting.then(({ ok }) => ok && busy.releaseReservation())
-        throw runAborted()
-      }
+      const wait = await busy.waitForTurnSlot({
+        timeoutMs: built.livenessTimeoutMs,
+        signal: handle.abortController.signal,
+      })
+      if (wait.reason === 'aborted') throw runAborted()
       if (wait.reason === 'busy' || wait.reason === 'timeout') throw createLiveSessionBusyError(wait.reason)
       if (!wait.ok) return null
       live.queueWaitMs = wait.waitedMs
@@ -83,12 +82,6 @@ export function createHeldSessions(log: Log, needs: HeldSessionNeeds, reports: R
     },
   }
 }
-
-const stopOf = (signal: AbortSignal) =>
-  new Promise<null>((resolve) => {
-    if (signal.aborted) resolve(null)
-    else signal.addEventListener('abort', () => resolve(null), { once: true })
-  })
 
 /** Tool servers that can't be reached cost the turn nothing but their tools. */
 export function recordLiveReconcileObservation(

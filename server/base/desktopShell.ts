@@ -1,0 +1,6 @@
+import type { Variables } from './processes.ts'
+
+/** Whether the desktop shell runs this server: then it is there for the one person at this machine. */
+export function isUnderDesktopShell(variables: Variables): boolean {
+  return !!variables.KAVRO_DESKTOP_USER_DATA_DIR?.trim()
+}
