@@ -1,8 +1,7 @@
-import { startServer } from '../../test/kit/startServer.ts'
 import type { Figure } from '../figure.ts'
-import { installed } from '../parts/installation.ts'
+import { besideBareServer } from '../parts/besideBareServer.ts'
 import { growthDuring } from '../parts/memoryOf.ts'
-import { askBare, bareServer, startProcess } from '../parts/serverProcess.ts'
+import { askBare } from '../parts/serverProcess.ts'
 import { writeTranscript } from '../parts/transcripts.ts'
 import { unpacked } from '../parts/unpacked.ts'
 import { takeTurns, timeOf } from '../takeTurns.ts'
@@ -16,11 +15,8 @@ export const history: Figure = {
   unit: 'ms',
   goal: { atMost: 2 },
 
-  async measure() {
-    const server = await startServer(installed)
-    const bare = await startProcess(bareServer)
-    try {
-      await server.signIn()
+  measure: () =>
+    besideBareServer(async (server, bare) => {
       const { key, folder } = await server.addWorkspace('harvest')
       const id = crypto.randomUUID()
       const file = writeTranscript(server, folder, { id, bytes: TRANSCRIPT_BYTES, endedAt: Date.now() })
@@ -37,8 +33,5 @@ export const history: Figure = {
         bare: () => timeOf(() => askBare(bare, 'entries', [file])),
       })
       return { ...measured, also: { what: 'memory up by', value, unit: 'MB', below: MEMORY_LIMIT_MB } }
-    } finally {
-      await Promise.all([server.stop(), bare.stop()])
-    }
-  },
+    }),
 }

@@ -1,8 +1,7 @@
 import { appendFileSync } from 'node:fs'
-import { startServer } from '../../test/kit/startServer.ts'
 import type { Figure } from '../figure.ts'
-import { installed } from '../parts/installation.ts'
-import { askBare, bareServer, startProcess } from '../parts/serverProcess.ts'
+import { besideBareServer } from '../parts/besideBareServer.ts'
+import { askBare } from '../parts/serverProcess.ts'
 import { writeTranscript } from '../parts/transcripts.ts'
 import { unpacked } from '../parts/unpacked.ts'
 import { takeTurns, timeOf } from '../takeTurns.ts'
@@ -17,11 +16,8 @@ export const summaries: Figure = {
   unit: 'ms',
   goal: { atMost: 3 },
 
-  async measure() {
-    const server = await startServer(installed)
-    const bare = await startProcess(bareServer)
-    try {
-      await server.signIn()
+  measure: () =>
+    besideBareServer(async (server, bare) => {
       const { key, folder } = await server.addWorkspace('harvest')
       const now = Date.now()
       const files = Array.from({ length: TRANSCRIPTS }, (_, index) =>
@@ -47,8 +43,5 @@ export const summaries: Figure = {
         },
         bare: () => timeOf(() => askBare(bare, 'bytes', shown)),
       })
-    } finally {
-      await Promise.all([server.stop(), bare.stop()])
-    }
-  },
+    }),
 }
