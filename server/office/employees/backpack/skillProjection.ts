@@ -1,21 +1,19 @@
 import {
-  cpSync,
   existsSync,
   lstatSync,
   mkdirSync,
   readdirSync,
   readlinkSync,
-  renameSync,
   rmSync,
   symlinkSync,
   unlinkSync,
-  writeFileSync,
 } from 'node:fs'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 import { isSkillName } from '../../skills/skillName.ts'
+import { copySkill } from '../../skills/workspace/copySkill.ts'
 import type { ReadMountedSkillNames } from '../../skills/workspace/mountRegister.ts'
 
 /** Tells a copied skill that belongs to a backpack from one that belongs to the user. */
@@ -87,7 +85,8 @@ export function createSkillProjection(
     try {
       linkSkill(source, target)
     } catch {
-      copySkill(source, target)
+      const facts = { axis: 'employee', skillName: name, projectedAt: new Date().toISOString() }
+      copySkill(source, target, EMPLOYEE_PROJECTION_MARKER, facts)
     }
     return 'projected'
   }
@@ -155,23 +154,4 @@ function linkSkill(source: string, target: string): void {
   if (existsSync(join(target, 'SKILL.md'))) return
   unlinkSync(target)
   symlinkSync(source, target, 'dir')
-}
-
-/** As a whole: half a copy would lack its marker and stand in the way from then on. */
-function copySkill(source: string, target: string): void {
-  const temporary = `${target}.${process.pid}.tmp`
-  const marker = {
-    managedBy: 'kavro-tembry',
-    axis: 'employee',
-    skillName: basename(target),
-    projectedAt: new Date().toISOString(),
-  }
-  try {
-    cpSync(source, temporary, { recursive: true })
-    writeFileSync(join(temporary, EMPLOYEE_PROJECTION_MARKER), JSON.stringify(marker, null, 2))
-    renameSync(temporary, target)
-  } catch (error) {
-    rmSync(temporary, { recursive: true, force: true })
-    throw error
-  }
 }

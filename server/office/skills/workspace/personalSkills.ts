@@ -1,16 +1,8 @@
-import {
-  cpSync,
-  lstatSync,
-  readFileSync,
-  readlinkSync,
-  renameSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
+import { lstatSync, readFileSync, readlinkSync, symlinkSync } from 'node:fs'
 import { join, relative, resolve } from 'node:path'
 import type { AppPaths } from '../../../base/appPaths.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { copySkill } from './copySkill.ts'
 
 /** Marks a copy that the platform made where it could make no link. */
 const MANAGED_COPY_MARKER = '.kavro-skill-managed.json'
@@ -48,7 +40,8 @@ export function createEnsurePersonalSkill(paths: AppPaths): EnsureClaudePersonal
       symlinkSync(relative(folder, sourceDir), target, 'dir')
       return { method: 'symlink', existed: false }
     } catch {
-      copySkill(sourceDir, target)
+      const createdAt = new Date().toISOString()
+      copySkill(sourceDir, target, MANAGED_COPY_MARKER, { source: sourceDir, createdAt })
       return { method: 'copy', existed: false }
     }
   }
@@ -59,19 +52,5 @@ function hasMarker(folder: string): boolean {
     return readFileSync(join(folder, MANAGED_COPY_MARKER)).length > 0
   } catch {
     return false
-  }
-}
-
-/** As a whole: half a copy would lack its marker and stand in the way from then on. */
-function copySkill(source: string, target: string): void {
-  const temporary = `${target}.${process.pid}.tmp`
-  const marker = { managedBy: 'kavro-tembry', source, createdAt: new Date().toISOString() }
-  try {
-    cpSync(source, temporary, { recursive: true })
-    writeFileSync(join(temporary, MANAGED_COPY_MARKER), JSON.stringify(marker, null, 2))
-    renameSync(temporary, target)
-  } catch (error) {
-    rmSync(temporary, { recursive: true, force: true })
-    throw error
   }
 }
