@@ -45,6 +45,8 @@ export interface StagingMemory {
   settledIndex: string | null
   /** How the files looked before git last read them; null while only git can tell whether one has changed. */
   settledFiles: string | null
+  /** Whether there were too many files to look at each, once. */
+  isLarge: boolean
 }
 
 /** The private repository that holds one workspace's protection points, ready to be used. */
@@ -132,7 +134,15 @@ export function createSnapshotRepositories(env: Environment): EnsureSnapshotRepo
     const rules = await prepared
     let memory = memories.get(repoDir)
     if (memory?.rules !== rules) {
-      memory = { head: null, rules, checkedTree: null, nested: [], settledIndex: null, settledFiles: null }
+      memory = {
+        head: null,
+        rules,
+        checkedTree: null,
+        nested: [],
+        settledIndex: null,
+        settledFiles: null,
+        isLarge: false,
+      }
       memories.set(repoDir, memory)
     }
     return { ...describe(env, workspacePath, stateDir), memory }

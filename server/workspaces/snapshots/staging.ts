@@ -13,7 +13,7 @@ import {
 import { isNestedRepository, readChanges } from './changes.ts'
 import { readFailed } from './errors.ts'
 import type { SnapshotHead, SnapshotRepository } from './repository.ts'
-import { stampFiles } from './stampFiles.ts'
+import { stampFiles, TOO_MANY_FILES } from './stampFiles.ts'
 
 /** The workspace as it is now, written into the repository but not committed yet. */
 export interface StagedWorkspace {
@@ -77,7 +77,7 @@ export async function lookForChanges(
 ): Promise<{ unchanged: SnapshotHead } | { leftOut: string[] } | null> {
   const { memory } = repository
   if (!memory.settledIndex) return null
-  const files = stampFiles(repository.workspacePath)
+  const files = stampWorkspace(repository)
   const isAtRest = files !== null && files === memory.settledFiles
   try {
     // To start git takes far longer than to look at a few files.
@@ -97,6 +97,14 @@ export async function lookForChanges(
 /** Another try would only fill it once more. */
 const isDiskFull = (error: unknown) => codeOf(error) === 'SNAPSHOT_DISK_FULL'
 
+/** Null where only git can tell whether a file has changed. In a large workspace every message would wait for it. */
+function stampWorkspace({ workspacePath, memory }: SnapshotRepository): string | null {
+  if (memory.isLarge) return null
+  const stamp = stampFiles(workspacePath)
+  memory.isLarge = stamp === TOO_MANY_FILES
+  return memory.isLarge ? null : stamp
+}
+
 async function stampIndex({ repoDir }: SnapshotRepository): Promise<string | null> {
   const status = await stat(join(repoDir, 'index'), { bigint: true }).catch(() => null)
   return status && [status.ino, status.size, status.mtimeNs].join(' ')
@@ -111,7 +119,7 @@ async function stageOnce(
   memory.settledIndex = null
   memory.settledFiles = null
   // Taken before git reads them or not at all: what changes meanwhile has to look different afterwards.
-  const files = alreadyLeftOut ? null : stampFiles(repository.workspacePath)
+  const files = alreadyLeftOut ? null : stampWorkspace(repository)
   // At the same time, since the first message of a conversation waits for this.
   const [added, untracked, head] = await allDone([
     (alreadyLeftOut ? Promise.resolve(alreadyLeftOut) : addEverything(repository, thorough)).then(

@@ -30,8 +30,6 @@ export function createRuntimeEnvironment(
   { variables, paths }: Pick<Environment, 'variables' | 'paths'>,
   { containerMarker = '/.dockerenv' } = {},
 ): RuntimeEnvironment {
-  /** The desktop application sets it for its server, wherever that runs. */
-
   const isContainer = () =>
     variables.KAVRO_RUNTIME_ENV?.trim() === 'container_managed' ||
     !!(variables.KUBERNETES_SERVICE_HOST || variables.CONTAINER || variables.DOCKER_CONTAINER) ||
