@@ -18,6 +18,7 @@ if (CRASH === 'always' || CRASH === WORKSPACE_PATH) {
 process.on('SIGTERM', () => STUBBORN || process.exit(0))
 createServer(({ url }, answer) => {
   if (url === '/crash') process.exit(1)
+  if (url === '/end') process.exit(0)
   if (url.startsWith('/ask/')) return fetch('http://' + url.slice(5)).then(() => answer.end('answered'), () => answer.end())
   answer.end(url === '/variables' ? JSON.stringify(process.env) : url.endsWith('running-count') ? RUNNING : '{}')
 }).listen(PORT, '127.0.0.1')

@@ -53,6 +53,8 @@ export interface EmbeddedServer {
 
 const FORCE_KILL_MS = 8000
 const STOP_TIMEOUT_MS = 12_000
+/** A server that ends by itself more often than this is not started again. */
+const RESTART_APART_MS = 60_000
 /** How long the last words of an ended server may take to arrive. */
 const LAST_WORDS_MS = 500
 
@@ -74,6 +76,7 @@ export function createEmbeddedServer(
   let isRestarting = false
   let stopping: ChildProcess | null = null
   let forceKillTimer: NodeJS.Timeout | undefined
+  let lastRestartAt = Number.NEGATIVE_INFINITY
 
   async function startEmbeddedServer(): Promise<void> {
     const { config } = await readDesktopCloudOAuthConfig(env.platform.folders.resources)
@@ -150,7 +153,24 @@ export function createEmbeddedServer(
     const exit = classifyEmbeddedServerExit({ code, signal, isRestarting, isQuitting })
     logMain(exit.level, `Embedded server exited | code=${code} | signal=${signal ?? 'none'}`)
     // A start that fails tells so itself.
-    if (exit.shouldQuit && wasReady) needs.quitting.quitWithoutServer()
+    if (!wasReady) return
+    if (exit.shouldQuit) needs.quitting.quitWithoutServer()
+    else if (!isRestarting && !isQuitting && stopping !== child) void startAgain()
+  }
+
+  /** Somebody else has ended the server in good order, and the page still needs it. */
+  async function startAgain(): Promise<void> {
+    const isSoon = performance.now() - lastRestartAt < RESTART_APART_MS
+    lastRestartAt = performance.now()
+    try {
+      if (isSoon) throw new Error('It has ended again within a minute')
+      logMain('WARN', 'Starting the embedded server again')
+      await startEmbeddedServer()
+    } catch (error) {
+      if (needs.quitting.isQuitting()) return
+      logMain('ERROR', `Embedded server could not be started again: ${messageOf(error)}`)
+      needs.quitting.quitWithoutServer()
+    }
   }
 
   function stopEmbeddedServer(): void {

@@ -3,6 +3,7 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { eventually } from '../eventually.ts'
 import { createTestShell, type TestShell } from '../testShell.ts'
 import { classifyEmbeddedServerExit } from './classifyEmbeddedServerExit.ts'
 import { createEmbeddedServer } from './index.ts'
@@ -118,6 +119,20 @@ test('a server that ignores its signal is killed once', async () => {
     'WARN Forced embedded server shutdown with SIGKILL',
     'INFO Embedded server exited | code=null | signal=SIGKILL',
   ])
+})
+
+test('a server that somebody else has ended is started again, but not for ever', async () => {
+  const { server } = t.shell
+  await server.startEmbeddedServer()
+  const address = server.getServerBaseUrl()
+  await t.askServer('/end').catch(() => {})
+  await eventually(() => t.logged()).toContain('WARN Starting the embedded server again')
+  await eventually(() => server.getReadyPort()).not.toBeNull()
+  expect(server.getServerBaseUrl()).toBe(address)
+
+  await t.askServer('/end').catch(() => {})
+  await eventually(() => t.platform.errorBoxes).toHaveLength(1)
+  expect(server.getReadyPort()).toBeNull()
 })
 
 test('while the data folder moves, a restart leaves the server alone', async () => {

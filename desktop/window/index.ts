@@ -58,7 +58,10 @@ export function createMainWindowKeeper(
           openOutside(url)
           return false
         },
-        newWindow: openOutside,
+        newWindow(url) {
+          if (url.startsWith(`blob:${baseUrl()}/`)) created?.run(saveMade, url).catch(logLink)
+          else openOutside(url)
+        },
         loadFailed(failure) {
           if (failure.isMainFrame) recover(`${failure.description} | ${failure.url}`)
         },
@@ -88,8 +91,10 @@ export function createMainWindowKeeper(
   /** What doesn't belong to the server opens in the user's browser, and never beside the bridge. */
   function openOutside(url: string): void {
     if (!/^(https?|mailto):/i.test(url)) return
-    platform.openLink(url).catch((error) => logMain('WARN', `Link could not be opened: ${messageOf(error)}`))
+    platform.openLink(url).catch(logLink)
   }
+
+  const logLink = (error: unknown) => logMain('WARN', `Link could not be opened: ${messageOf(error)}`)
 
   async function clearRendererAuthToken(window: PlatformWindow | null): Promise<void> {
     if (!window?.isOpen()) return
@@ -130,6 +135,15 @@ export function createMainWindowKeeper(
       logMain('INFO', `Main window rebuilt after relocation | mode=${mode}`)
     },
   }
+}
+
+/** What the page has made itself has no address that another program could open: it becomes a download. */
+function saveMade({ document }: { document: PageDocument }, url: string): void {
+  Object.assign(document.createElement('a'), { href: url, download: '' }).click()
+}
+
+interface PageDocument {
+  createElement(name: string): { click(): void }
 }
 
 function removeAuthToken({ localStorage }: { localStorage: { removeItem(key: string): void } }): void {

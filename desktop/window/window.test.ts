@@ -32,6 +32,22 @@ test('the window shows the server and nothing else; the rest opens outside', () 
   expect(t.platform.opened).toEqual(['https://example.org/', `${base}/file.pdf`])
 })
 
+test('a file that the page has made is saved when the page would show it', () => {
+  const clicked: object[] = []
+  window.page = {
+    document: {
+      createElement: () => ({
+        click() {
+          clicked.push({ ...this })
+        },
+      }),
+    },
+  }
+  window.options.on.newWindow?.(`blob:${base}/1234`)
+  window.options.on.newWindow?.('blob:https://example.org/1234')
+  expect(clicked).toEqual([expect.objectContaining({ href: `blob:${base}/1234`, download: '' })])
+})
+
 test('a page that cannot be loaded is explained once, without trusting its description', () => {
   window.options.on.loadFailed?.({ ...failure, url: `${base}/frame`, isMainFrame: false })
   expect(window.loaded).toHaveLength(1)

@@ -31,6 +31,8 @@ export async function findOldRoots(
 ): Promise<string[]> {
   // The agent program knows a folder by its real path only.
   const roots = new Set(sourceRoot === null ? [] : [sourceRoot, await resolveLinks(sourceRoot)])
+  // Whatever else is missing is on a disk that isn't plugged in.
+  if (sourceRoot !== null) return [...roots].filter((root) => root !== targetRoot)
   const homes = [...roots, targetRoot]
   const folderNames = await listProjectDirNames(workspaceDir)
   let isAnyAtHome = false

@@ -91,6 +91,20 @@ test('a data folder that was moved by hand finds its state again, and a second l
   expect(data.read(MANIFEST)).toBe(manifest)
 })
 
+test('a workspace on a disk that is not plugged in keeps its identity', async () => {
+  const { path, key } = data
+  const configuration = { 'mnt-disk-Sales': { originalPath: '/mnt/disk/Sales' } }
+  data.write({ 'Sales/x': '', [CONFIG]: { [`${key}-Sales`]: { originalPath: `${path}/Sales` } } })
+  expect(await repair()).toMatchObject({ repaired: false, reason: 'no-drift' })
+  data.write({ [CONFIG]: configuration })
+  expect(await repair()).toMatchObject({ repaired: false, reason: 'no-drift' })
+
+  // Nor does it follow when the data folder moves.
+  data.write({ '.sorvane/data-folder.json': { path: '/old/root' } })
+  await repair()
+  expect(data.json(CONFIG)).toEqual(configuration)
+})
+
 test('a workspace within another one is not taken for a third of its name', async () => {
   const { path, key } = data
   data.write({

@@ -16,7 +16,9 @@ import {
   type MigrationMode,
   manifestPathOf,
   readManifest,
+  readPlace,
   writeManifest,
+  writePlace,
 } from './manifest.ts'
 import { collectMigratedDatabases, migrateSqliteFile } from './migrateDatabases.ts'
 import { type ProjectConfig, readProjectConfig } from './projectConfigFile.ts'
@@ -119,6 +121,7 @@ export async function migrateWorkspaceRootState({
     completedAt: new Date().toISOString(),
   }
   await writeManifest(dataFolder, manifest)
+  await writePlace(dataFolder, roots.targetRoot)
   return { alreadyMigrated: false, ...manifest, manifestPath }
 }
 
@@ -128,7 +131,10 @@ export async function detectWorkspaceRootDrift(workspaceDir: string): Promise<Dr
   if (!existsSync(dataFolder)) {
     return { drifted: false, reason: 'missing-workspace', staleRoots: [], projectCount: 0 }
   }
-  const roots = { sourceRoot: null, targetRoot: dataFolder, workspaceDir: dataFolder }
+  const place = await readPlace(dataFolder)
+  if (place === dataFolder)
+    return { drifted: false, reason: 'no-drift', staleRoots: [], staleNameCount: 0, projectCount: 0 }
+  const roots = { sourceRoot: place, targetRoot: dataFolder, workspaceDir: dataFolder }
   const { mappings, staleRoots, staleValues } = await findIdentities(roots)
   const drifted = staleValues.length > 0
   return {
@@ -147,8 +153,12 @@ export async function repairWorkspaceRootState({
   workspaceDir: string
 }): Promise<RepairResult> {
   const report = await detectWorkspaceRootDrift(workspaceDir)
-  if (!report.drifted) return { repaired: false, ...report }
-  const result = await migrateWorkspaceRootState({ targetRoot: workspaceDir, mode: 'repair' })
+  if (!report.drifted) {
+    if (report.reason === 'no-drift') await writePlace(resolve(workspaceDir), resolve(workspaceDir))
+    return { repaired: false, ...report }
+  }
+  const sourceRoot = await readPlace(workspaceDir)
+  const result = await migrateWorkspaceRootState({ sourceRoot, targetRoot: workspaceDir, mode: 'repair' })
   return { repaired: !result.alreadyMigrated, ...report, ...result }
 }
 

@@ -65,3 +65,25 @@ export async function findUnfinishedBackup(dataFolder: string): Promise<string |
 }
 
 const stampOf = (time: string) => time.replaceAll(/[:.]/g, '-')
+
+/**
+ * Where a data folder was when its state was last in line with its place. Without it, a workspace on a disk that
+ * is not plugged in would look like one that was moved.
+ */
+const placePathOf = (dataFolder: string) => join(dataFolder, '.sorvane', 'data-folder.json')
+
+/** Null for a data folder of an earlier release. */
+export async function readPlace(dataFolder: string): Promise<string | null> {
+  try {
+    const { path } = JSON.parse(await readFile(placePathOf(dataFolder), 'utf8'))
+    return typeof path === 'string' ? path : null
+  } catch {
+    return null
+  }
+}
+
+/** Below a folder that only the server creates: a place without data needs no note. */
+export async function writePlace(dataFolder: string, place: string): Promise<void> {
+  if (!existsSync(dirname(placePathOf(dataFolder))) || (await readPlace(dataFolder)) === place) return
+  await writeJsonFileAtomic(placePathOf(dataFolder), { path: place })
+}
