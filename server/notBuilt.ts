@@ -116,6 +116,7 @@ export function createNotBuilt(
     },
     connectors: {
       clearCloudAccessState: () => {},
+      forgetConnectorPasswords: async () => {},
       isConnectorActivationConfirmationExempt: () => false,
       listPublicInstances: async () => [],
       listEffectiveBindings: async () => [],

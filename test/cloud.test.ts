@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import jwt from 'jsonwebtoken'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -40,9 +40,11 @@ beforeAll(async () => {
   cloud = await startScriptedCloud({
     company_name: 'Example Ltd',
     config_version: 7,
-    ai: { api_key: ORG_KEY, base_url: model.url, model: 'scripted-large' },
+    // What a cloud gets wrong in one place harms nothing else.
+    ai: { api_key: ORG_KEY, base_url: model.url, model: 'scripted-large', quota: '100' },
+    skills: ['x'],
     context_plane: { base_url: model.url, api_key: MEMORY_KEY },
-    connectors: [{ key: 'search', kind: 'mcp', headers: { 'X-Own': PRESET_KEY } }],
+    connectors: [null, { key: 'search', kind: 'mcp', headers: { 'X-Own': PRESET_KEY } }],
   })
   // The machine has a key of its own, which no member may use.
   const machine = { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'sk-of-the-machine' }
@@ -166,6 +168,8 @@ test('somebody else takes the installation over only after they have confirmed i
   expect(refusal).toMatchObject({ status: 409, text: expect.stringContaining('属于另一个账号') })
   expect(await ask(first)).toMatchObject({ status: 200 })
 
+  const secrets = join(server.workspaceRoot, '.sorvane', 'kavro-secrets.json')
+  writeFileSync(secrets, '{ "damaged": ')
   const ticket = /name="ticket" value="([^"]+)"/.exec(refusal.text)?.[1] ?? ''
   const rebind = `${server.url}/api/auth/kavro/rebind`
   expect(await browser.open(rebind, { ticket: `${ticket}x` })).toMatchObject({ status: 400 })
@@ -182,6 +186,7 @@ test('somebody else takes the installation over only after they have confirmed i
   await server.signIn()
   expect(await server.json('GET', `/api/projects/${key}/sessions`)).toMatchObject({ sessions: [] })
   expect(await savedLogins()).toEqual([])
+  expect(existsSync(secrets)).toBe(false)
 })
 
 test('over a network nobody can take an installation over', async () => {

@@ -132,10 +132,14 @@ export async function startScriptedCloud(
     if (!issued || !isProven || cloud.dismissed.has(issued.member.sub))
       return [401, { error: 'invalid_code' }]
     if (instanceId && owner?.sub !== issued.member.sub) return [409, { error: 'instance_taken' }]
-    const instance = { id: randomUUID(), token: `instance-secret-${randomUUID()}` }
-    if (!owner) instances.set(instance.id, { token: instance.token, member: issued.member })
+    // Every exchange renews the token, and the former is good for nothing from then on.
+    const instance = {
+      id: owner ? String(instanceId) : randomUUID(),
+      token: `instance-secret-${randomUUID()}`,
+    }
+    instances.set(instance.id, { token: instance.token, member: issued.member })
     const entitlements_token = jwt.sign(issued.member, 'of the cloud', { expiresIn: ENTITLEMENTS_LIFE })
-    return [200, { user: issued.member, entitlements_token, ...(!owner && { instance }) }]
+    return [200, { user: issued.member, entitlements_token, instance }]
   }
 
   const configurationOf = ({ sub, org_id }: CloudMember) => ({

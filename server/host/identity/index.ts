@@ -1,31 +1,28 @@
 import type { Database } from '../../base/databases.ts'
 import type { Environment } from '../../base/environment.ts'
 import { type Prepare, prepareOnce } from '../../base/preparedStatements.ts'
-import type { AccountIdentity } from '../accounts/userDb.ts'
+import type { Cloud } from '../../outside/cloud/index.ts'
+import type { UserDb } from '../accounts/userDb.ts'
 import { createBinding } from './binding.ts'
 import { createConfigChanges } from './configChanges.ts'
-import { type DeactivationCondition, deactivateKavroUser } from './deactivateKavroUser.ts'
 import { createLocalEpoch, type LocalEpoch } from './localEpoch.ts'
-import { createOrganisations, type Entitlements } from './organisations.ts'
+import { createOrganisations } from './organisations.ts'
+import { createOwnership, type Ownership } from './ownership.ts'
 import { buildRuntimeUserContext } from './runtimeUserContext.ts'
 
 export interface IdentityNeeds {
-  accounts: { db: Database; userDb: { listKavroCloudUsers(): AccountIdentity[] } }
+  accounts: { db: Database; userDb: Pick<UserDb, 'listKavroCloudUsers'> }
   assistant: {
     proactiveDb: Database
     recordIdentityBlock(code: 'COMPANY_ID_MISSING' | 'BOUND_SUB_MISSING', epoch: string): void
   }
-  cloud: {
-    decryptKavroSecret(text: string): string
-    splitConnectorsByKind(entitlements: Entitlements): { mcpPresets: unknown[]; connectorPresets: unknown[] }
-    stripEmailConnectorSecrets(entry: unknown): unknown
-  }
+  cloud: Pick<Cloud, 'decryptKavroSecret' | 'splitConnectorsByKind' | 'stripEmailConnectorSecrets'>
 }
 
 export type KavroDb = ReturnType<typeof createKavroDb>
 
 /** To whom this installation belongs and since when, and what their organisation's cloud has said. */
-export interface Identity extends LocalEpoch {
+export interface Identity extends LocalEpoch, Ownership {
   kavroDb: KavroDb
   buildRuntimeUserContext: typeof buildRuntimeUserContext
 }
@@ -33,7 +30,12 @@ export interface Identity extends LocalEpoch {
 export function createIdentity(env: Environment, needs: IdentityNeeds): Identity {
   const prepare = prepareOnce(() => needs.accounts.db)
   const kavroDb = createKavroDb(env, needs, prepare)
-  return { kavroDb, ...createLocalEpoch(kavroDb, prepare, env.variables, needs), buildRuntimeUserContext }
+  return {
+    kavroDb,
+    ...createLocalEpoch(kavroDb, prepare, env.variables, needs),
+    ...createOwnership(kavroDb),
+    buildRuntimeUserContext,
+  }
 }
 
 /** The cloud's tables of the application database; what is written into them is decided by the cloud client. */
@@ -43,6 +45,5 @@ function createKavroDb({ variables, log }: Environment, needs: IdentityNeeds, pr
     ...createOrganisations(database, prepare, needs, log),
     ...createBinding(database, prepare, variables, log),
     ...createConfigChanges(database, prepare),
-    deactivateKavroUser: (condition: DeactivationCondition) => deactivateKavroUser(prepare, log, condition),
   }
 }

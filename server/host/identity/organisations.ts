@@ -41,7 +41,7 @@ export interface OrgRow {
 /** The JSON columns as the text that is stored. */
 export interface EntitlementsRow {
   org_id: string
-  /** Null when the cloud sent no connector list at all, which is not an empty one. */
+  /** Null when the cloud sent no such list at all, which is not an empty one. The same goes for the others. */
   connector_presets: string | null
   mcp_presets: string | null
   role_template: string | null
@@ -50,6 +50,13 @@ export interface EntitlementsRow {
   playbooks: string | null
   config_version: string | null
   updated_at: string
+}
+
+export interface DeactivationCondition {
+  sub?: string | null
+  orgId?: string | null
+  /** Stays active: the person who has just signed in. */
+  exceptSub?: string | null
 }
 
 /** The member's access to the company memory. */
@@ -62,7 +69,7 @@ export interface ContextPlane {
   userId: string | null
 }
 
-/** The organisations that this installation has known, with what their cloud configuration says. */
+/** The organisations that this installation has known, with their members and what their cloud configures. */
 export function createOrganisations(
   database: () => Database,
   prepare: Prepare,
@@ -78,11 +85,11 @@ export function createOrganisations(
     /** Replaces everything stored of the organisation. */
     upsertOrg(orgId: string, entitlements: Entitlements): void {
       const { ai } = entitlements
-      const { mcpPresets, connectorPresets } = needs.cloud.splitConnectorsByKind(entitlements)
-      const withoutMailSecrets = (entries: unknown[]) =>
-        toJsonText(entries.map((entry) => needs.cloud.stripEmailConnectorSecrets(entry)))
-      const { connectors, connector_presets, connectorPresets: older } = entitlements
-      const hasConnectorList = [connectors, connector_presets, older].some(Array.isArray)
+      const { mcpPresets, connectorPresets } = needs.cloud.splitConnectorsByKind({ ...entitlements })
+      const { connectors, connector_presets, connectorPresets: older, mcp_presets } = entitlements
+      /** Stored as empty, a list that the cloud left out would take everything away from its members. */
+      const toStoredList = (entries: typeof mcpPresets, ...sent: unknown[]) =>
+        sent.some(Array.isArray) ? toJsonText(entries.map(needs.cloud.stripEmailConnectorSecrets)) : null
 
       database().transaction(() => {
         prepare(
@@ -105,8 +112,8 @@ export function createOrganisations(
            VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
         ).run(
           orgId,
-          hasConnectorList ? withoutMailSecrets(connectorPresets) : null,
-          withoutMailSecrets(mcpPresets),
+          toStoredList(connectorPresets, connectors, connector_presets, older),
+          toStoredList(mcpPresets, connectors, mcp_presets),
           toJsonText(entitlements.role_template),
           toJsonText(entitlements.context_plane),
           toJsonText(entitlements.skills),
@@ -157,6 +164,26 @@ export function createOrganisations(
         const entitlements = remove('kavro_entitlements')
         return { orgs: remove('kavro_orgs'), entitlements, changes, advice }
       })()
+    },
+
+    /**
+     * Ends the cloud accounts of somebody, or of an organisation, and answers how many. The rows stay, since
+     * session history refers to them. Without a condition nobody is meant.
+     */
+    deactivateKavroUser({ sub, orgId, exceptSub }: DeactivationCondition): number {
+      if (!sub && !orgId) return 0
+      try {
+        return prepare(
+          `UPDATE users SET is_active = 0, kavro_refresh_token = NULL
+           WHERE auth_mode = 'kavro-cloud'
+             AND (@sub IS NULL OR kavro_sub = @sub)
+             AND (@org IS NULL OR kavro_org_id = @org)
+             AND (@spared IS NULL OR kavro_sub IS NOT @spared)`,
+        ).run({ sub: sub || null, org: orgId || null, spared: exceptSub || null }).changes
+      } catch (error) {
+        log.error('Deactivating cloud accounts failed:', messageOf(error))
+        return 0
+      }
     },
   }
 

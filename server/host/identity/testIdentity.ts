@@ -24,7 +24,7 @@ export async function createTestIdentity(variables: Variables = {}) {
     },
     cloud: {
       decryptKavroSecret(text) {
-        if (!text.startsWith('enciphered:')) throw new Error('not a secret of ours')
+        if (!text?.startsWith('enciphered:')) throw new Error('not a secret of ours')
         return text.slice('enciphered:'.length)
       },
       splitConnectorsByKind,

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import Fastify from 'fastify'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { answerErrors } from '../../base/http/errorAnswers.ts'
 import { createCloudSecrets } from './cloudSecrets.ts'
 import { createTestCloud, type TestCloud } from './testCloud.ts'
 
@@ -76,17 +77,37 @@ test('connectors are parted by kind, and mailbox secrets do not stay with them',
   expect(t.cloud.stripEmailConnectorSecrets(other)).toBe(other)
 })
 
-test("an organisation's members don't change what it configures", async () => {
+test("an organisation's members change entries of their own, and nothing that it configures", async () => {
+  const { id } = await t.signIn()
+  const member = t.accounts.userDb.getUserById(id)!
   const app = Fastify()
+  answerErrors(app, 'settings', t.env.log)
   app.addHook('onRequest', async (request) => {
-    request.user = { auth_mode: request.headers['x-mode'] } as typeof request.user
+    request.user = request.headers.local ? { ...member, auth_mode: 'local' } : member
   })
-  app.post('/change', { preHandler: t.cloud.requireLocalConfigMutable }, async () => ({ changed: true }))
-  const change = async (mode: string) =>
-    (await app.inject({ method: 'POST', url: '/change', headers: { 'x-mode': mode } })).json()
-  expect(await change('local')).toEqual({ changed: true })
-  expect(await change('kavro-cloud')).toEqual({
-    success: false,
-    error: '当前配置由 Kavro Cloud 企业模板统一下发，不能在本实例手动修改。',
+  app.post('/all', { preHandler: t.cloud.requireLocalConfigMutable }, async () => 'changed')
+  app.post('/entry', { preHandler: t.cloud.requireMutableEntry }, async ({ body }) => {
+    t.cloud.assertBindingMutable(body as object)
+    return 'changed'
   })
+  const change = async (url: string, payload = {}, headers = {}) => {
+    const { statusCode, body } = await app.inject({ method: 'POST', url, payload, headers })
+    return [statusCode, statusCode === 200 ? body : JSON.parse(body).error]
+  }
+  const locked = '当前配置由 Kavro Cloud 企业模板统一下发，不能在本实例手动修改。'
+  const [own, delivered] = [
+    { id: 'own', source: 'manual' },
+    { id: 'crm', source: 'kavro-cloud' },
+  ]
+  expect(await change('/all')).toEqual([423, locked])
+  expect(await change('/all', {}, { local: 'yes' })).toEqual([200, 'changed'])
+  expect(await change('/entry', own)).toEqual([200, 'changed'])
+  expect(await change('/entry', delivered)).toEqual([423, `${locked}（crm）`])
+
+  t.env.variables.KAVRO_LOCAL_MCP_ENTRY_LOCK = ' Off '
+  expect([await change('/entry', own), await change('/entry', delivered)]).toEqual([
+    [423, locked],
+    [423, locked],
+  ])
+  expect(await change('/entry', own, { local: 'yes' })).toEqual([200, 'changed'])
 })

@@ -1,9 +1,9 @@
 import { z } from 'zod'
+import type { Environment } from '../../base/environment.ts'
 import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
-import type { Variables } from '../../base/processes.ts'
 import { cloudId, type KavroEntitlements, normalizeEntitlements } from './entitlements.ts'
 import { CloudRequestError } from './errors.ts'
-import type { InstanceCredentials } from './instanceCredentials.ts'
+import type { InstanceCredentials } from './installation.ts'
 
 const TIMEOUT_MS = 15_000
 
@@ -41,33 +41,37 @@ interface Cancelable {
 export type CloudClient = ReturnType<typeof createCloudClient>
 
 /** Every request that this system makes to the organisation's cloud. */
-export function createCloudClient(variables: Variables) {
-  const cloudUrl = () => withoutSlash(variables.KAVRO_CLOUD_URL)
+export function createCloudClient({ variables, log }: Pick<Environment, 'log' | 'variables'>) {
+  /** Without a slash at its end; empty while there is no cloud. */
+  const getKavroCloudUrl = () => withoutSlash(variables.KAVRO_CLOUD_URL)
 
   /** Redirects are refused: credentials go nowhere but to the address that was configured. */
   async function ask(method: string, path: string, request: CloudRequest = {}): Promise<unknown> {
-    if (!cloudUrl()) throw new CloudRequestError('KAVRO_CLOUD_URL is not configured')
+    if (!getKavroCloudUrl()) throw new CloudRequestError('KAVRO_CLOUD_URL is not configured')
     const { body, member, instance, signal } = request
     const limit = AbortSignal.timeout(TIMEOUT_MS)
     const what = `${method} ${path}`
     let status: number
     let responseText: string
     try {
-      const response = await fetch((withoutSlash(variables.KAVRO_API_BASE_URL) || cloudUrl()) + path, {
-        method,
-        redirect: 'error',
-        signal: signal ? AbortSignal.any([signal, limit]) : limit,
-        headers: {
-          accept: 'application/json',
-          ...(member && { authorization: `Bearer ${member}` }),
-          ...(instance && {
-            'x-kavro-instance-id': instance.instanceId,
-            'x-kavro-instance-token': instance.instanceToken,
-          }),
-          ...(body && { 'content-type': 'application/json' }),
+      const response = await fetch(
+        (withoutSlash(variables.KAVRO_API_BASE_URL) || getKavroCloudUrl()) + path,
+        {
+          method,
+          redirect: 'error',
+          signal: signal ? AbortSignal.any([signal, limit]) : limit,
+          headers: {
+            accept: 'application/json',
+            ...(member && { authorization: `Bearer ${member}` }),
+            ...(instance && {
+              'x-kavro-instance-id': instance.instanceId,
+              'x-kavro-instance-token': instance.instanceToken,
+            }),
+            ...(body && { 'content-type': 'application/json' }),
+          },
+          ...(body && { body: JSON.stringify(body) }),
         },
-        ...(body && { body: JSON.stringify(body) }),
-      })
+      )
       status = response.status
       responseText = await response.text()
     } catch (cause) {
@@ -91,16 +95,28 @@ export function createCloudClient(variables: Variables) {
   ): Promise<KavroEntitlements> {
     const answer = await ask(method, path, request)
     const raw = isJsonObject(answer) ? (answer.entitlements ?? answer) : answer
-    return understand(`${method} ${path}`, () => normalizeEntitlements(raw))
+    return understand(`${method} ${path}`, () => normalizeEntitlements(raw, reportLeftOut))
+  }
+
+  let reported = ''
+
+  /** Once, not at every look at a configuration that stays as it is. */
+  function reportLeftOut(names: string[]): void {
+    const list = names.join(', ')
+    if (list === reported) return
+    reported = list
+    log.warn('[KavroCloud] The configuration is used without its malformed entries:', list)
   }
 
   const wakeAddressPath = (bodyId: string) =>
     `/api/instances/self/wake-addresses/${encodeURIComponent(bodyId)}`
 
   return {
+    getKavroCloudUrl,
+
     /** The page on which a person signs in. */
     signInAddress(query: Record<string, string | undefined>): string {
-      const address = new URL(`${cloudUrl()}/login`)
+      const address = new URL(`${getKavroCloudUrl()}/login`)
       for (const [name, value] of Object.entries(query)) if (value) address.searchParams.set(name, value)
       return address.href
     },
@@ -155,7 +171,7 @@ function understand<T>(what: string, parse: () => T): T {
   }
 }
 
-const entitlementsPath = ({ KAVRO_ENTITLEMENTS_PATH: path }: Variables) =>
+const entitlementsPath = ({ KAVRO_ENTITLEMENTS_PATH: path }: Environment['variables']) =>
   `/${path?.trim().replace(/^\/+/, '') || 'api/entitlements'}`
 
 const withoutSlash = (address = '') => address.trim().replace(/\/+$/, '')

@@ -16,26 +16,31 @@ export type CloudSecrets = ReturnType<typeof createCloudSecrets>
 export function createCloudSecrets(variables: Variables) {
   const key = () => keyBytes(variables.KAVRO_ENC_KEY)
 
-  /** Nothing stays nothing, both ways. */
-  function encryptKavroSecret(text: string): string {
+  /** Nothing stays nothing, both ways. What is sealed for a purpose can be opened only with the same one. */
+  function encryptKavroSecret(text: string, purpose = ''): string {
     if (text === '') return ''
     const iv = randomBytes(IV_BYTES)
     const cipher = createCipheriv(ALGORITHM, key(), iv)
+    cipher.setAAD(Buffer.from(purpose))
     const cipherText = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
     const parts = [iv, cipher.getAuthTag(), cipherText]
     return PREFIX + parts.map((part) => part.toString('base64url')).join('.')
   }
 
-  /** Fails for whatever was not sealed with this key. */
-  function decryptKavroSecret(text: string | null | undefined): string {
+  /** Fails for whatever was not sealed with this key and for this purpose. */
+  function decryptKavroSecret(text: string | null | undefined, purpose = ''): string {
     const stored = (text ?? '').trim()
     if (stored === '') return ''
     const parts = stored.startsWith(PREFIX) ? stored.slice(PREFIX.length).split('.') : []
     const [iv, tag, cipherText] = parts.map((part) => Buffer.from(part, 'base64url'))
     if (parts.length !== 3 || !iv?.length || !tag?.length || !cipherText?.length) throw secretUnreadable()
     const decipher = createDecipheriv(ALGORITHM, key(), iv, { authTagLength: 16 })
-    decipher.setAuthTag(tag)
-    return Buffer.concat([decipher.update(cipherText), decipher.final()]).toString('utf8')
+    decipher.setAAD(Buffer.from(purpose)).setAuthTag(tag)
+    try {
+      return Buffer.concat([decipher.update(cipherText), decipher.final()]).toString('utf8')
+    } catch (cause) {
+      throw secretUnreadable(cause)
+    }
   }
 
   return {

@@ -3,8 +3,7 @@ import { messageOf } from '../../base/errors.ts'
 import type { CloudClient } from './cloudClient.ts'
 import type { EntitlementStore } from './entitlementStore.ts'
 import type { CloudNeeds } from './index.ts'
-import type { InstanceCredentials } from './instanceCredentials.ts'
-import { rememberBinding } from './owner.ts'
+import type { Installation } from './installation.ts'
 
 const USUAL_INTERVAL_SEC = 300
 const SHORTEST_INTERVAL_SEC = 30
@@ -15,7 +14,7 @@ interface Parts {
   client: CloudClient
   store: EntitlementStore
   isKavroOAuthConfigured(): boolean
-  resolveCredentials(): InstanceCredentials | null
+  installation: Installation
 }
 
 export type ProbeStart =
@@ -67,9 +66,9 @@ export function createConfigProbe(env: Environment, needs: CloudNeeds, parts: Pa
   async function probe(signal: AbortSignal): Promise<void> {
     const { kavroDb } = needs.identity
     const { org_id: orgId, sub } = kavroDb.getBinding() ?? {}
-    const credentials = parts.resolveCredentials()
+    const credentials = parts.installation.resolveInstanceCredentials()
     if (!orgId || !sub || !credentials) return
-    const isSameBinding = rememberBinding(kavroDb)
+    const isSameBinding = parts.installation.rememberBinding()
     const entitlements = await parts.client.refreshEntitlements(credentials, signal)
     signal.throwIfAborted()
     const { config_version: version } = entitlements

@@ -55,7 +55,30 @@ const entitlementsSchema = z.object({
 /** What an organisation configures for one of its members. */
 export type KavroEntitlements = z.infer<typeof entitlementsSchema>
 
-/** Fails for anything that doesn't say whose configuration it is. */
-export function normalizeEntitlements(raw: unknown): KavroEntitlements {
-  return entitlementsSchema.parse(raw)
+/**
+ * Fails for anything that doesn't say whose configuration it is. One malformed entry keeps nobody from signing
+ * in: it's left out, and named to `report`.
+ */
+export function normalizeEntitlements(raw: unknown, report: (leftOut: string[]) => void): KavroEntitlements {
+  const { data, error } = entitlementsSchema.safeParse(raw)
+  if (data) return data
+  // Of a list the whole entry goes: without one of its members it would be another.
+  const paths = error.issues.map(({ path }) => path.slice(0, typeof path[1] === 'number' ? 2 : undefined))
+  const entitlements = entitlementsSchema.parse(without(raw, paths))
+  report([...new Set(paths.map((path) => path.join('.')))])
+  return entitlements
+}
+
+type Path = readonly PropertyKey[]
+
+/** A list of which nothing is left counts as not sent: it isn't known to be empty. */
+function without(value: unknown, paths: readonly Path[]): unknown {
+  if (typeof value !== 'object' || value === null) return value
+  const members = Object.entries(value).flatMap(([name, member]) => {
+    const below = paths.filter(([first]) => String(first) === name).map((path) => path.slice(1))
+    if (below.some((path) => path.length === 0)) return []
+    return [[name, below.length === 0 ? member : without(member, below)] as const]
+  })
+  if (!Array.isArray(value)) return Object.fromEntries(members)
+  return members.length === 0 ? undefined : members.map(([, member]) => member)
 }

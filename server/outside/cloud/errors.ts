@@ -45,8 +45,13 @@ export const belongsToAnother = () =>
 export const bindingNotStored = (cause: unknown) =>
   new AppError('BINDING_PERSIST_FAILED', 'BINDING_PERSIST_FAILED', { statusCode: 503, cause })
 
-export const secretUnreadable = () =>
-  new AppError('KAVRO_SECRET_UNREADABLE', 'The stored secret has an unknown form')
+export const secretUnreadable = (cause?: unknown) =>
+  new AppError('KAVRO_SECRET_UNREADABLE', 'The secret was sealed with another key or for another use', {
+    cause,
+  })
+
+export const secretStoreDamaged = () =>
+  new AppError('STATE_FILE_DAMAGED', 'The file of the stored secrets is damaged and was left untouched')
 
 export const keyMissing = () =>
   new AppError('KAVRO_ENC_KEY_MISSING', 'KAVRO_ENC_KEY is required when Kavro Cloud OAuth is configured')

@@ -1,18 +1,20 @@
-import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
+import type { FastifyPluginAsync } from 'fastify'
 import type { AgentEngineAdapter } from '../../agent/runs/request/engine/engineAdapter.ts'
 import type { Database } from '../../base/databases.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { AccountIdentity, UserDb } from '../../host/accounts/userDb.ts'
-import type { KavroDb } from '../../host/identity/index.ts'
-import type { LocalEpoch } from '../../host/identity/localEpoch.ts'
-import { type CloudClient, type CloudUser, createCloudClient } from './cloudClient.ts'
+import type { Identity } from '../../host/identity/index.ts'
+import type { Git } from '../../workspaces/git/index.ts'
+import { type CloudClient, createCloudClient } from './cloudClient.ts'
 import { type CloudSecrets, createCloudSecrets } from './cloudSecrets.ts'
 import type { AppliedConfigChange } from './configChanges.ts'
 import { createConfigProbe, type ProbeStart } from './configProbe.ts'
 import { splitConnectorsByKind, stripEmailConnectorSecrets } from './connectorEntries.ts'
 import { createEntitlementStore } from './entitlementStore.ts'
-import { type InstanceCredentials, resolveInstanceCredentials } from './instanceCredentials.ts'
+import { createInstallation, type Installation } from './installation.ts'
+import { createLocks, type Locks } from './locks.ts'
+import { createSecretStore, type SecretStore } from './secretStore.ts'
 import { createSessionRefresh } from './sessionRefresh.ts'
 import { createPassAccountNumber } from './signIn/accountNumber.ts'
 import { createMemberSignIn } from './signIn/memberSignIn.ts'
@@ -25,10 +27,17 @@ export interface CloudNeeds {
     userDb: Pick<UserDb, 'getUserById' | 'getUserRefreshTokenById' | 'updateLastLogin' | 'upsertKavroUser'>
     generateToken(user: AccountIdentity): string
   }
-  identity: Pick<LocalEpoch, 'boundUserFor' | 'currentEpoch' | 'reconcileLocalEpoch'> & { kavroDb: KavroDb }
+  identity: Pick<
+    Identity,
+    'boundUserFor' | 'currentEpoch' | 'kavroDb' | 'reconcileLocalEpoch' | 'resolveBoundIdentity'
+  >
   assistant: { recordIdentityBlock(code: 'COMPANY_ID_MISSING', epoch: string): void }
-  connectors: { clearCloudAccessState(reason: 'rebind'): void }
-  git: { forgetRemoteCredentials(): void }
+  connectors: {
+    clearCloudAccessState(reason: 'rebind'): void
+    /** Of all databases and mailboxes: the next person on this machine must not sign in as the last one. */
+    forgetConnectorPasswords(): Promise<void>
+  }
+  git: Pick<Git, 'forgetRemoteCredentials'>
   sockets: { connectedClients: Iterable<{ close(code: number, reason: string): void }> }
   runs: Pick<AgentEngineAdapter, 'abortConversation' | 'listActiveConversations'>
   live: {
@@ -42,8 +51,15 @@ export interface CloudNeeds {
  * sent anywhere while `KAVRO_CLOUD_URL` is empty.
  */
 export interface Cloud
-  extends Pick<CloudClient, 'putOzaWakeAddress' | 'deleteOzaWakeAddress' | 'sendOzaWake'>,
-    Pick<CloudSecrets, 'decryptKavroSecret'> {
+  extends Pick<
+      CloudClient,
+      'deleteOzaWakeAddress' | 'getKavroCloudUrl' | 'putOzaWakeAddress' | 'sendOzaWake'
+    >,
+    Pick<CloudSecrets, 'decryptKavroSecret'>,
+    Pick<Installation, 'resolveInstanceCredentials'>,
+    Pick<ReturnType<typeof createMemberSignIn>, 'exchangeCloudHandoff'>,
+    Omit<SecretStore, 'forgetOrganisationSecrets' | 'forgetSecrets'>,
+    Locks {
   /** True when people sign in through the cloud; local accounts are then out of use. */
   isKavroOAuthConfigured(): boolean
   /** Fails when people sign in through the cloud and nothing can be enciphered for it. */
@@ -56,17 +72,11 @@ export interface Cloud
   refreshKavroSessionForUser: ReturnType<typeof createSessionRefresh>['refreshKavroSessionForUser']
   /** Ends a member's session with the entitlements behind it, but leaves it a minute. All in seconds. */
   capKavroSessionExp(times: { ttlExp: number; entitlementsExp?: number | null; nowSec: number }): number
-  /** Null before the first member has signed in; fails when they can't be read. */
-  resolveInstanceCredentials(): InstanceCredentials | null
-  /** Who has signed in, by the code with which the cloud sent them back. */
-  exchangeCloudHandoff(code: string, credentials: InstanceCredentials): Promise<CloudUser>
 
   /** The company's name for a member account, or null. */
   resolveOrgDisplayName(user: { auth_mode?: string | null; kavro_org_id?: string | null }): string | null
   splitConnectorsByKind: typeof splitConnectorsByKind
   stripEmailConnectorSecrets: typeof stripEmailConnectorSecrets
-  /** Stands before routes that change what the organisation configures: its members are refused. */
-  requireLocalConfigMutable(request: FastifyRequest, reply: FastifyReply): Promise<FastifyReply | undefined>
 
   /** Until the server ends. */
   startConfigProbe(): ProbeStart
@@ -75,22 +85,26 @@ export interface Cloud
 }
 
 const KAVRO_SESSION_FLOOR_SECONDS = 60
-const LOCKED = '当前配置由 Kavro Cloud 企业模板统一下发，不能在本实例手动修改。'
 
 export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
   const { variables, log } = env
   const secrets = createCloudSecrets(variables)
-  const client = createCloudClient(variables)
+  const client = createCloudClient(env)
   const store = createEntitlementStore(env, needs, secrets)
   const isKavroOAuthConfigured = () => Boolean(variables.KAVRO_CLOUD_URL?.trim())
-  const resolveCredentials = () =>
-    resolveInstanceCredentials(
-      variables,
-      () => needs.identity.kavroDb.getInstanceCredentials(),
-      secrets.decryptKavroSecret,
-    )
+  const installation = createInstallation(variables, needs, secrets)
+  const secretStore = createSecretStore(env, secrets)
   const passAccountNumber = createPassAccountNumber(needs, isKavroOAuthConfigured)
-  const parts = { client, secrets, store, isKavroOAuthConfigured, resolveCredentials, passAccountNumber }
+  const parts = {
+    client,
+    secrets,
+    store,
+    installation,
+    secretStore,
+    isKavroOAuthConfigured,
+    passAccountNumber,
+  }
+  const { signIn, exchangeCloudHandoff } = createMemberSignIn(env, needs, parts)
 
   return {
     isKavroOAuthConfigured,
@@ -100,8 +114,8 @@ export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
     passAccountNumber,
     openRoutes: createSignInRoutes(env, {
       ...parts,
-      rebinding: createRebinding(env, needs, store),
-      signIn: createMemberSignIn(needs, parts),
+      rebinding: createRebinding(env, needs, parts),
+      signIn,
     }),
     ...createSessionRefresh(env, needs, parts),
     capKavroSessionExp({ ttlExp, entitlementsExp, nowSec }) {
@@ -109,9 +123,10 @@ export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
       return Math.max(Math.min(ttlExp, entitlementsExp!), nowSec + KAVRO_SESSION_FLOOR_SECONDS)
     },
     decryptKavroSecret: secrets.decryptKavroSecret,
-    resolveInstanceCredentials: resolveCredentials,
-    exchangeCloudHandoff: async (code, credentials) =>
-      (await client.exchangeHandoff({ code }, credentials)).user,
+    resolveInstanceCredentials: installation.resolveInstanceCredentials,
+    exchangeCloudHandoff,
+    ...secretStore,
+    ...createLocks(variables),
 
     resolveOrgDisplayName(user) {
       if (user.auth_mode !== 'kavro-cloud' || !user.kavro_org_id) return null
@@ -125,11 +140,8 @@ export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
     },
     splitConnectorsByKind,
     stripEmailConnectorSecrets,
-    async requireLocalConfigMutable(request, reply) {
-      if (request.user.auth_mode !== 'kavro-cloud') return undefined
-      return reply.code(423).send({ success: false, error: LOCKED })
-    },
 
+    getKavroCloudUrl: client.getKavroCloudUrl,
     putOzaWakeAddress: client.putOzaWakeAddress,
     deleteOzaWakeAddress: client.deleteOzaWakeAddress,
     sendOzaWake: client.sendOzaWake,

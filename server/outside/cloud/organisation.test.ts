@@ -63,6 +63,28 @@ test('a member who changes the organisation takes the installation along, and le
   expect(t.kavroDb.listOrgIds().map(({ org_id }) => org_id)).toEqual(['org-2'])
 })
 
+test.each([
+  ['skills.0', { skills: ['x'] }, { skills: null }],
+  ['skills.1', { skills: [{ id: 'a' }, 7] }, { skills: '[{"id":"a"}]' }],
+  ['connectors.0', { connectors: [null] }, { connector_presets: null, mcp_presets: null }],
+  ['connectors', { connectors: 'none', mcp_presets: [] }, { connector_presets: null, mcp_presets: '[]' }],
+  ['ai.quota', { ai: { ...ai('small'), quota: '100' } }, { skills: null, mcp_presets: null }],
+])(
+  'a malformed %s is left out alone, and no list is taken for empty that isn’t',
+  async (name, sent, stored) => {
+    t = await createTestCloud({}, { company_name: 'Example Ltd', ai: ai('small'), ...sent })
+    await t.signIn()
+    await t.signIn()
+    expect(t.kavroDb.getOrg('org-1')).toMatchObject({
+      name: 'Example Ltd',
+      ai_model: 'small',
+      ai_quota: null,
+    })
+    expect(t.kavroDb.getEntitlements('org-1')).toMatchObject(stored)
+    expect(t.env.logged.filter((line) => line.endsWith(`malformed entries: ${name}`))).toHaveLength(1)
+  },
+)
+
 test('an answer that comes after somebody else was bound changes nothing', async () => {
   t = await createTestCloud()
   const { id } = await t.signIn()
@@ -96,15 +118,23 @@ test('devices are paired and woken through the cloud, with the credentials of th
   t = await createTestCloud()
   expect(t.cloud.resolveInstanceCredentials()).toBeNull()
   await t.signIn()
-  const own = t.cloud.resolveInstanceCredentials()!
-  expect(own).toMatchObject({ source: 'enrolled', instanceToken: expect.stringMatching(/^instance-secret-/) })
+  const first = t.cloud.resolveInstanceCredentials()!
+  expect(first).toMatchObject({
+    source: 'enrolled',
+    instanceToken: expect.stringMatching(/^instance-secret-/),
+  })
 
   const sentBack = await fetch(`${t.scripted.url}/login?return_to=http://device.example/`, {
     redirect: 'manual',
   })
   const code = new URL(sentBack.headers.get('location')!).searchParams.get('code')!
-  expect(await t.cloud.exchangeCloudHandoff(code, own)).toMatchObject({ sub: 'm-1' })
-  await expect(t.cloud.exchangeCloudHandoff(code, own)).rejects.toMatchObject({ status: 401 })
+  expect(await t.cloud.exchangeCloudHandoff(code, first)).toMatchObject({ sub: 'm-1' })
+  await expect(t.cloud.exchangeCloudHandoff(code, first)).rejects.toMatchObject({ status: 401 })
+
+  // The cloud has renewed the token. So it does for a sign-in that fails afterwards.
+  t.env.variables.KAVRO_ENTITLEMENTS_PATH = '/nowhere'
+  await expect(t.signIn()).rejects.toThrow()
+  const own = t.cloud.resolveInstanceCredentials()!
 
   const address = { platform: 'apns', address: 'a', environment: 'production' }
   expect(await t.cloud.putOzaWakeAddress('b/1', { ...address, bundle: null }, own)).toBeNull()

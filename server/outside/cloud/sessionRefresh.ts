@@ -6,31 +6,30 @@ import type { CloudSecrets } from './cloudSecrets.ts'
 import type { EntitlementStore } from './entitlementStore.ts'
 import { bindingChanged } from './errors.ts'
 import type { CloudNeeds } from './index.ts'
-import type { InstanceCredentials } from './instanceCredentials.ts'
-import { belongsToSomebodyElse, rememberBinding } from './owner.ts'
+import type { Installation } from './installation.ts'
 
 interface Parts {
   client: CloudClient
   secrets: CloudSecrets
   store: EntitlementStore
-  resolveCredentials(): InstanceCredentials | null
+  installation: Installation
 }
 
 type Renewal = { user: RequestUser } | null
 
 export function createSessionRefresh({ variables }: Environment, needs: CloudNeeds, parts: Parts) {
+  const { installation } = parts
   const running = new Map<number, Promise<Renewal>>()
 
   async function refresh(userId: number): Promise<Renewal> {
     const { userDb } = needs.accounts
-    const { kavroDb } = needs.identity
     const account = userDb.getUserRefreshTokenById(userId)
     if (account?.auth_mode !== 'kavro-cloud' || !account.kavro_refresh_token) return null
     const { kavro_sub: sub, kavro_org_id: orgId } = account
-    if (!sub || !orgId || belongsToSomebodyElse(kavroDb, sub)) return null
+    if (!sub || !orgId || installation.belongsToSomebodyElse(sub)) return null
 
     const token = parts.secrets.decryptKavroSecret(account.kavro_refresh_token)
-    const isSameBinding = rememberBinding(kavroDb)
+    const isSameBinding = installation.rememberBinding()
     try {
       const entitlements = await parts.client.loadEntitlements(token)
       if (entitlements.sub !== sub || entitlements.org_id !== orgId) return null
@@ -38,7 +37,7 @@ export function createSessionRefresh({ variables }: Environment, needs: CloudNee
         if (!isSameBinding()) throw bindingChanged()
         parts.store.persistKavroEntitlements(entitlements, {
           reason: 'session-refresh',
-          identitySource: parts.resolveCredentials()?.source ?? 'enrolled',
+          identitySource: installation.resolveInstanceCredentials()?.source ?? 'enrolled',
           trustedIdentity: { orgId, sub },
         })
       }

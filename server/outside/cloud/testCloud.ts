@@ -1,8 +1,9 @@
 import type { AddressInfo } from 'node:net'
 import Fastify from 'fastify'
-import { signInThroughCloud } from '../../../test/kit/browser.ts'
-import { startScriptedCloud } from '../../../test/kit/scriptedCloud.ts'
+import { openBrowser, signInThroughCloud } from '../../../test/kit/browser.ts'
+import { type CloudMember, startScriptedCloud } from '../../../test/kit/scriptedCloud.ts'
 import type { Variables } from '../../base/processes.ts'
+import { acceptBodies } from '../../host/http/bodyParsers.ts'
 import { createTestIdentity } from '../../host/identity/testIdentity.ts'
 import { createCloud } from './index.ts'
 
@@ -13,28 +14,45 @@ export async function createTestCloud(variables: Variables = {}, configuration =
   env.closing.add('the scripted cloud', scripted.close)
   const { kavroDb } = identity
   kavroDb.clearInstanceCredentials()
+  const forgotten: string[] = []
   const cloud = createCloud(env, {
     accounts,
     identity,
     assistant: { recordIdentityBlock() {} },
-    connectors: { clearCloudAccessState() {} },
-    git: { forgetRemoteCredentials() {} },
+    connectors: {
+      clearCloudAccessState() {},
+      async forgetConnectorPasswords() {
+        forgotten.push('connectors')
+      },
+    },
+    git: { forgetRemoteCredentials: () => void forgotten.push('git') },
     sockets: { connectedClients: [] },
     runs: { listActiveConversations: () => [], abortConversation: async () => false },
     live: { shutdownLiveSessionRuntimes: async () => 0, spareProcessPool: { discardForUser: () => 0 } },
   })
   const app = Fastify()
+  acceptBodies(app)
   await app.register(cloud.openRoutes)
   await app.listen({ host: '127.0.0.1', port: 0 })
   env.closing.add('the sign-in routes', () => app.close())
   const url = `http://127.0.0.1:${(app.server.address() as AddressInfo).port}`
 
   return {
-    ...{ env, cloud, scripted, kavroDb, accounts, url },
+    ...{ env, cloud, scripted, kavroDb, accounts, identity, url },
+    /** Of whom the passwords were forgotten. */
+    forgotten,
     /** Whoever is signed in at the cloud; answers the account. */
     async signIn() {
       await signInThroughCloud(url)
       return accounts.userDb.listKavroCloudUsers()[0]!
+    },
+    /** Somebody else takes the installation over, and signs in. */
+    async takeOver(member: CloudMember) {
+      scripted.member = member
+      const browser = openBrowser()
+      const refusal = await browser.open(`${url}/api/auth/kavro/login`)
+      const ticket = /name="ticket" value="([^"]+)"/.exec(refusal.text)![1]!
+      await browser.open(`${url}/api/auth/kavro/rebind`, { ticket })
     },
   }
 }

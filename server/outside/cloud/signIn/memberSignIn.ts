@@ -1,16 +1,19 @@
-import type { CloudClient, Handoff } from '../cloudClient.ts'
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import type { CloudClient, CloudUser, Handoff } from '../cloudClient.ts'
 import type { CloudSecrets } from '../cloudSecrets.ts'
 import type { EntitlementStore } from '../entitlementStore.ts'
 import { belongsToAnother, bindingChanged, CloudRequestError } from '../errors.ts'
 import type { CloudNeeds } from '../index.ts'
-import type { InstanceCredentials } from '../instanceCredentials.ts'
-import { belongsToSomebodyElse, rememberBinding } from '../owner.ts'
+import type { Installation, InstanceCredentials } from '../installation.ts'
+import type { SecretStore } from '../secretStore.ts'
 
 interface Parts {
   client: CloudClient
   secrets: CloudSecrets
   store: EntitlementStore
-  resolveCredentials(): InstanceCredentials | null
+  installation: Installation
+  secretStore: SecretStore
   passAccountNumber(): void
 }
 
@@ -22,26 +25,34 @@ export interface ReturnedSignIn {
 }
 
 /** The member gets an account and a session, and the installation belongs to them from the first time on. */
-export function createMemberSignIn(needs: CloudNeeds, parts: Parts) {
-  const { client, secrets, store } = parts
+export function createMemberSignIn({ log }: Environment, needs: CloudNeeds, parts: Parts) {
+  const { client, secrets, store, installation } = parts
 
-  async function exchange(signIn: ReturnedSignIn, credentials: InstanceCredentials | null): Promise<Handoff> {
-    try {
-      return await client.exchangeHandoff(signIn, credentials)
-    } catch (error) {
+  /**
+   * Answers who has signed in. A renewed token replaces the former at once: the cloud takes no other from now
+   * on, whatever becomes of the rest.
+   */
+  async function exchange(
+    request: { code: string } | ReturnedSignIn,
+    credentials: InstanceCredentials | null,
+  ): Promise<Handoff> {
+    const isSameBinding = installation.rememberBinding()
+    const handoff = await client.exchangeHandoff(request, credentials)
+    if (!isSameBinding()) throw bindingChanged()
+    if (handoff.instance && credentials?.source === 'enrolled') installation.keepInstance(handoff.instance)
+    return handoff
+  }
+
+  async function signIn(returned: ReturnedSignIn): Promise<string> {
+    const credentials = installation.resolveInstanceCredentials()
+    const isSameBinding = installation.rememberBinding()
+    const { user, instance, entitlements_token } = await exchange(returned, credentials).catch((error) => {
       // What the server's environment says can't be released here.
       const isReleasable = credentials?.source === 'enrolled'
       const isTaken = error instanceof CloudRequestError && error.status === 409 && isReleasable
       throw isTaken ? belongsToAnother() : error
-    }
-  }
-
-  async function signIn(returned: ReturnedSignIn): Promise<string> {
-    const { kavroDb } = needs.identity
-    const credentials = parts.resolveCredentials()
-    const isSameBinding = rememberBinding(kavroDb)
-    const { user, instance, entitlements_token } = await exchange(returned, credentials)
-    if (belongsToSomebodyElse(kavroDb, user.sub)) throw belongsToAnother()
+    })
+    if (installation.belongsToSomebodyElse(user.sub)) throw belongsToAnother()
     if (!credentials && !instance)
       throw new CloudRequestError('Kavro Cloud has not enrolled this installation')
     const entitlements = await client.loadEntitlements(entitlements_token)
@@ -51,13 +62,7 @@ export function createMemberSignIn(needs: CloudNeeds, parts: Parts) {
     const { sub, org_id: orgId, email = null, name = null } = user
     const account = db
       .transaction(() => {
-        if (instance && credentials?.source !== 'env') {
-          kavroDb.saveInstanceCredentials({
-            instanceId: instance.id,
-            encryptedToken: secrets.encryptKavroSecret(instance.token),
-            runtimeType: instance.runtime_type ?? 'local',
-          })
-        }
+        if (instance && !credentials) installation.keepInstance(instance)
         const identity = { sub, org_id: orgId, email, display_name: name }
         userDb.upsertKavroUser(identity, secrets.encryptKavroSecret(entitlements_token))
         parts.passAccountNumber()
@@ -71,15 +76,40 @@ export function createMemberSignIn(needs: CloudNeeds, parts: Parts) {
       })
       .immediate()
     userDb.updateLastLogin(account.id)
+    await forgetFormerOrganisation()
     return generateToken(account)
+  }
+
+  /** At every sign-in: the one that changed the organisation may have been cut off here. */
+  async function forgetFormerOrganisation(): Promise<void> {
+    const { orgId, prev } = needs.identity.resolveBoundIdentity() ?? {}
+    if (!prev || prev.orgId === orgId) return
+    try {
+      await parts.secretStore.forgetOrganisationSecrets(prev.orgId)
+    } catch (error) {
+      log.warn('[KavroCloud] Secrets of the former organisation are still there:', messageOf(error))
+    }
   }
 
   let last: Promise<unknown> = Promise.resolve()
 
-  /** Answers the session token. One after the other: two tabs would enrol a new installation twice. */
-  return function signInInTurn(returned: ReturnedSignIn): Promise<string> {
-    const turn = last.then(() => signIn(returned))
+  /** One after the other: two tabs would enrol a new installation twice, and the last token is the one that counts. */
+  function inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const turn = last.then(work)
     last = turn.catch(() => {})
     return turn
+  }
+
+  return {
+    /** Answers the session token. */
+    signIn: (returned: ReturnedSignIn): Promise<string> => inTurn(() => signIn(returned)),
+
+    /** Who has signed in on another device, by the code with which the cloud sent them back. */
+    exchangeCloudHandoff: (code: string, credentials: InstanceCredentials): Promise<CloudUser> =>
+      inTurn(async () => {
+        // An exchange before this one may have renewed them.
+        const present = installation.resolveInstanceCredentials() ?? credentials
+        return (await exchange({ code }, present)).user
+      }),
   }
 }

@@ -4,12 +4,19 @@ import { messageOf } from '../../../base/errors.ts'
 import type { EntitlementStore } from '../entitlementStore.ts'
 import { bindingNotStored } from '../errors.ts'
 import type { CloudNeeds } from '../index.ts'
-import { rememberBinding } from '../owner.ts'
+import type { Installation } from '../installation.ts'
+import type { SecretStore } from '../secretStore.ts'
 
 const TICKET_LIFE_MS = 600_000
 
+interface Parts {
+  store: EntitlementStore
+  installation: Installation
+  secretStore: SecretStore
+}
+
 /** Takes the installation from the person to whom it belongs, after somebody has confirmed it. */
-export function createRebinding({ log }: Environment, needs: CloudNeeds, store: EntitlementStore) {
+export function createRebinding({ log }: Environment, needs: CloudNeeds, parts: Parts) {
   let ticket: { value: string; endsAt: number; isSameBinding: () => boolean } | null = null
 
   async function release(): Promise<void> {
@@ -21,9 +28,12 @@ export function createRebinding({ log }: Environment, needs: CloudNeeds, store: 
       kavroDb.unbindBinding()
       // It reports no failure by itself.
       if (kavroDb.getBinding()?.org_id) throw bindingNotStored(new Error('The binding is still there'))
-      if (orgId) store.leaveOrganisation(orgId)
+      if (orgId) parts.store.leaveOrganisation(orgId)
     }
+    // First, so that a release that is cut off leaves none of them to the next person.
     needs.git.forgetRemoteCredentials()
+    await needs.connectors.forgetConnectorPasswords()
+    await parts.secretStore.forgetSecrets()
     needs.accounts.db.transaction(unbind).immediate()
     needs.connectors.clearCloudAccessState('rebind')
     for (const page of needs.sockets.connectedClients) page.close(1008, 'Signed out')
@@ -46,7 +56,7 @@ export function createRebinding({ log }: Environment, needs: CloudNeeds, store: 
     /** Good for one release of the present binding; a new one replaces it. */
     issueTicket(): string {
       const value = randomBytes(32).toString('base64url')
-      const isSameBinding = rememberBinding(needs.identity.kavroDb)
+      const isSameBinding = parts.installation.rememberBinding()
       ticket = { value, endsAt: Date.now() + TICKET_LIFE_MS, isSameBinding }
       return value
     },

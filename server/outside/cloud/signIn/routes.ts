@@ -6,7 +6,7 @@ import { isFromThisMachine } from '../../../base/http/fromThisMachine.ts'
 import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
 import { isRequestOriginAllowed } from '../../../host/http/originPolicy.ts'
 import type { CloudClient } from '../cloudClient.ts'
-import type { InstanceCredentials } from '../instanceCredentials.ts'
+import type { Installation, InstanceCredentials } from '../installation.ts'
 import { beginSignIn, endSignIn, findSignInSecret } from './browserState.ts'
 import { answerFailure, type SignInFailure } from './failurePage.ts'
 import type { ReturnedSignIn } from './memberSignIn.ts'
@@ -15,7 +15,7 @@ import type { createRebinding } from './rebinding.ts'
 interface Parts {
   client: CloudClient
   rebinding: ReturnType<typeof createRebinding>
-  resolveCredentials(): InstanceCredentials | null
+  installation: Installation
   signIn(returned: ReturnedSignIn): Promise<string>
 }
 
@@ -42,7 +42,7 @@ export function createSignInRoutes({ log }: Environment, parts: Parts): FastifyP
     app.get('/api/auth/kavro/login', async (request, reply) => {
       let credentials: InstanceCredentials | null
       try {
-        credentials = parts.resolveCredentials()
+        credentials = parts.installation.resolveInstanceCredentials()
       } catch (error) {
         log.error("[KavroCloud] This installation's credentials can't be read:", messageOf(error))
         return offerRelease(request, reply, 'unreadable')

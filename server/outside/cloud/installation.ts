@@ -1,0 +1,67 @@
+import type { Variables } from '../../base/processes.ts'
+import type { Handoff } from './cloudClient.ts'
+import type { CloudSecrets } from './cloudSecrets.ts'
+import type { CloudNeeds } from './index.ts'
+
+/** By which the cloud knows this installation. */
+export interface InstanceCredentials {
+  instanceId: string
+  instanceToken: string
+  /** From the server's environment, or from the enrolment at the first sign-in. */
+  source: 'env' | 'enrolled'
+}
+
+export type Installation = ReturnType<typeof createInstallation>
+
+/** How the cloud knows this installation, and to whom it belongs. */
+export function createInstallation(
+  variables: Variables,
+  needs: Pick<CloudNeeds, 'identity'>,
+  secrets: CloudSecrets,
+) {
+  const binding = () => needs.identity.kavroDb.getBinding()
+
+  function describeBinding(): string {
+    const { org_id, sub, local_epoch } = binding() ?? {}
+    return JSON.stringify([org_id, sub, local_epoch])
+  }
+
+  return {
+    /** Null before the enrolment; fails when the stored token can't be deciphered. */
+    resolveInstanceCredentials(): InstanceCredentials | null {
+      const instanceId = variables.KAVRO_INSTANCE_ID?.trim()
+      const instanceToken = variables.KAVRO_INSTANCE_TOKEN?.trim()
+      if (instanceId && instanceToken) return { instanceId, instanceToken, source: 'env' }
+      const enrolled = needs.identity.kavroDb.getInstanceCredentials()
+      if (!enrolled) return null
+      return {
+        instanceId: enrolled.instance_id,
+        instanceToken: secrets.decryptKavroSecret(enrolled.instance_token),
+        source: 'enrolled',
+      }
+    },
+
+    /** The cloud enrols the installation once, and may renew its token at every later exchange of a code. */
+    keepInstance({ id, token, runtime_type }: NonNullable<Handoff['instance']>): void {
+      needs.identity.kavroDb.saveInstanceCredentials({
+        instanceId: id,
+        encryptedToken: secrets.encryptKavroSecret(token),
+        runtimeType: runtime_type ?? 'local',
+      })
+    },
+
+    /** An installation belongs to one person, also when that person changes the organisation. */
+    belongsToSomebodyElse(sub: string): boolean {
+      const { org_id, sub: owner } = binding() ?? {}
+      return Boolean(org_id && owner) && owner !== sub
+    },
+
+    /** Take it before the cloud is asked: its answer is of no use when somebody else was bound meanwhile. */
+    rememberBinding(): () => boolean {
+      const before = describeBinding()
+      return function isSameBinding() {
+        return describeBinding() === before
+      }
+    },
+  }
+}
