@@ -1,4 +1,7 @@
 import type { Environment } from '../../base/environment.ts'
+import type { Models } from '../../host/models/index.ts'
+import type { Datasets } from '../../records/datasets/index.ts'
+import type { Ledger } from '../../records/ledger/index.ts'
 import {
   type AvailabilityGates,
   createAvailabilityGates,
@@ -9,20 +12,16 @@ import {
   RECORDS_PRESENT_GATE,
   ROUTINE_HOSTING_GATE,
 } from './availabilityGates.ts'
-import type { DefinitionNeeds, IntentContributor } from './definitionNeeds.ts'
+import {
+  ARTIFACT_INTENT_GROUP,
+  aggregateGatedArtifactIntent,
+  type GatedArtifactIntent,
+} from './definitions/artifact.ts'
 import { createCompanionSayJudge, type JudgeCompanionSay } from './definitions/companionSay.ts'
 import { intentContributors, intentDefinitions } from './definitions/index.ts'
-import { createIntentDetectors, type IntentDetectors } from './detectIntents.ts'
-import type { IntentDefinition } from './intentDefinition.ts'
+import type { DefinitionNeeds, IntentContributor, IntentDefinition } from './intentDefinition.ts'
 import { createIntentEngine, type IntentEngine, type ResolvedIntents } from './intentEngine.ts'
-import { createIntentRegistry, type IntentRegistry } from './intentRegistry.ts'
-import {
-  type EmailQuestion,
-  type EmailUserIntent,
-  isEmailArbiterDisabled,
-  resolveEmailUserIntent,
-} from './judge/emailIntentArbiter.ts'
-import { createIntentJudge, type IntentJudge, type JudgeOptions } from './judge/intentJudge.ts'
+import { createIntentRegistry } from './intentRegistry.ts'
 import {
   applyBlockingJudgement,
   type IntentJudgement,
@@ -33,6 +32,7 @@ import type { RunOneShot } from './judge/judgeBackends.ts'
 import { type AskedQuestion, collectJudgeQuestions } from './judge/judgeQuestions.ts'
 import type { ChannelTrust } from './ladder/resolveContext.ts'
 import { createIntentProjector, type IntentProjector } from './projection/intentProjection.ts'
+import type { RunRequest } from './runRequest.ts'
 import {
   buildRuntimeHint,
   describeRuntimeHints,
@@ -40,15 +40,22 @@ import {
   formatRuntimeHintsForLog,
 } from './runtimeHints.ts'
 
+export type { MAIL_SEND_AVAILABILITY_GATE } from './availabilityGates.ts'
+export type { IntentMatch } from './intentDefinition.ts'
+export type { Verdicts } from './judge/intentJudgement.ts'
+export type { AskedQuestion } from './judge/judgeQuestions.ts'
+export type { RunRequest } from './runRequest.ts'
+export type { RuntimeHint } from './runtimeHints.ts'
+
 export interface IntentsNeeds extends DefinitionNeeds {
   /** Which runs carry the words of an outsider. */
   permissions: ChannelTrust
-  models: { runOneShotMessages: RunOneShot }
+  models: Pick<Models, 'runOneShotMessages'>
 
   // Whether there is anything for the tools of an intent to work on.
   versions: { hasRegisteredFiles(): boolean }
-  ledger: { countConfirmedFacts(window: object): { totalConfirmed: number } }
-  datasets: DefinitionNeeds['datasets'] & { getRecordStoreSummary(): { count: number } }
+  ledger: Pick<Ledger, 'countConfirmedFacts'>
+  datasets: Pick<Datasets, 'collectDatasetDeclarations' | 'getRecordStoreSummary'>
   memory: { resolveMemoryGovernanceState(): { ok: boolean } }
   mail: { isMailSendAvailableSync(): boolean }
   routines: { isRoutineHostingAvailable(): boolean }
@@ -58,17 +65,11 @@ export interface IntentsNeeds extends DefinitionNeeds {
  * Recognises what a run is about, from its words, files, channel, workspace and actor, and tells which tools it
  * needs. What there is to recognise stands in `definitions/`.
  */
-export interface Intents
-  extends AvailabilityGates,
-    IntentEngine,
-    IntentProjector,
-    IntentDetectors,
-    RuntimeHints,
-    Judging {
+export interface Intents extends AvailabilityGates, IntentEngine, IntentProjector, RuntimeHints, Judging {
   listIntentDefinitions(): readonly IntentDefinition[]
   getIntentDefinition(key: string): IntentDefinition | null
-  /** Adds definitions that are only known at run time; returns what takes them out again. */
-  contributeIntents: IntentRegistry['contribute']
+  /** Which artifact types a text stirs; `material` holds the files of the run under their names in the run request. */
+  collectGatedArtifactIntent(text: string, material?: RunRequest): GatedArtifactIntent
 }
 
 interface RuntimeHints {
@@ -79,12 +80,9 @@ interface RuntimeHints {
 }
 
 interface Judging {
-  createIntentJudge(options?: JudgeOptions): IntentJudge
   collectJudgeQuestions(resolved: ResolvedIntents, options?: { actorType?: string | null }): AskedQuestion[]
   startIntentJudgement(request: JudgementRequest): IntentJudgement
   applyBlockingJudgement: typeof applyBlockingJudgement
-  isEmailArbiterDisabled(): boolean
-  resolveEmailUserIntent(question: EmailQuestion): Promise<EmailUserIntent>
   judgeCompanionSay: JudgeCompanionSay
 }
 
@@ -117,22 +115,21 @@ export function createIntents(
   return {
     listIntentDefinitions: registry.list,
     getIntentDefinition: registry.get,
-    contributeIntents: registry.contribute,
+    collectGatedArtifactIntent: (text, material) =>
+      aggregateGatedArtifactIntent(
+        engine.resolveIntentGroup(ARTIFACT_INTENT_GROUP, { ...material, userMessage: text }),
+      ),
     ...gates,
     ...engine,
     ...createIntentProjector(registry, needs, readGate),
-    ...createIntentDetectors(engine, registry),
     buildRuntimeHint,
     fileEvidence,
     describeRuntimeHints,
     formatRuntimeHintsForLog,
-    createIntentJudge: (options) => createIntentJudge(judgeHost, options),
     collectJudgeQuestions: (resolved, { actorType } = {}) =>
       collectJudgeQuestions(resolved, { registry, readGate, variables }, actorType),
     startIntentJudgement: (request) => startIntentJudgement(judgeHost, request),
     applyBlockingJudgement,
-    isEmailArbiterDisabled: () => isEmailArbiterDisabled(variables),
-    resolveEmailUserIntent: (question) => resolveEmailUserIntent(judgeHost, question),
     judgeCompanionSay: createCompanionSayJudge(judgeHost),
   }
 }

@@ -1,9 +1,12 @@
 import type { Log } from '../../base/log.ts'
-import type { DefinitionNeeds } from './definitionNeeds.ts'
-import type { IntentDefinition } from './intentDefinition.ts'
+import {
+  type DefinitionNeeds,
+  type IntentDefinition,
+  type IntentMatch,
+  missOf,
+  renderView,
+} from './intentDefinition.ts'
 import type { IntentRegistry } from './intentRegistry.ts'
-import { type IntentMatch, missOf } from './ladder/intentMatch.ts'
-import { renderView } from './ladder/legacyView.ts'
 import { type ChannelTrust, type ResolveContext, readRunMaterial } from './ladder/resolveContext.ts'
 import { climbLadder } from './ladder/sourceLadder.ts'
 import type { CapabilitySnapshot, RunRequest } from './runRequest.ts'

@@ -1,7 +1,7 @@
 import { messageOf } from '../../base/errors.ts'
 import type { Log } from '../../base/log.ts'
+import { validateIntentDefinition } from './defineIntent.ts'
 import type { IntentDefinition } from './intentDefinition.ts'
-import { validateIntentDefinition } from './validateIntentDefinition.ts'
 
 /** Every intent that is known right now, in the order that all lists downstream inherit. */
 export interface IntentRegistry {

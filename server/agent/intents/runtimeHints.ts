@@ -1,4 +1,5 @@
 import { isRecord } from '../../../contracts/isRecord.ts'
+import { isText } from './ladder/intentInputs.ts'
 
 /** Says that the tools of one intent stay available for the rest of a conversation. */
 export interface RuntimeHint {
@@ -74,8 +75,4 @@ function describeHint(hint: unknown): Record<string, unknown> {
     ...(Array.isArray(matchedExtensions) && { matchedExtensions: [...matchedExtensions] }),
     ...(Array.isArray(matchedFiles) && { matchedFileCount: matchedFiles.length }),
   }
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== ''
 }

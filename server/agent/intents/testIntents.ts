@@ -1,5 +1,6 @@
 import type { Variables } from '../../base/processes.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import { asNeighbours, type TestNeighbours } from '../../base/testNeighbours.ts'
 import { listSystemMcpToolNames, listSystemTools } from '../tools/registry/systemToolRegistry.ts'
 import { defineIntent } from './defineIntent.ts'
 import { createIntents, type IntentsNeeds } from './index.ts'
@@ -12,7 +13,7 @@ export function createTestIntents(
   options: {
     definitions?: IntentDefinition[]
     variables?: Variables
-    needs?: Partial<IntentsNeeds>
+    needs?: Partial<TestNeighbours<IntentsNeeds>>
     answer?: RunOneShot
   } = {},
 ) {
@@ -21,7 +22,7 @@ export function createTestIntents(
   const asked: Parameters<RunOneShot>[0][] = []
   const channelOf = ({ externalChannel, untrustedChannel }: RunRequest) =>
     externalChannel?.trim() || (untrustedChannel ? 'unknown' : null)
-  const needs: IntentsNeeds = {
+  const needs = asNeighbours<IntentsNeeds>({
     tools: { listSystemTools, listSystemMcpToolNames },
     permissions: {
       isUntrustedExternalChannel: (run) => channelOf(run) !== null,
@@ -44,7 +45,7 @@ export function createTestIntents(
     routines: { isRoutineHostingAvailable: () => true },
     artifacts: { listArtifactTypeModules: () => [], getArtifactTypeRegistryVersion: () => 1 },
     ...options.needs,
-  }
+  })
   const { definitions } = options
   const intents = createIntents(env, needs, definitions && { definitions, contributors: [] })
   return { env, asked, intents, needs, end: () => env.end() }

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
-import { defineIntent } from './defineIntent.ts'
+import { defineIntent, validateIntentDefinition } from './defineIntent.ts'
 import type { IntentDefinition } from './intentDefinition.ts'
-import { validateIntentDefinition } from './validateIntentDefinition.ts'
 
 const tools = () => ['mcp__pdf__read']
 const recall = (fields: object) => ({ sources: { recall: { criterion: '是否要看合同', ...fields } } })

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
+import type { Live } from '../live/index.ts'
 import {
   type ActorScopeNeeds,
   createResolveTrustedActor,
@@ -32,22 +33,28 @@ import {
   createConfirmations,
 } from './confirmation/confirmations.ts'
 import { createEnforceLocalToolUse, type EnforceLocalToolUse } from './enforcement/enforceLocalToolUse.ts'
-import { createScopeOfTarget } from './paths/fileTarget.ts'
-import { createClassifyPathScope } from './paths/pathScope.ts'
+import { createClassifyPathScope, createScopeOfTarget, isProtectedSegment } from './paths/pathScope.ts'
 import { createRunPreflight, type RunPreflight } from './preflight/runPreflight.ts'
 import { createCheckRuntimeRequirements } from './preflight/runtimeChecks.ts'
 import { type ClassifyToolUse, createClassifyToolUse } from './risk/classifyToolUse.ts'
 import { type PolicyMode, resolveWorkspaceRuntimePolicyMode } from './runtimePolicy/policyMode.ts'
 import type { RuntimePolicyResult } from './runtimePolicy/policyResult.ts'
 import { type HitContext, logWorkspaceRuntimePolicyHit } from './runtimePolicy/workspaceRuntimePolicy.ts'
-import { type AnalyzeBashCommandDanger, createAnalyzeBashCommandDanger } from './shell/shellDanger.ts'
+import { createAnalyzeBashCommandDanger } from './shell/shellDanger.ts'
+
+export type { ToolInput } from './approval/toolInput.ts'
+export type { ConfirmationContext } from './confirmation/confirmationContext.ts'
+export type { ConfirmationPlan } from './confirmation/confirmationPlan.ts'
+export type { ConfirmationExecution } from './confirmation/confirmationPlans.ts'
+export type { Confirmations } from './confirmation/confirmations.ts'
+export type { DeclareConfirmationTool } from './confirmation/confirmationTool.ts'
 
 export type PermissionsNeeds = ActorScopeNeeds &
   ConfirmationsNeeds &
   EngineProjectionNeeds &
   McpCardNeeds &
   ProactiveDenialNeeds & {
-    live: { isInsideRunScratchDir(path: string): boolean }
+    live: Pick<Live, 'isInsideRunScratchDir'>
   }
 
 /** Functions that need nothing but their arguments. */
@@ -59,6 +66,7 @@ const pure = {
   isUntrustedExternalChannel,
   getUntrustedChannelName,
   untrustedToolDenial,
+  isProtectedSegment,
 }
 
 type Pure = typeof pure
@@ -72,7 +80,6 @@ export interface Permissions
     ReturnType<typeof createPermissionAudit> {
   /** Judges one tool call under the preset in force. */
   classifyToolUse: ClassifyToolUse
-  analyzeBashCommandDanger: AnalyzeBashCommandDanger
   /** The three limits that no preset lifts. The engine's callback and its hook both ask each of them. */
   enforceLocalToolUse: EnforceLocalToolUse
   proactiveToolDenial(duty: ProactiveRun | null | undefined, toolName: string): ToolDenial | null
@@ -106,9 +113,9 @@ export function createPermissions(env: Environment, needs: PermissionsNeeds): Pe
       scopeOfTarget,
       impactOf: (toolName, input) => needs.tools.classifySystemMcpToolImpact(toolName, input),
     }),
-    analyzeBashCommandDanger,
     enforceLocalToolUse: createEnforceLocalToolUse({
-      ...{ analyzeBashCommandDanger, scopeOfTarget },
+      analyzeBashCommandDanger,
+      scopeOfTarget,
       userFolders: join(env.paths.getSystemDir(), 'users'),
     }),
     proactiveToolDenial: (duty, toolName) => proactiveToolDenial(needs, duty, toolName),

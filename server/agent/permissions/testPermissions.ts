@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import { asNeighbours, type TestNeighbours } from '../../base/testNeighbours.ts'
 import {
   getSystemToolMetadata,
   getSystemToolUserLabel,
@@ -12,8 +13,10 @@ import type { ConfirmationPlan } from './confirmation/confirmationPlan.ts'
 import type { ConfirmationExecution } from './confirmation/confirmationPlans.ts'
 import { createPermissions, type PermissionsNeeds } from './index.ts'
 
+export const isInsideRunScratchDir = (path: string) => /^\/tmp\/kavro\/[0-9a-f]{10}\/./.test(path)
+
 /** Permissions on a temporary workspace root, with the real tool registry and neighbours in memory. */
-export function createTestPermissions(needs: Partial<PermissionsNeeds> = {}) {
+export function createTestPermissions(needs: Partial<TestNeighbours<PermissionsNeeds>> = {}) {
   const env = createTestEnvironment()
   const workspace = join(env.root, 'sales')
   mkdirSync(workspace)
@@ -23,7 +26,7 @@ export function createTestPermissions(needs: Partial<PermissionsNeeds> = {}) {
     executions: [] as ConfirmationExecution[],
     epoch: 'epoch-1',
   }
-  const neighbours: PermissionsNeeds = {
+  const neighbours = asNeighbours<PermissionsNeeds>({
     tools: {
       getSystemToolMetadata,
       getSystemToolUserLabel,
@@ -31,7 +34,7 @@ export function createTestPermissions(needs: Partial<PermissionsNeeds> = {}) {
       classifySystemMcpToolImpact: (toolName, input) =>
         classifyToolImpact(toolName, input, (key) => key === 'prescribed'),
     },
-    live: { isInsideRunScratchDir: (path) => /^\/tmp\/kavro\/[0-9a-f]{10}\/./.test(path) },
+    live: { isInsideRunScratchDir },
     identity: {
       assertCurrentEpoch(epoch) {
         if (epoch !== held.epoch) throw Object.assign(new Error('stale'), { code: 'STALE_LOCAL_EPOCH' })
@@ -53,10 +56,9 @@ export function createTestPermissions(needs: Partial<PermissionsNeeds> = {}) {
         return true
       },
       putConfirmationExecution: (fact) => void held.executions.push(fact),
-      confirmationExecutions: (runId) => held.executions.filter((fact) => fact.runId === runId),
     },
     ...needs,
-  }
+  })
   return {
     env,
     held,

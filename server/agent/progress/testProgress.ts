@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import { asNeighbours } from '../../base/testNeighbours.ts'
 import { createProgress, type ProgressNeeds } from './index.ts'
 import type { ProgressSessionOptions } from './sessions/progressSession.ts'
 import type { DecisionRequest } from './state/progressEvent.ts'
@@ -24,14 +25,14 @@ export function createTestNeighbours() {
   const nudges: string[] = []
   const audits: Record<string, unknown>[] = []
   const user = { reach: 'none' as string | null, origin: null as string | null }
-  const needs: ProgressNeeds = {
+  const needs = asNeighbours<ProgressNeeds>({
     permissions: { auditPermissionEvent: async (fields) => void audits.push(fields) },
     companion: {
       nudgeTouchpoints: (kind, key) => void nudges.push(`${kind} ${key}`),
       reachOf: () => user.reach,
     },
     sessions: { loadSessionMetadata: async () => ({ talk: { origin: { kind: user.origin } } }) },
-  }
+  })
   return { needs, nudges, audits, user }
 }
 

@@ -1,20 +1,27 @@
-import type { WorkNotice } from '../../../contracts/work/workNotice.ts'
+import type { RoomsNeeds } from './needs.ts'
+
+export type { RoomsNeeds } from './needs.ts'
+
 import type { Environment } from '../../base/environment.ts'
-import type { ParticipantExecutor, RoomEvent } from './answers/participantExecutor.ts'
+import type { ParticipantExecutor } from './answers/participantExecutor.ts'
 import type { RoomResult } from './answers/roomRequests.ts'
 import * as sessionRoomConfig from './answers/sessionRoomConfig.ts'
 import {
-  type ClientSink,
   createSessionRoomDispatcher,
   type RoomCaller,
   type SessionRoomDispatcher,
 } from './answers/sessionRoomDispatcher.ts'
-import { createRoomCatchup, type RoomCatchup } from './catchup/roomCatchup.ts'
-import { createWorkCardCatchup, type WorkCardCatchup } from './catchup/workCardCatchup.ts'
-import { createGetRecentRoomContext, type GetRecentRoomContext } from './context/recentRoomContext.ts'
-import { readRoomFileRefs } from './context/roomFileRefs.ts'
-import { visibleText } from './context/visibleText.ts'
-import { createReadHostCard } from './hostCardReader.ts'
+import {
+  createRoomCatchup,
+  createWorkCardCatchup,
+  type RoomCatchup,
+  type WorkCardCatchup,
+} from './catchup/roomCatchup.ts'
+import {
+  createGetRecentRoomContext,
+  type GetRecentRoomContext,
+  readRoomFileRefs,
+} from './context/recentRoomContext.ts'
 import {
   deriveSessionParticipants,
   normalizeGuestParticipant,
@@ -22,90 +29,11 @@ import {
   type RoomParticipant,
 } from './participants.ts'
 import { roomUsage } from './roomEventFields.ts'
-import { summarizeRoomMetrics } from './roomMetrics.ts'
-import {
-  createRoomPopulationReader,
-  type PopulatedSession,
-  type ReadRoomPopulation,
-} from './roomPopulation.ts'
-import { createRoomResolver, type RoomResolver, type VerifiedRoom } from './roomResolver.ts'
-import { createRoomTimeline, type RoomTimeline } from './roomTimeline.ts'
+import { createRoomPopulationReader, type ReadRoomPopulation, summarizeRoomMetrics } from './roomMetrics.ts'
+import { createRoomResolver, type RoomResolver } from './roomResolver.ts'
+import { createReadHostCard, createRoomTimeline, type RoomTimeline } from './roomTimeline.ts'
 import { createSessionRoomStore, type SessionRoomStore } from './store/sessionRoomStore.ts'
-import type { RoomTakeover } from './store/takeoverView.ts'
 import { roomUserId, type UserId } from './vocabulary.ts'
-
-export interface SessionMetadata extends ParticipantMetadata {
-  origin?: VerifiedRoom['origin'] | undefined
-}
-
-/** A hand-off that waits for the user's word, or has had it; only the work's own functions look inside. */
-export type HandoffDraft = object
-
-export interface RoomsNeeds {
-  catalogue: {
-    listProjectsMetadata(userId: UserId): Promise<readonly { name: string }[]>
-    loadProjectConfig(): Promise<Readonly<Record<string, { displayName?: string | null }>>>
-  }
-  sessions: {
-    getSessions(
-      projectName: string,
-      limit: number,
-      offset: number,
-      userId: string | null,
-    ): Promise<{
-      sessions: readonly { id: string; participants?: PopulatedSession['participants'] }[]
-      hasMore: boolean
-    }>
-    getSessionTranscriptFiles(
-      projectName: string,
-      sessionId: string,
-      userId: string | null,
-    ): Promise<string[]>
-    /** The last transcript entries; `truncated` when there are older ones. */
-    getRecentSessionMessages(
-      projectName: string,
-      sessionId: string,
-      userId: string | null,
-    ): Promise<{ entries: readonly unknown[]; truncated: boolean }>
-    loadSessionMetadata(
-      projectName: string,
-      userId: string | null,
-    ): Promise<Readonly<Record<string, SessionMetadata | undefined>>>
-    upsertSessionParticipant(
-      projectName: string,
-      sessionId: string,
-      participant: RoomParticipant,
-      userId: string | null,
-    ): Promise<{ participant: RoomParticipant; added: boolean }>
-  }
-  runs: {
-    /** Whether this user may use the conversation in the workspace, and the folder in which. */
-    sanitizeCommandSessionOptions(
-      options: { projectName: string; sessionId: string },
-      context: { source: string; rejectInvalid: boolean; userId: UserId },
-    ): Promise<{
-      options: { cwd?: string | null; sessionId?: string | null; projectDisplayName?: string | null }
-      rejected: boolean
-    }>
-    emitCompatibilityEvent(sink: ClientSink, event: RoomEvent): void
-    listActiveConversations(): readonly { aliases: readonly string[] }[]
-  }
-  assistant: {
-    /** The participants of a conversation as the assistant's rules let them be seen. */
-    mivoParticipants(sessionId: string, participants: RoomParticipant[]): RoomParticipant[]
-  }
-  work: {
-    parseWorkResultCard(content: string): object | null
-    parseWorkBlockerCard(content: string): object | null
-    parseWorkNotice(content: string): WorkNotice | null
-    renderWorkResultText(card: object, options?: { maxChars?: number }): string
-    renderWorkBlockerText(card: object, options?: { maxChars?: number }): string
-    renderWorkNoticeText(notice: WorkNotice): string
-    projectHandoffConfirmNotice(notice: WorkNotice, draft: HandoffDraft | null): WorkNotice
-    takeoverClientView(takeover: RoomTakeover): object
-    continuousWorkStore: { getHandoffDraftForHost(draftId: string): HandoffDraft | null }
-  }
-}
 
 /**
  * What is said in a conversation beside the employee's own transcript: questions to the assistant, cards
@@ -136,7 +64,6 @@ export interface Rooms extends RoomCatchup, WorkCardCatchup, RoomTimeline {
   normalizeGuestParticipant: typeof normalizeGuestParticipant
   getRecentRoomContext: GetRecentRoomContext
   readRoomFileRefs: typeof readRoomFileRefs
-  visibleText: typeof visibleText
   roomUsage: typeof roomUsage
   summarizeRoomMetrics: typeof summarizeRoomMetrics
 }
@@ -183,7 +110,6 @@ export function createRooms(env: Environment, needs: RoomsNeeds): Rooms {
     normalizeGuestParticipant,
     getRecentRoomContext: createGetRecentRoomContext(needs, store),
     readRoomFileRefs,
-    visibleText,
     roomUsage,
     summarizeRoomMetrics,
   }

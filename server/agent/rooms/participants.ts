@@ -1,6 +1,6 @@
 import { ASSISTANT_NAME } from '../../../contracts/assistantName.ts'
 import { isRecord } from '../../../contracts/isRecord.ts'
-import { invalidParticipant } from './errors.ts'
+import { AppError } from '../../base/errors.ts'
 import { participantKey, type RoomParty, roomUserId, type UserId } from './vocabulary.ts'
 
 /** Somebody who takes part in a conversation. */
@@ -117,4 +117,15 @@ function trimmed(value: unknown): string | null {
 function readTime(value: unknown): string | null {
   const time = typeof value === 'string' || typeof value === 'number' ? new Date(value) : null
   return time && !Number.isNaN(time.getTime()) ? time.toISOString() : null
+}
+
+/** What can be wrong with somebody who is to join a room. */
+export function invalidParticipant(
+  message:
+    | 'Invalid guest participant'
+    | 'Invalid participant id'
+    | 'Invalid participant brain'
+    | 'Invalid participant joinedAt',
+): AppError {
+  return new AppError('INVALID_PARTICIPANT', message, { statusCode: 400 })
 }

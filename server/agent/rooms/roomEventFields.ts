@@ -52,12 +52,12 @@ export function roomTerminalFields(
   const { latencyMs } = event
   return {
     type: event.type,
-    text: textOf(event.text) ?? '',
-    reasoningContent: firstCharacters(textOf(event.reasoningContent) ?? '', MAX_REASONING_CHARS),
-    reason: textOf(event.reason)?.slice(0, REASON_CHARS) ?? null,
-    model: textOf(event.model),
-    personaVersion: textOf(event.personaVersion),
-    retrievedAt: textOf(event.retrievedAt),
+    text: textOrNull(event.text) ?? '',
+    reasoningContent: firstCharacters(textOrNull(event.reasoningContent) ?? '', MAX_REASONING_CHARS),
+    reason: textOrNull(event.reason)?.slice(0, REASON_CHARS) ?? null,
+    model: textOrNull(event.model),
+    personaVersion: textOrNull(event.personaVersion),
+    retrievedAt: textOrNull(event.retrievedAt),
     ...(isAmount(latencyMs) ? { latencyMs } : {}),
     usage: roomUsage(event.usage),
     sources: (Array.isArray(event.sources) ? event.sources : []).flatMap(toSource).slice(0, MAX_SOURCES),
@@ -89,12 +89,12 @@ export function roomUsage(value: unknown): RoomUsage {
 }
 
 function toSource(source: unknown): RoomTerminalFields['sources'] {
-  const url = isRecord(source) ? textOf(source.url) : null
+  const url = isRecord(source) ? textOrNull(source.url) : null
   if (!isRecord(source) || url === null || !/^https?:\/\//i.test(url)) return []
-  return [{ url, title: textOf(source.title) ?? url }]
+  return [{ url, title: textOrNull(source.title) ?? url }]
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : null)
+const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
 
 const isAmount = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0
 

@@ -1,11 +1,17 @@
 import { expect, test } from 'vitest'
 import { roomTerminalFields, roomUsage } from './roomEventFields.ts'
 import { summarizeRoomMetrics } from './roomMetrics.ts'
-import type { RoomMetricRow } from './store/metricRows.ts'
+import type { RoomMetricRow } from './store/catchupCursors.ts'
 
 const row = (fields: Partial<RoomMetricRow>, usage: object = {}): RoomMetricRow => ({
-  ...{ conversation_id: 'talk', author_kind: 'mivo', author_id: null, status: 'complete' },
-  ...{ created_at: '2026-01-02T10:00:00.000Z', model: null, persona_version: null, latency_ms: null },
+  conversation_id: 'talk',
+  author_kind: 'mivo',
+  author_id: null,
+  status: 'complete',
+  created_at: '2026-01-02T10:00:00.000Z',
+  model: null,
+  persona_version: null,
+  latency_ms: null,
   relayed_at: null,
   usage_json: JSON.stringify(usage),
   ...fields,
@@ -40,7 +46,10 @@ test('the figures of answers, sessions and deliveries', () => {
     catchup: { deliveries: 2, averageChars: 50, truncatedRate: 0.5 },
   })
   expect(summarizeRoomMetrics([])).toEqual({
-    ...{ dailyUtc: {}, byKind: {}, models: {}, degradedReasons: {} },
+    dailyUtc: {},
+    byKind: {},
+    models: {},
+    degradedReasons: {},
     population: { totalSessions: 0, withGuests: 0, guestSessionRate: null, participantCounts: {} },
     catchup: { deliveries: 0, averageChars: null, truncatedRate: null },
   })
@@ -79,7 +88,8 @@ test('only known fields with sound values leave an answer', () => {
   const standing = { instructions_chars: 10, told_chars: 4 }
   const usage = { input_tokens: 1, output_tokens: -1, retrieved: 'yes', org_facts: 1, reroute: 'answer' }
   expect(roomUsage({ ...usage, memory, standing, other: 1 })).toEqual({
-    ...{ input_tokens: 1, standing },
+    input_tokens: 1,
+    standing,
     memory: { outcome: 'hit', items: 2, ms: 34 },
   })
   expect(roomUsage({ memory: { outcome: 'new' }, standing: 3, reroute: 'task' })).toEqual({ reroute: 'task' })

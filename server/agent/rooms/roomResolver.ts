@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import type { RoomsNeeds, SessionMetadata } from './index.ts'
+import type { RoomsNeeds } from './needs.ts'
 import { deriveSessionParticipants, type RoomParticipant } from './participants.ts'
 import type { SessionRoomStore } from './store/sessionRoomStore.ts'
 import { type RoomScope, roomUserId, type UserId } from './vocabulary.ts'
@@ -42,7 +42,8 @@ export function createRoomResolver(
 
   async function readDisplayName(projectName: string): Promise<string | null> {
     try {
-      return (await needs.catalogue.loadProjectConfig())[projectName]?.displayName || null
+      const name = (await needs.catalogue.loadProjectConfig())[projectName]?.displayName
+      return typeof name === 'string' && name !== '' ? name : null
     } catch {
       return null
     }
@@ -62,7 +63,7 @@ export function createRoomResolver(
     // An id that is only bound to the workspace has no conversation yet.
     const [transcript] = await needs.sessions.getSessionTranscriptFiles(projectName, sessionId, userId)
     if (!transcript) return null
-    const meta: SessionMetadata | undefined = await readMetadata(projectName, sessionId, userId)
+    const meta = await readMetadata(projectName, sessionId, userId)
     const createdAt = meta?.createdAt || (await writtenFirstAt(transcript))
     const derived = deriveSessionParticipants({ createdAt }, meta, userId, store.available)
     return {

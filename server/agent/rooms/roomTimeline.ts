@@ -1,19 +1,18 @@
 import { roomAnswerText } from '../../../contracts/conversation/roomAnswerText.ts'
 import { isRecord } from '../../../contracts/isRecord.ts'
 import type { WorkNotice } from '../../../contracts/work/workNotice.ts'
+import type { Log } from '../../base/log.ts'
 import { sortByTime } from '../../base/transcript/sortByTime.ts'
-import { displayAuthorName } from './authorNames.ts'
-import type { ReadHostCard } from './hostCardReader.ts'
-import type { HandoffDraft, RoomsNeeds } from './index.ts'
+import type { HandoffDraft, RoomsNeeds } from './needs.ts'
 import type { RoomMessageRow } from './store/messageRows.ts'
 import type { SessionRoomStore } from './store/sessionRoomStore.ts'
 import type { RoomTakeover } from './store/takeoverView.ts'
 import { readList, readRecord } from './storedJson.ts'
-import type { RoomScope } from './vocabulary.ts'
+import { displayAuthorName, type RoomScope } from './vocabulary.ts'
 
 const NOT_SAVED = '这条回答没有保存，请重新提问。'
 
-export interface MapOptions {
+interface MapOptions {
   /** The takeover whose receipt the message is. */
   takeover?: RoomTakeover | null | undefined
   /** How a hand-off stands whose confirmation is shown; without it the card is shown as it was written. */
@@ -21,7 +20,7 @@ export interface MapOptions {
 }
 
 /** An entry of a conversation as pages show it; its `timestamp` places it. */
-export type TimelineEntry = Record<string, unknown>
+type TimelineEntry = Record<string, unknown>
 
 export interface RoomTimeline {
   mapRoomMessage(row: RoomMessageRow, options?: MapOptions): RoomTimelineMessage
@@ -32,17 +31,16 @@ export interface RoomTimeline {
     scope: RoomScope,
     options?: Pick<MapOptions, 'handoffDraftOf'>,
   ): TimelineEntry[]
-  /** Null when there is none, or when it can't be read. */
-  readHandoffDraft(draftId: string | null | undefined): HandoffDraft | null
 }
 
-export type RoomTimelineMessage = ReturnType<typeof mapChat> | ReturnType<typeof mapCard>
+type RoomTimelineMessage = ReturnType<typeof mapChat> | ReturnType<typeof mapCard>
 
 export function createRoomTimeline(
   needs: RoomsNeeds,
   store: SessionRoomStore,
   readHostCard: ReadHostCard,
 ): RoomTimeline {
+  /** Null when there is none, or when it can't be read. */
   function readHandoffDraft(draftId: string | null | undefined): HandoffDraft | null {
     if (!draftId) return null
     try {
@@ -84,7 +82,6 @@ export function createRoomTimeline(
 
   return {
     mapRoomMessage,
-    readHandoffDraft,
     mergeRoomTimeline(messages, summaries, scope, { handoffDraftOf = readHandoffDraft } = {}) {
       // What was said at the same time stands in this order.
       return sortByTime([...messages, ...listRoomMessages(scope, { handoffDraftOf }), ...summaries])
@@ -136,5 +133,63 @@ function mapCard(row: RoomMessageRow, card: Record<string, object | null>, conte
     timestamp: row.created_at,
     replyTo: null,
     persisted: true as const,
+  }
+}
+
+/** A card as data under the name by which pages know it, and as text. */
+interface ReadCard {
+  field: 'workResult' | 'workBlocker' | 'workNotice'
+  card: object | null
+  text: string
+}
+
+interface ReadOptions {
+  maxChars?: number
+  /** Notices are shown as things stand now, not as they were written. */
+  project?: (notice: WorkNotice) => WorkNotice
+}
+
+type ReadHostCard = (row: RoomMessageRow, options?: ReadOptions) => ReadCard | null
+
+/** Reads what the host wrote into a room; a card that can't be read has no text and no data. */
+export function createReadHostCard(needs: RoomsNeeds, log: Log): ReadHostCard {
+  return (row, { maxChars, project = (notice: WorkNotice) => notice } = {}) => {
+    const limit = maxChars === undefined ? undefined : { maxChars }
+    const { work } = needs
+    switch (row.message_kind) {
+      case 'chat':
+        return null
+      case 'work_result':
+        return read('workResult', row, work.parseWorkResultCard, (card) =>
+          work.renderWorkResultText(card, limit),
+        )
+      case 'work_blocker':
+        return read('workBlocker', row, work.parseWorkBlockerCard, (card) =>
+          work.renderWorkBlockerText(card, limit),
+        )
+      case 'work_notice': {
+        const parse = (content: string) => {
+          const notice = work.parseWorkNotice(content)
+          return notice && project(notice)
+        }
+        return read('workNotice', row, parse, work.renderWorkNoticeText)
+      }
+    }
+  }
+
+  function read<Card extends object>(
+    field: ReadCard['field'],
+    row: RoomMessageRow,
+    parse: (content: string) => Card | null,
+    render: (card: Card) => string,
+  ): ReadCard {
+    try {
+      const card = parse(row.content)
+      return { field, card, text: card ? render(card) : '' }
+    } catch {
+      // One damaged card must hide neither the conversation nor the other cards.
+      log.warn('[SessionRoom] card not readable', { messageId: row.message_id, kind: row.message_kind })
+      return { field, card: null, text: '' }
+    }
   }
 }

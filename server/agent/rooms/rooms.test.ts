@@ -1,7 +1,7 @@
 import { utimesSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { admitRoomParticipant, getRoomJoinableParticipants } from './participants.ts'
-import { createRoomPopulationReader } from './roomPopulation.ts'
+import { createRoomPopulationReader } from './roomMetrics.ts'
 import { ASSISTANT, createTestRooms, EMPLOYEE, SCOPE } from './testRooms.ts'
 
 let it: ReturnType<typeof createTestRooms>
@@ -16,7 +16,10 @@ const resolve = (sessionId = 'talk', userId: number | string = 1, projectName = 
 test('a room is a conversation that exists, belongs to the user and was not deleted', async () => {
   expect(await resolve()).toMatchObject({
     ...SCOPE,
-    ...{ displayName: '销售空间', employeeId: EMPLOYEE.id, employeeName: '小林', origin: null },
+    displayName: '销售空间',
+    employeeId: EMPLOYEE.id,
+    employeeName: '小林',
+    origin: null,
     participants: [
       { kind: 'user', id: '1', role: 'founder', joinedAt: '2026-01-01T00:00:00.000Z' },
       { kind: 'employee', id: EMPLOYEE.id, role: 'founder' },
@@ -26,8 +29,8 @@ test('a room is a conversation that exists, belongs to the user and was not dele
   expect(await resolve('talk', 2)).toBeNull()
   const guard = it.needs.runs.sanitizeCommandSessionOptions
   it.needs.runs.sanitizeCommandSessionOptions = async (...input) => {
-    const { options, rejected } = await guard(...input)
-    return { options: { ...options, sessionId: 'another' }, rejected }
+    const answer = await guard(...input)
+    return { ...answer, options: { ...answer.options, sessionId: 'another' } }
   }
   expect(await resolve()).toBeNull()
   it.needs.runs.sanitizeCommandSessionOptions = guard
@@ -52,7 +55,11 @@ test('founders are derived, and no stored guest can pose as one', () => {
     { kind: 'user', id: 'default', name: null, role: 'founder', joinedAt: 'then', brainRef: null },
     { ...derived[1], kind: 'mivo', id: null, joinedAt: '2026-02-01T00:00:00.000Z' },
     {
-      ...{ kind: 'employee', id: 'emp-2', name: '小王', role: 'guest', brainRef: 'b1' },
+      kind: 'employee',
+      id: 'emp-2',
+      name: '小王',
+      role: 'guest',
+      brainRef: 'b1',
       joinedAt: '2026-02-02T00:00:00.000Z',
     },
     { ...derived[3], kind: 'user', id: '1', role: 'guest' },

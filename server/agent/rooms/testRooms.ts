@@ -3,9 +3,11 @@ import { join } from 'node:path'
 import type { WorkNotice } from '../../../contracts/work/workNotice.ts'
 import type { Environment } from '../../base/environment.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import { asNeighbours } from '../../base/testNeighbours.ts'
 import type { ParticipantExecutor, RoomEvent } from './answers/participantExecutor.ts'
 import type { ClientSink } from './answers/sessionRoomDispatcher.ts'
-import { createRooms, type RoomsNeeds, type SessionMetadata } from './index.ts'
+import { createRooms, type RoomsNeeds } from './index.ts'
+import type { ParticipantMetadata, RoomParticipant } from './participants.ts'
 import { participantKey } from './vocabulary.ts'
 
 export const SCOPE = { conversationId: 'talk', workspaceId: 'sales', userId: '1' }
@@ -17,14 +19,14 @@ export function createTestNeighbours(env: Environment) {
   const transcript = join(env.paths.getAppHomeDir(), 'talk.jsonl')
   writeFileSync(transcript, '')
   const entries: unknown[] = []
-  const metadata: Record<string, SessionMetadata> = {
+  const metadata: Record<string, ParticipantMetadata> = {
     talk: { employeeId: EMPLOYEE.id, employeeName: EMPLOYEE.name, createdAt: '2026-01-01T00:00:00.000Z' },
   }
   const running: string[] = []
   const parseCard = (content: string) => JSON.parse(content) as object
   const renderCard = (card: object, { maxChars = 1200 } = {}) =>
     String((card as { text?: string }).text).slice(0, maxChars)
-  const needs: RoomsNeeds = {
+  const needs = asNeighbours<RoomsNeeds>({
     catalogue: {
       listProjectsMetadata: async () => [{ name: 'sales' }],
       loadProjectConfig: async () => ({ sales: { displayName: '销售空间' } }),
@@ -34,7 +36,7 @@ export function createTestNeighbours(env: Environment) {
       getSessionTranscriptFiles: async (_, sessionId) => (sessionId === 'talk' ? [transcript] : []),
       getRecentSessionMessages: async () => ({ entries, truncated: false }),
       loadSessionMetadata: async () => metadata,
-      async upsertSessionParticipant(_, sessionId, participant) {
+      async upsertSessionParticipant(_, sessionId, participant: RoomParticipant) {
         const meta = metadata[sessionId] ?? {}
         metadata[sessionId] = meta
         const guests = (meta.participants ?? []) as (typeof participant)[]
@@ -63,7 +65,7 @@ export function createTestNeighbours(env: Environment) {
       takeoverClientView: ({ takeoverId, state }) => ({ takeoverId, state }),
       continuousWorkStore: { getHandoffDraftForHost: () => null },
     },
-  }
+  })
   return { needs, entries, metadata, running }
 }
 

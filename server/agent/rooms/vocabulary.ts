@@ -1,3 +1,5 @@
+import { ASSISTANT_NAME } from '../../../contracts/assistantName.ts'
+
 /** The words that stored rooms, pages and neighbours share. */
 
 export const ROOM_MESSAGE_KINDS = Object.freeze([
@@ -54,3 +56,8 @@ export const participantKey = ({ kind, id }: RoomParty) => `${kind}:${id ?? ''}`
 /** The id as rooms know it; an installation without accounts has one user. */
 export const roomUserId = (userId: UserId) =>
   userId === null || userId === undefined || userId === '' ? 'default' : String(userId)
+
+/** The assistant goes by its present name, whatever a stored message says. */
+export function displayAuthorName(author: { kind: string; name?: string | null }, fallback: string): string {
+  return author.kind === 'mivo' ? ASSISTANT_NAME : author.name || fallback
+}

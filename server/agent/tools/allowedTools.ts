@@ -1,19 +1,11 @@
 import type { Environment } from '../../base/environment.ts'
+import type { Permissions } from '../permissions/index.ts'
 import type { WorkspaceCapabilitySnapshot } from './capabilities/workspaceCapabilitySnapshot.ts'
-import type { RuntimeToolProjection } from './projection/runtimeToolProjection.ts'
+import type { RuntimeToolProjection, WordsFrom } from './projection/runtimeToolProjection.ts'
 import { mcpToolName } from './registry/mcpToolName.ts'
 
-/** Where a run's words come from. */
-export interface RunChannel {
-  untrustedChannel?: boolean | null
-  externalChannel?: string | null
-}
-
-export interface RunChannelNeeds {
-  permissions: {
-    isUntrustedExternalChannel(run: RunChannel): boolean
-    getUntrustedChannelName(run: RunChannel): string | null
-  }
+export interface ChannelNeeds {
+  permissions: Pick<Permissions, 'isUntrustedExternalChannel' | 'getUntrustedChannelName'>
 }
 
 /** Each adds tools to a run's own list of allowed tools. */
@@ -22,17 +14,17 @@ export interface AllowedTools {
   extendAllowedToolsForRuntimeProjection(
     allowedTools: unknown,
     projection: Pick<RuntimeToolProjection, 'allowedTools'>,
-    run: RunChannel,
+    run: WordsFrom,
   ): string[]
   /** Those of the databases that are bound to the workspace. */
   extendAllowedToolsForWorkspaceCapabilities(
     allowedTools: unknown,
     snapshot: Pick<WorkspaceCapabilitySnapshot, 'runtimeExposure'>,
-    run: RunChannel,
+    run: WordsFrom,
   ): string[]
 }
 
-export function createAllowedTools(env: Environment, needs: RunChannelNeeds): AllowedTools {
+export function createAllowedTools(env: Environment, needs: ChannelNeeds): AllowedTools {
   return {
     extendAllowedToolsForRuntimeProjection: (allowedTools, projection, run) =>
       extend(env, needs, allowedTools, run, {
@@ -57,9 +49,9 @@ export function createAllowedTools(env: Environment, needs: RunChannelNeeds): Al
  */
 function extend(
   env: Environment,
-  needs: RunChannelNeeds,
+  needs: ChannelNeeds,
   allowedTools: unknown,
-  run: RunChannel,
+  run: WordsFrom,
   more: { tools: readonly string[]; whenSkipped: string },
 ): string[] {
   const own: string[] = Array.isArray(allowedTools) ? [...allowedTools] : []

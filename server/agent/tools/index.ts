@@ -1,30 +1,22 @@
 import type { Environment } from '../../base/environment.ts'
-import type { RuntimeHint } from '../intents/runtimeHints.ts'
-import {
-  type AllowedTools,
-  createAllowedTools,
-  type RunChannel,
-  type RunChannelNeeds,
-} from './allowedTools.ts'
+import type { RuntimeHint } from '../intents/index.ts'
+import { type AllowedTools, type ChannelNeeds, createAllowedTools } from './allowedTools.ts'
 import {
   type CapabilityNeeds,
   createWorkspaceCapabilities,
   type WorkspaceCapabilities,
 } from './capabilities/workspaceCapabilities.ts'
-import {
-  judgeableArtifactIntent,
-  mergeJudgedArtifactUserIntent,
-  selectJudgeableCandidates,
-} from './projection/judgedArtifacts.ts'
-import { extractIntentRatchetHints, type RatchetNeeds } from './projection/ratchetHints.ts'
+import { mergeJudgedArtifactUserIntent } from './projection/judgedArtifacts.ts'
 import {
   createToolProjections,
+  extractIntentRatchetHints,
   type ProjectionNeeds,
+  type RatchetNeeds,
   type RuntimeToolProjection,
   type ToolProjections,
+  type WordsFrom,
 } from './projection/runtimeToolProjection.ts'
 import {
-  extendAllowedToolsForAlwaysOnSystemTools,
   getSystemToolMetadata,
   getSystemToolMetadataForMcpToolName,
   getSystemToolUserLabel,
@@ -35,10 +27,14 @@ import {
 import { classifyToolImpact, type SystemToolImpact } from './registry/toolImpact.ts'
 import { createRuntimeState, type RuntimeState, type RuntimeStateNeeds } from './runtimeState.ts'
 
+export type { BuiltInTool, ToolAnnotations, ToolAnswer } from './builtInTool.ts'
+export type { SystemToolAudit, SystemToolEntry } from './registry/systemToolEntry.ts'
+export type { SystemToolImpact } from './registry/toolImpact.ts'
+
 export type ToolsNeeds = CapabilityNeeds &
   ProjectionNeeds &
   RatchetNeeds &
-  RunChannelNeeds &
+  ChannelNeeds &
   RuntimeStateNeeds & {
     /** Whether the organisation prescribes a connector, so that nobody can refuse it. */
     connectors: { isConnectorActivationConfirmationExempt(key: string): boolean }
@@ -52,36 +48,27 @@ const registry = {
   getSystemToolUserLabel,
   listSystemMcpToolNames,
   listConfirmationGatedMcpToolNames,
-  extendAllowedToolsForAlwaysOnSystemTools,
 }
 
-const judging = { mergeJudgedArtifactUserIntent, judgeableArtifactIntent, selectJudgeableCandidates }
-
 type Registry = typeof registry
-type Judging = typeof judging
 
 /** Which tools there are, which of them a run gets, and what it is told about them and its workspace. */
-export interface Tools
-  extends Registry,
-    ToolProjections,
-    Judging,
-    AllowedTools,
-    WorkspaceCapabilities,
-    RuntimeState {
+export interface Tools extends Registry, ToolProjections, AllowedTools, WorkspaceCapabilities, RuntimeState {
   /** What one call does to the product, and whether it has to be confirmed. */
   classifySystemMcpToolImpact(toolName: unknown, toolInput?: unknown): SystemToolImpact
+  mergeJudgedArtifactUserIntent: typeof mergeJudgedArtifactUserIntent
   /** What a run leaves to its conversation, so that an earned tool pack stays; null for nothing. */
   extractIntentRatchetHints(
     projection: RuntimeToolProjection,
     existingHints: Record<string, unknown> | null | undefined,
-    run: RunChannel,
+    run: WordsFrom,
   ): Record<string, RuntimeHint> | null
 }
 
 export function createTools(env: Environment, needs: ToolsNeeds): Tools {
   return {
     ...registry,
-    ...judging,
+    mergeJudgedArtifactUserIntent,
     ...createToolProjections(env, needs),
     ...createAllowedTools(env, needs),
     ...createWorkspaceCapabilities(env, needs),

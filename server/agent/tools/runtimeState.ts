@@ -1,6 +1,7 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { describeRuntimeHints } from '../intents/runtimeHints.ts'
+import type { Live } from '../live/index.ts'
 import type { RuntimeToolProjection } from './projection/runtimeToolProjection.ts'
 import { listSystemTools } from './registry/systemToolRegistry.ts'
 
@@ -45,7 +46,7 @@ export interface RuntimeState {
 }
 
 export interface RuntimeStateNeeds {
-  live: { getRuntimeEnvironmentSnapshot(): { managed: boolean; environment?: string } }
+  live: Pick<Live, 'getRuntimeEnvironmentSnapshot'>
   mcp: {
     /** Fails when there is no such preset. */
     createSystemManagedPresetMcpServer(

@@ -1,10 +1,11 @@
 import { join } from 'node:path'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
-import type { RunChannel } from './allowedTools.ts'
+import { asNeighbours, type TestNeighbours } from '../../base/testNeighbours.ts'
 import type { CapabilityBinding, ConnectorInstance } from './capabilities/databaseConnectors.ts'
-import type { McpServerEntry } from './capabilities/mcpServers.ts'
 import type { SkillArtifactContract } from './capabilities/skills.ts'
+import type { McpServerEntry } from './capabilities/workspaceCapabilitySnapshot.ts'
 import { createTools, type ToolsNeeds } from './index.ts'
+import type { WordsFrom } from './projection/runtimeToolProjection.ts'
 
 /** What the neighbours of the tools hold; tests fill it in. */
 function createNeighbours() {
@@ -22,11 +23,11 @@ function createNeighbours() {
 }
 
 /** Tools on a temporary workspace root, whose neighbours answer from memory. */
-export function createTestTools(needs: Partial<ToolsNeeds> = {}) {
+export function createTestTools(needs: Partial<TestNeighbours<ToolsNeeds>> = {}) {
   const env = createTestEnvironment()
   const held = createNeighbours()
-  const nameOf = (run: RunChannel) => run.externalChannel?.trim() || (run.untrustedChannel ? 'unknown' : null)
-  const neighbours: ToolsNeeds = {
+  const nameOf = (run: WordsFrom) => run.externalChannel?.trim() || (run.untrustedChannel ? 'unknown' : null)
+  const neighbours = asNeighbours<ToolsNeeds>({
     connectors: {
       listPublicInstances: async () => held.connectors,
       listEffectiveBindings: async () => held.bindings,
@@ -105,10 +106,10 @@ export function createTestTools(needs: Partial<ToolsNeeds> = {}) {
     permissions: {
       scopeTypeForActor: (actorType) => (actorType === 'mivo' ? 'system' : 'workspace'),
       resolveWorkspaceRuntimePolicyMode: () => 'warn',
-      isUntrustedExternalChannel: (run) => nameOf(run) !== null,
+      isUntrustedExternalChannel: (run: WordsFrom) => nameOf(run) !== null,
       getUntrustedChannelName: nameOf,
     },
     ...needs,
-  }
+  })
   return { env, held, tools: createTools(env, neighbours), end: env.end }
 }

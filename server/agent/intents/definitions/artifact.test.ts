@@ -1,7 +1,7 @@
 import { afterAll, expect, test } from 'vitest'
-import type { ArtifactTypeModule } from '../definitionNeeds.ts'
+import type { ArtifactTypeModule } from '../intentDefinition.ts'
 import type { RunRequest } from '../runRequest.ts'
-import { agent, createTestCatalogue, mivo } from './testCatalogue.ts'
+import { agent, createTestDefinitions, mivo } from './testDefinitions.ts'
 
 const PANEL: ArtifactTypeModule = {
   artifactType: 'evidence.panel',
@@ -14,7 +14,7 @@ const PANEL: ArtifactTypeModule = {
     },
   },
 }
-const { intents, project, end } = createTestCatalogue({
+const { intents, project, end } = createTestDefinitions({
   needs: { artifacts: { listArtifactTypeModules: () => [PANEL], getArtifactTypeRegistryVersion: () => 1 } },
 })
 afterAll(end)

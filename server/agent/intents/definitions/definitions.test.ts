@@ -1,9 +1,9 @@
 import { afterAll, expect, test } from 'vitest'
 import type { CapabilitySnapshot, RunRequest } from '../runRequest.ts'
-import { agent, createTestCatalogue, mivo } from './testCatalogue.ts'
+import { agent, createTestDefinitions, mivo } from './testDefinitions.ts'
 
 let isHosted = true
-const { intents, needs, project, mounted, end } = createTestCatalogue({
+const { intents, needs, project, mounted, end } = createTestDefinitions({
   needs: { routines: { isRoutineHostingAvailable: () => isHosted } },
 })
 afterAll(end)

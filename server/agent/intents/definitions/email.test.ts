@@ -1,10 +1,10 @@
 import { afterAll, expect, test } from 'vitest'
 import type { RunRequest } from '../runRequest.ts'
 import { verdict } from '../testIntents.ts'
-import { agent, createTestCatalogue, mivo } from './testCatalogue.ts'
+import { agent, createTestDefinitions, mivo } from './testDefinitions.ts'
 
 let isConnected = true
-const { intents, project, end } = createTestCatalogue({
+const { intents, project, end } = createTestDefinitions({
   needs: { mail: { isMailSendAvailableSync: () => isConnected } },
   answer: verdict({ key: 'email', matched: true, quote: '发给张总' }),
 })

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
-import type { ArtifactTypeModule } from '../definitionNeeds.ts'
+import type { ArtifactTypeModule } from '../intentDefinition.ts'
 import type { RunRequest } from '../runRequest.ts'
-import { createTestCatalogue } from './testCatalogue.ts'
+import { createTestDefinitions } from './testDefinitions.ts'
 
 const opened: (() => Promise<void>)[] = []
 afterEach(async () => {
@@ -14,7 +14,7 @@ function gatedType(artifactType: string, intent: object): ArtifactTypeModule {
 
 function createWith(...types: ArtifactTypeModule[]) {
   let version = 0
-  const { env, intents, end } = createTestCatalogue({
+  const { env, intents, end } = createTestDefinitions({
     needs: {
       artifacts: { listArtifactTypeModules: () => [...types], getArtifactTypeRegistryVersion: () => version },
     },

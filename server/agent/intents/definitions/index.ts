@@ -1,28 +1,31 @@
-import type { IntentContributor } from '../definitionNeeds.ts'
-import type { IntentDefinition } from '../intentDefinition.ts'
-import { academyIntent } from './academy.ts'
-import { artifactIntent } from './artifact.ts'
-import { connectorActivationIntent } from './connectorActivation.ts'
-import { databaseIntent } from './database.ts'
-import { deliveryIntent } from './delivery.ts'
+import type { IntentContributor, IntentDefinition } from '../intentDefinition.ts'
+import {
+  ARTIFACT_TYPE_CONTRIBUTOR,
+  artifactIntent,
+  provideArtifactTypeIntents,
+  skillArtifactContractIntent,
+} from './artifact.ts'
+import {
+  academyIntent,
+  connectorActivationIntent,
+  MIVO_SYSTEM_DEFINITIONS,
+  memoryAskIntent,
+} from './assistantTools.ts'
 import { documentIntent } from './document.ts'
 import { emailIntent } from './email.ts'
-import { fileAskIntent } from './fileAsk.ts'
-import { ARTIFACT_TYPE_CONTRIBUTOR, provideArtifactTypeIntents } from './gatedArtifactTypes.ts'
-import { gitIntent } from './git.ts'
-import { ledgerIntent } from './ledger.ts'
-import { ledgerAskIntent } from './ledgerAsk.ts'
-import { memoryAskIntent } from './memoryAsk.ts'
-import { MIVO_SYSTEM_DEFINITIONS } from './mivoSystem.ts'
-import { recordAskIntent } from './recordAsk.ts'
-import { recordsIntent } from './records.ts'
-import { routineAdminIntent } from './routineAdmin.ts'
-import { routineExperienceIntent } from './routineExperience.ts'
-import { runtimeIntent } from './runtime.ts'
-import { skillArtifactContractIntent } from './skillArtifactContract.ts'
-import { snapshotIntent } from './snapshot.ts'
+import { ledgerAskIntent, ledgerIntent } from './ledger.ts'
+import { recordAskIntent, recordsIntent } from './records.ts'
+import { routineAdminIntent, routineExperienceIntent } from './routines.ts'
 import { spreadsheetIntent } from './spreadsheet.ts'
-import { taskIntent } from './task.ts'
+import {
+  databaseIntent,
+  deliveryIntent,
+  fileAskIntent,
+  gitIntent,
+  runtimeIntent,
+  snapshotIntent,
+  taskIntent,
+} from './workspaceTools.ts'
 
 /**
  * Every intent that is known from the start. Tool packs, guidance and projection fields follow this order, and the

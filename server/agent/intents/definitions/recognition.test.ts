@@ -1,8 +1,8 @@
 import { afterAll, expect, test } from 'vitest'
 import type { RunRequest } from '../runRequest.ts'
-import { agent, createTestCatalogue } from './testCatalogue.ts'
+import { agent, createTestDefinitions } from './testDefinitions.ts'
 
-const { intents, project, recognised, end } = createTestCatalogue()
+const { project, recognised, end } = createTestDefinitions()
 afterAll(end)
 
 test.each([
@@ -113,10 +113,4 @@ test('the weightiest intent names the reason for the tools', () => {
   expect(reason({ userMessage: '把周报用邮件发给李四' })).toBe('email_message_keyword')
   expect(reason({ userMessage: '处理一下发票数据' })).toBe('data_processing')
   expect(reason({})).toBe('general_development')
-})
-
-test('folders are searched for the files that the intents know', () => {
-  const listing = ['a.pdf', 'b.xlsx', 'c.txt']
-  expect(intents.summarizeDocumentFiles(listing).matchedFiles).toEqual(['a.pdf'])
-  expect(intents.summarizeSpreadsheetFiles(listing).matchedFiles).toEqual(['b.xlsx'])
 })

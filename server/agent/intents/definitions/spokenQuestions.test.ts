@@ -1,13 +1,13 @@
 import { afterAll, expect, test } from 'vitest'
 import type { RunRequest } from '../runRequest.ts'
-import { FILE_ASK_GUIDANCE } from './fileAsk.ts'
-import { LEDGER_ASK_GUIDANCE } from './ledgerAsk.ts'
-import { MEMORY_ASK_DISABLED_GUIDANCE, MEMORY_ASK_GUIDANCE } from './memoryAsk.ts'
-import { RECORD_ASK_GUIDANCE, RECORD_ASK_NO_TABLES_GUIDANCE } from './recordAsk.ts'
-import { agent, createTestCatalogue, mivo } from './testCatalogue.ts'
+import { MEMORY_ASK_DISABLED_GUIDANCE, MEMORY_ASK_GUIDANCE } from './assistantTools.ts'
+import { LEDGER_ASK_GUIDANCE } from './ledger.ts'
+import { RECORD_ASK_GUIDANCE, RECORD_ASK_NO_TABLES_GUIDANCE } from './records.ts'
+import { agent, createTestDefinitions, mivo } from './testDefinitions.ts'
+import { FILE_ASK_GUIDANCE } from './workspaceTools.ts'
 
-const open = createTestCatalogue()
-const closed = createTestCatalogue({
+const open = createTestDefinitions()
+const closed = createTestDefinitions({
   needs: {
     versions: { hasRegisteredFiles: () => false },
     ledger: { countConfirmedFacts: () => ({ totalConfirmed: 0 }) },

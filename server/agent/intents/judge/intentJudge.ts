@@ -2,9 +2,15 @@ import { isRecord } from '../../../../contracts/isRecord.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { Variables } from '../../../base/processes.ts'
-import { JUDGE_PERFORMERS } from '../vocabulary.ts'
-import { createJudgeBackend, type Degradation, type JudgeContext, type RunOneShot } from './judgeBackends.ts'
-import { type JudgeConfig, resolveIntentJudgeConfig } from './judgeConfig.ts'
+import { JUDGE_PERFORMERS } from '../intentDefinition.ts'
+import {
+  createJudgeBackend,
+  type Degradation,
+  type JudgeConfig,
+  type JudgeContext,
+  type RunOneShot,
+  resolveIntentJudgeConfig,
+} from './judgeBackends.ts'
 import {
   applyEvidencePolicy,
   type EvidencePolicy,
@@ -24,7 +30,7 @@ export interface IntentJudge {
   config: JudgeConfig
 }
 
-export interface JudgeResult {
+interface JudgeResult {
   ok: boolean
   decisions: JudgeDecision[]
   /** Why there is no verdict. */
@@ -39,7 +45,7 @@ export interface JudgeHost {
   runOneShot: RunOneShot
 }
 
-export interface JudgeOptions {
+interface JudgeOptions {
   backend?: string
   /** Whose variables from before there was one judge apply besides its own. */
   legacyProfile?: string

@@ -50,7 +50,7 @@ test('all candidates of a run go to the model in one call', async () => {
   })
   expect(asked).toHaveLength(1)
   expect(asked[0]).toMatchObject({ scope: 'intent-judge', maxTokens: 800, timeoutMs: 4000, model: null })
-  const lines = asked[0]!.prompt.split('\n')
+  const lines = asked[0]!.prompt!.split('\n')
   expect(lines).toContain('{"key":"email","criterion":"用户是否要求发邮件"}')
   expect(lines).toContain(
     '{"key":"review.panel","criterion":"用户是否要亲自核对","names":["核对板"],"performer":"user"}',

@@ -1,6 +1,6 @@
 import { messageOf } from '../../../base/errors.ts'
 import type { Variables } from '../../../base/processes.ts'
-import type { IntentMatch } from '../ladder/intentMatch.ts'
+import type { IntentMatch } from '../intentDefinition.ts'
 import { buildRuntimeHint } from '../runtimeHints.ts'
 import { createIntentJudge, type IntentJudge, type JudgeHost } from './intentJudge.ts'
 import type { Degradation } from './judgeBackends.ts'

@@ -1,6 +1,7 @@
 import type { Variables } from '../../../base/processes.ts'
+import type { Models } from '../../../host/models/index.ts'
 import { extractJsonObject } from '../../../host/models/jsonAnswer.ts'
-import type { BackendName, JudgeConfig } from './judgeConfig.ts'
+import type { JudgeSwitch } from '../intentDefinition.ts'
 import {
   DEFAULT_MIN_CONFIDENCE,
   type EvidencePolicy,
@@ -8,14 +9,90 @@ import {
   MIN_QUOTE_LENGTH,
 } from './judgeEvidence.ts'
 
+type BackendName = 'oneshot' | 'typesafe' | 'disabled'
+
+export interface JudgeConfig {
+  backend: BackendName
+  requestedBackend: string | null
+  unknownBackend: boolean
+  /** The variable that switches the judge off. */
+  disabledBy: string | null
+  timeoutMs: number
+  /** Null: the channel chooses. */
+  model: string | null
+  legacyProfile: JudgeSwitch | 'all'
+}
+
+const DEFAULT_TIMEOUT_MS = 4000
+const BACKENDS: readonly string[] = ['oneshot', 'typesafe', 'disabled'] satisfies BackendName[]
+
+/** The variables that governed the two judges before there was one; operators still set them. */
+const PROFILES = {
+  'artifact-arbiter': {
+    disable: ['ARTIFACT_INTENT_ARBITER_DISABLED'],
+    timeout: ['ARTIFACT_INTENT_ARBITER_TIMEOUT_MS'],
+    model: ['ARTIFACT_INTENT_ARBITER_MODEL'],
+  },
+  'email-arbiter': {
+    disable: ['EMAIL_INTENT_ARBITER_DISABLED'],
+    timeout: ['EMAIL_INTENT_ARBITER_TIMEOUT_MS'],
+    model: ['EMAIL_INTENT_ARBITER_MODEL', 'ARTIFACT_INTENT_ARBITER_MODEL'],
+  },
+  all: {
+    disable: ['ARTIFACT_INTENT_ARBITER_DISABLED', 'EMAIL_INTENT_ARBITER_DISABLED'],
+    timeout: ['ARTIFACT_INTENT_ARBITER_TIMEOUT_MS', 'EMAIL_INTENT_ARBITER_TIMEOUT_MS'],
+    model: ['ARTIFACT_INTENT_ARBITER_MODEL', 'EMAIL_INTENT_ARBITER_MODEL'],
+  },
+}
+
+export function resolveIntentJudgeConfig(
+  variables: Variables,
+  options: { backend?: string | undefined; legacyProfile?: string | null | undefined } = {},
+): JudgeConfig {
+  const isProfile = (name: unknown): name is keyof typeof PROFILES => Object.hasOwn(PROFILES, String(name))
+  const legacyProfile = isProfile(options.legacyProfile) ? options.legacyProfile : 'all'
+  const profile = PROFILES[legacyProfile]
+  const requested = (options.backend || variables.INTENT_JUDGE_BACKEND || '').trim().toLowerCase()
+  const isKnown = BACKENDS.includes(requested)
+  const disabledBy = findDisableVariable(variables, profile.disable, requested)
+  const timeouts = ['INTENT_JUDGE_TIMEOUT_MS', ...profile.timeout].map((name) => Number(variables[name]))
+  return {
+    backend: disabledBy ? 'disabled' : isKnown ? (requested as BackendName) : 'oneshot',
+    requestedBackend: requested || null,
+    unknownBackend: requested !== '' && !isKnown,
+    disabledBy,
+    timeoutMs: timeouts.find((value) => Number.isInteger(value) && value > 0) ?? DEFAULT_TIMEOUT_MS,
+    model:
+      ['INTENT_JUDGE_MODEL', ...profile.model].map((name) => variables[name]?.trim()).find(Boolean) ?? null,
+    legacyProfile,
+  }
+}
+
+/** Whether an operator silenced these questions: all of them, or only those under their own switch. */
+export function isQuestionSwitchedOff(variables: Variables, judgeSwitch: JudgeSwitch | null): boolean {
+  const own = judgeSwitch ? PROFILES[judgeSwitch].disable : []
+  return findDisableVariable(variables, own, variables.INTENT_JUDGE_BACKEND) !== null
+}
+
+function findDisableVariable(
+  variables: Variables,
+  own: readonly string[],
+  requestedBackend: string | undefined,
+): string | null {
+  const isOn = (name: string) => /^(1|true|on|yes)$/i.test(variables[name]?.trim() ?? '')
+  const flag = ['INTENT_JUDGE_DISABLED', ...own].find(isOn)
+  if (flag) return flag
+  return requestedBackend?.trim().toLowerCase() === 'disabled' ? 'INTENT_JUDGE_BACKEND' : null
+}
+
 /** Who answers the questions, and what has to back the answers. */
-export interface JudgeBackend {
+interface JudgeBackend {
   name: BackendName
   evidence: EvidencePolicy
   decide(call: JudgeCall): Promise<Verdict>
 }
 
-export interface JudgeCall {
+interface JudgeCall {
   userMessage: string
   questions: readonly JudgeQuestion[]
   context: JudgeContext
@@ -33,7 +110,7 @@ export interface JudgeContext {
   user?: object | null | undefined
 }
 
-export type Verdict = { ok: true; decisions: unknown } | { ok: false; degraded?: Degradation }
+type Verdict = { ok: true; decisions: unknown } | { ok: false; degraded?: Degradation }
 
 export interface Degradation {
   reason: string
@@ -45,9 +122,7 @@ export interface Degradation {
 }
 
 /** One short call of a model. It answers a failure and doesn't throw it. */
-export type RunOneShot = (
-  request: Omit<JudgeContext, 'conversationId'> & { system: string; prompt: string; model: string | null },
-) => Promise<{
+export type RunOneShot = (request: Parameters<Models['runOneShotMessages']>[0]) => Promise<{
   ok: boolean
   text: string | null
   usage: Readonly<Record<string, unknown>> | null
@@ -59,12 +134,12 @@ export function createJudgeBackend(name: BackendName, runOneShot: RunOneShot): J
   return name === 'typesafe' ? createTypeSafeJudgeBackend() : createDisabledJudgeBackend()
 }
 
-export function createDisabledJudgeBackend(): JudgeBackend {
+function createDisabledJudgeBackend(): JudgeBackend {
   return declining('disabled', { kind: 'quote' }, 'disabled')
 }
 
 /** Keeps the place of a model that measures its confidence. There is none yet, so it declines. */
-export function createTypeSafeJudgeBackend({ minConfidence = DEFAULT_MIN_CONFIDENCE } = {}): JudgeBackend {
+function createTypeSafeJudgeBackend({ minConfidence = DEFAULT_MIN_CONFIDENCE } = {}): JudgeBackend {
   return declining('typesafe', { kind: 'confidence', minConfidence }, 'backend-not-implemented')
 }
 

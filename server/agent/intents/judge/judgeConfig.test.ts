@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Variables } from '../../../base/processes.ts'
-import { type JudgeConfig, resolveIntentJudgeConfig } from './judgeConfig.ts'
+import { type JudgeConfig, resolveIntentJudgeConfig } from './judgeBackends.ts'
 
 test.each<[string, Variables, Partial<JudgeConfig>]>([
   ['all', {}, { backend: 'oneshot', timeoutMs: 4000, model: null, disabledBy: null }],

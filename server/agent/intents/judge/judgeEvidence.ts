@@ -1,4 +1,4 @@
-import type { JudgePerformer } from '../vocabulary.ts'
+import type { JudgePerformer } from '../intentDefinition.ts'
 
 /** What the model is asked about one capability. */
 export interface JudgeQuestion {
@@ -49,7 +49,7 @@ export function applyEvidencePolicy(
     : { ...claim, matched: false, rejected: 'quote-anchor-failed' }
 }
 
-export function isQuoteAnchored(
+function isQuoteAnchored(
   quote: string | undefined,
   userMessage: string,
   minLength = MIN_QUOTE_LENGTH,
@@ -58,6 +58,6 @@ export function isQuoteAnchored(
 }
 
 /** Some models answer with the name that artifact questions go by. */
-export function decisionKeyOf(decision: Readonly<Record<string, unknown>>): string {
+function decisionKeyOf(decision: Readonly<Record<string, unknown>>): string {
   return String(decision.key || decision.artifactType || '').trim()
 }

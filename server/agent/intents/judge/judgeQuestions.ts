@@ -1,11 +1,9 @@
 import type { Variables } from '../../../base/processes.ts'
-import { isExcludedActor } from '../actorSpec.ts'
-import type { ReadGate } from '../intentDefinition.ts'
+import { isExcludedActor, type JudgeSwitch, type ReadGate } from '../intentDefinition.ts'
 import type { ResolvedIntents } from '../intentEngine.ts'
 import type { IntentRegistry } from '../intentRegistry.ts'
-import { isIntentAvailable } from '../projection/enabledIntents.ts'
-import type { JudgeSwitch } from '../vocabulary.ts'
-import { isQuestionSwitchedOff } from './judgeConfig.ts'
+import { isIntentAvailable } from '../projection/intentProjection.ts'
+import { isQuestionSwitchedOff } from './judgeBackends.ts'
 import type { JudgeQuestion } from './judgeEvidence.ts'
 
 export interface AskedQuestion extends JudgeQuestion {

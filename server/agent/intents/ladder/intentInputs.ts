@@ -90,14 +90,6 @@ export function summarizeFilesByExtension(
   return { matchedFiles: [...files], matchedExtensions: [...found] }
 }
 
-/** The same over the listing of a folder, whose entries may be records with a path. */
-export function summarizeListedFiles(files: unknown, extensions: readonly string[]): FileSummary {
-  const refs = (Array.isArray(files) ? files : []).map((file: unknown) =>
-    isRecord(file) ? FILE_FIELDS.map((field) => file[field]).find(isText) : file,
-  )
-  return summarizeFilesByExtension(refs.filter(isText), extensions)
-}
-
 export function normalizeText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : ''
 }
@@ -115,6 +107,6 @@ export function normalizeMimeType(value: unknown): string {
   return normalizeText(value).split(';', 1)[0]!.trim().toLowerCase()
 }
 
-function isText(value: unknown): value is string {
+export function isText(value: unknown): value is string {
   return normalizeText(value) !== ''
 }

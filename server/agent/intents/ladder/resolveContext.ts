@@ -1,6 +1,5 @@
 import type { Log } from '../../../base/log.ts'
-import type { DefinitionNeeds } from '../definitionNeeds.ts'
-import type { GroupMatches } from '../intentDefinition.ts'
+import type { DefinitionNeeds, GroupMatches } from '../intentDefinition.ts'
 import type { CapabilitySnapshot, RunRequest } from '../runRequest.ts'
 import {
   collectInputFiles,
@@ -11,7 +10,7 @@ import {
 } from './intentInputs.ts'
 
 /** The material of one run, read once for all intents. */
-export interface RunMaterial {
+interface RunMaterial {
   run: RunRequest
   text: string
   lowerText: string

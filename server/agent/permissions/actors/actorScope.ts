@@ -2,10 +2,11 @@ import { basename, resolve } from 'node:path'
 import { isLegacyMivoWorkspaceDisplayName } from '../../../../contracts/assistantName.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 
-export const DEFAULT_ACTOR_TYPE = 'workspace_agent'
+const DEFAULT_ACTOR_TYPE = 'workspace_agent'
 
-export type ScopeType = 'system' | 'workspace'
+type ScopeType = 'system' | 'workspace'
 
 /** The assistant works across all workspaces, everybody else in one. */
 export const scopeTypeForActor = (actorType: string | null | undefined): ScopeType =>
@@ -49,10 +50,7 @@ export interface TrustedActorContext {
 type ListProjects = (userId: string) => Promise<readonly KnownProject[]>
 
 export interface ActorScopeNeeds {
-  catalogue: {
-    findProjectByWorkspacePath(path: string, userId: string): Promise<KnownProject | null>
-    getProjects: ListProjects
-  }
+  catalogue: Pick<Catalogue, 'findProjectByWorkspacePath' | 'getProjects'>
 }
 
 export interface ActorRequest {

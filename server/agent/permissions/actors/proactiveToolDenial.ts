@@ -1,5 +1,6 @@
 import { codeOf, messageOf } from '../../../base/errors.ts'
-import type { SystemToolImpact } from '../../tools/registry/toolImpact.ts'
+import type { Identity } from '../../../host/identity/index.ts'
+import type { Tools } from '../../tools/index.ts'
 import { isMcpTool } from '../approval/toolLists.ts'
 import type { ToolDenial } from './untrustedChannel.ts'
 
@@ -11,8 +12,8 @@ export interface ProactiveRun {
 }
 
 export interface ProactiveDenialNeeds {
-  identity: { assertCurrentEpoch(epoch: string): unknown }
-  tools: { classifySystemMcpToolImpact(toolName: string, toolInput: unknown): SystemToolImpact }
+  identity: Pick<Identity, 'assertCurrentEpoch'>
+  tools: Pick<Tools, 'classifySystemMcpToolImpact'>
 }
 
 const DUTY_TOOLS = new Set([

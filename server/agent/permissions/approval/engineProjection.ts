@@ -1,19 +1,16 @@
-import type { SystemToolImpact } from '../../tools/registry/toolImpact.ts'
+import type { Tools } from '../../tools/index.ts'
 import { normalizeRules, normalizeToolOverrides, type ToolRule } from './approvalOptions.ts'
 import { type ApprovalPreset, DEFAULT_APPROVAL_PRESET } from './approvalPresets.ts'
 import { isMcpTool, isQuestionTool, PERMISSION_APPROVAL_TOOL, SAFE_READ_TOOLS } from './toolLists.ts'
 
 export interface EngineProjectionNeeds {
-  tools: {
-    classifySystemMcpToolImpact(toolName: string, toolInput: unknown): SystemToolImpact
-    listConfirmationGatedMcpToolNames(): string[]
-  }
+  tools: Pick<Tools, 'classifySystemMcpToolImpact' | 'listConfirmationGatedMcpToolNames'>
 }
 
 export type EnginePermissionMode = 'plan' | 'bypassPermissions' | 'default'
 
 /** The hard guards that an engine rule can express: a second line behind the host's own. */
-export const CLAUDE_NATIVE_DENY_RULES: readonly string[] = Object.freeze([
+const CLAUDE_NATIVE_DENY_RULES: readonly string[] = Object.freeze([
   'Bash(sudo *)',
   'Bash(mkfs*)',
   'Bash(dd if=*)',

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import Fastify from 'fastify'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createTestPermissions } from '../testPermissions.ts'
-import { readRecentLines } from './readRecentLines.ts'
+import { readRecentLines } from './permissionAuditRoutes.ts'
 
 let given: ReturnType<typeof createTestPermissions>
 let path: string

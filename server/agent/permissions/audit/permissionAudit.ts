@@ -6,7 +6,7 @@ import { messageOf } from '../../../base/errors.ts'
 import { redact } from '../../../base/redaction.ts'
 
 /** One thing that happened to a permission: asked, refused, settled. */
-export interface PermissionAuditEvent {
+interface PermissionAuditEvent {
   id: string
   eventType: string
   requestId: string | null
@@ -26,7 +26,7 @@ export interface PermissionAuditEvent {
 
 type EventFields = Partial<Omit<PermissionAuditEvent, 'id' | 'occurredAt'>>
 
-export function createPermissionAuditEvent({
+function createPermissionAuditEvent({
   eventType = '',
   requestId = null,
   conversationId = null,
@@ -73,9 +73,6 @@ export function createPermissionAudit(env: Environment) {
   }
 
   return {
-    createPermissionAuditEvent,
-    recordPermissionAuditEvent,
-
     /** Never fails: a line that can't be written costs the line, not the decision. */
     async auditPermissionEvent(fields: EventFields): Promise<PermissionAuditEvent | null> {
       try {

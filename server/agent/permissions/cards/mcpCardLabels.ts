@@ -1,9 +1,10 @@
+import type { Tools } from '../../tools/index.ts'
 import { parseMcpToolName } from '../../tools/registry/mcpToolName.ts'
+import { toToolInput } from '../approval/toolInput.ts'
 import type { ConfirmationPlan } from '../confirmation/confirmationPlan.ts'
-import { APPLY_PLAYBOOK_TOOL, playbookNameOf } from './playbookName.ts'
 
 export interface McpCardNeeds {
-  tools: { getSystemToolUserLabel(toolName: string): string | null }
+  tools: Pick<Tools, 'getSystemToolUserLabel'>
 }
 
 /** How a permission card names an MCP tool and what it works on. A tool's identifier never reaches the user. */
@@ -24,4 +25,14 @@ export function createMcpCardLabels(needs: McpCardNeeds) {
       return { kind: 'mcp' as const, label: playbook || (labelOf(toolName) ?? external) }
     },
   }
+}
+
+export const APPLY_PLAYBOOK_TOOL = 'mcp__workspace-admin__apply_org_playbook'
+
+/** The name of the playbook that a call applies, as its preview gave it; empty when nobody knows. */
+export function playbookNameOf(input: unknown, plan: ConfirmationPlan | null | undefined): string {
+  const summary = toToolInput(plan?.summary)
+  const planned = toToolInput(toToolInput(summary.plan).summary)
+  const { name } = toToolInput(summary.playbook ?? planned.playbook)
+  return String(name || toToolInput(input).playbookId || '').trim()
 }

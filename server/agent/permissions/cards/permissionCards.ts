@@ -1,12 +1,12 @@
 import { toToolInput } from '../approval/toolInput.ts'
 import type { ConfirmationPlan } from '../confirmation/confirmationPlan.ts'
-import { CARD_TEXTS, type PermissionCardCopy } from './cardTexts.ts'
-import { APPLY_PLAYBOOK_TOOL, playbookNameOf } from './playbookName.ts'
+import type { PermissionCategory } from '../risk/toolRiskDecision.ts'
+import { APPLY_PLAYBOOK_TOOL, playbookNameOf } from './mcpCardLabels.ts'
 
 const UPDATE_BEHAVIOR_TOOL = 'mcp__employee-admin__update_employee_behavior'
 
 /** Calls that recur often and can't do much each time. */
-export const SESSION_GRANT_RECOMMENDED_CATEGORIES: readonly string[] = Object.freeze([
+const SESSION_GRANT_RECOMMENDED_CATEGORIES: readonly string[] = Object.freeze([
   'bash-unknown',
   'git-write',
   'network',
@@ -19,7 +19,7 @@ export const SESSION_GRANT_RECOMMENDED_CATEGORIES: readonly string[] = Object.fr
 export const shouldRecommendSessionGrant = (category: string | null | undefined) =>
   SESSION_GRANT_RECOMMENDED_CATEGORIES.includes(category ?? '')
 
-export interface CardCall {
+interface CardCall {
   toolName?: string
   input?: unknown
   /** How the tool says its change is taken back. */
@@ -64,4 +64,92 @@ function behaviorCopy(changes: unknown): PermissionCardCopy {
     worstCase: '新准则可能改变这位员工在各工作空间的输出；可请 Oza 恢复历史版本',
     ifDenied: '本次准则不写入。前一步核对了修改内容，这一步授权实际执行',
   }
+}
+
+/** What a permission card says in plain words. */
+interface PermissionCardCopy {
+  /** What will happen. */
+  what: string
+  /** The worst that can come of it. */
+  worstCase: string
+  /** What happens when the user says no. */
+  ifDenied: string
+}
+
+const CARD_TEXTS: Readonly<Record<PermissionCategory, PermissionCardCopy>> = {
+  'external-path': {
+    what: '要读取或修改工作空间以外的一个文件',
+    worstCase: '工作空间以外的文件没有保护点，改错了可能找不回来',
+    ifDenied: '不会碰这个文件，员工会改用工作空间里的内容继续',
+  },
+  'workspace-write': {
+    what: '要修改工作空间里的文件',
+    worstCase: '文件内容会变，改错了可以从保护点恢复',
+    ifDenied: '文件保持原样，员工会先把修改内容说给你听',
+  },
+  'bash-unknown': {
+    what: '要在你的电脑上运行一条命令',
+    worstCase: '命令可能改动工作空间里的文件，也可能用到网络',
+    ifDenied: '命令不会运行，员工会换一种做法或先向你说明',
+  },
+  'bash-destructive': {
+    what: '要成批删除或修改工作空间里的文件',
+    worstCase: '删掉的可能有还用得着的内容，不过可以从保护点恢复',
+    ifDenied: '一个文件都不会删，员工会先和你核对清单',
+  },
+  'package-install': {
+    what: '要下载并安装软件包',
+    worstCase: '安装包来自外部，安装时会运行它自带的程序，也会改变你的运行环境',
+    ifDenied: '什么都不会安装，依赖它的步骤可能做不下去',
+  },
+  'git-write': {
+    what: '要改动代码仓库的记录，例如提交或切换分支',
+    worstCase: '仓库的历史或当前分支会变，多数改动可以撤回',
+    ifDenied: '仓库保持原样，你可以稍后自己提交',
+  },
+  'git-outbound': {
+    what: '要把代码推送出去，或丢弃仓库里还没保存的改动',
+    worstCase: '推送的内容别人马上能看到，丢弃的改动可能找不回来',
+    ifDenied: '不会推送，也不会丢弃任何改动',
+  },
+  network: {
+    what: '要访问网页或搜索网络',
+    worstCase: '查询的内容会发给外部网站',
+    ifDenied: '不会联网，员工只用已有的资料回答',
+  },
+  'engine-tool': {
+    what: '要使用一项内置能力来完成这一步',
+    worstCase: '可能改动工作空间里的内容，改错了可以从保护点恢复',
+    ifDenied: '这一步不会执行，员工会换一种做法',
+  },
+  'mcp-unknown': {
+    what: '要使用一个外部扩展工具',
+    worstCase: '扩展工具由第三方提供，可能把你给它的内容发到外部，或改动它连接的系统',
+    ifDenied: '不会调用这个扩展工具，员工会换一种做法',
+  },
+  'mcp-config-change': {
+    what: '要修改系统里的一项配置',
+    worstCase: '相关的工作空间或员工以后会按新的配置工作，改错了需要再改回来',
+    ifDenied: '配置保持原样',
+  },
+  'mcp-reversible-write': {
+    what: '要改动系统里的一项内容',
+    worstCase: '内容会变，但可以撤销，不会对外发送',
+    ifDenied: '内容保持原样',
+  },
+  'mcp-write': {
+    what: '要写入工作空间或系统里的内容',
+    worstCase: '写入的内容会被后续工作用到，写错了需要更正',
+    ifDenied: '什么都不会写入',
+  },
+  'mcp-high-impact': {
+    what: '要执行一项影响较大的操作，例如新建、删除或覆盖',
+    worstCase: '被删除或覆盖的内容可能无法恢复',
+    ifDenied: '停在预览，什么都不会改变',
+  },
+  'mcp-outbound': {
+    what: '要以你的名义把内容发送出去',
+    worstCase: '发出后收不回来，收件人会看到全部内容和附件',
+    ifDenied: '什么都不会发出，草稿仍然保留',
+  },
 }

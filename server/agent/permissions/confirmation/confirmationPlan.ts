@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { contentHash } from '../../../base/canonicalJson.ts'
+import type { SystemToolAudit, SystemToolEntry } from '../../tools/index.ts'
 import { mcpToolName } from '../../tools/registry/mcpToolName.ts'
-import type { SystemToolAudit, SystemToolEntry } from '../../tools/registry/systemToolEntry.ts'
 import type { ToolInput } from '../approval/toolInput.ts'
 import type { ConfirmationContext } from './confirmationContext.ts'
 import { businessInput, confirmationFingerprint, redactConfirmationPreview } from './confirmationInput.ts'

@@ -1,4 +1,5 @@
 import { AppError } from '../../../base/errors.ts'
+import type { Progress } from '../../progress/index.ts'
 import type { ToolInput } from '../approval/toolInput.ts'
 import { planError } from '../errors.ts'
 import { assertConfirmationContext, type ConfirmationContext } from './confirmationContext.ts'
@@ -25,15 +26,10 @@ export interface ConfirmationExecution {
 }
 
 export interface ConfirmationPlanNeeds {
-  progress: {
-    putConfirmationPlan(plan: ConfirmationPlan): void
-    /** The plan with its present state; null when there is none. */
-    confirmationPlan(id: string): ConfirmationPlan | null
-    /** Moves the plan on when it is still in the first state; false when it isn't. */
-    transitionConfirmationPlan(id: string, from: string, to: string, patch?: object): boolean
-    putConfirmationExecution(fact: ConfirmationExecution): void
-    confirmationExecutions(runId: string): readonly ConfirmationExecution[]
-  }
+  progress: Pick<
+    Progress,
+    'putConfirmationPlan' | 'confirmationPlan' | 'transitionConfirmationPlan' | 'putConfirmationExecution'
+  >
 }
 
 interface PlannedCall {
@@ -52,13 +48,6 @@ export interface ConfirmationPlans {
   approveConfirmationPlan(
     call: PlannedCall & { approvedBy: ApprovalSource; toolUseId?: string | null },
   ): Record<string, unknown>
-  /** What a run has carried out with confirmations. */
-  executionSummary(context: Pick<ConfirmationContext, 'runId'>): {
-    executed: number
-    automatic: number
-    failed: number
-    facts: readonly ConfirmationExecution[]
-  }
 }
 
 export function createConfirmationPlans(
@@ -129,17 +118,6 @@ export function createConfirmationPlans(
       }
       const input = omit(toolInputOf(toolName, call.input), ['confirmationPreviewReason'])
       return tokens.buildProductConfirmedInput({ toolName, input, conversationId: context.conversationId })
-    },
-
-    executionSummary({ runId }) {
-      const facts = needs.progress.confirmationExecutions(runId)
-      const executed = facts.filter((fact) => fact.outcome === 'executed')
-      return {
-        executed: executed.length,
-        automatic: executed.filter((fact) => fact.approvedBy !== 'user').length,
-        failed: facts.length - executed.length,
-        facts,
-      }
     },
   }
 }

@@ -115,11 +115,7 @@ describe('a gated call', () => {
     expect(await call('save_record', approved)).not.toMatchObject({ executed: true })
     expect(() => approve(input)).toThrow(expect.objectContaining({ code: 'PLAN_STALE' }))
     expect(record.writes).toBe(1)
-    expect(given.permissions.executionSummary(context)).toMatchObject({
-      executed: 1,
-      automatic: 0,
-      failed: 0,
-    })
+    expect(given.held.executions).toMatchObject([{ outcome: 'executed', approvedBy: 'user' }])
   })
 
   it('writes nothing on a made-up token, and says when a brought plan was of no use', async () => {
@@ -138,7 +134,7 @@ describe('a gated call', () => {
     expect(refusal).toMatchObject({ ok: false, executed: false, error: { code: 'PLAN_STALE' } })
     expect(JSON.stringify(refusal)).toContain('刚才按现在的内容重新预览过一次:changed → new')
     expect(record.writes).toBe(0)
-    expect(given.permissions.executionSummary(context)).toMatchObject({ executed: 0, failed: 1 })
+    expect(given.held.executions).toMatchObject([{ outcome: 'failed' }])
   })
 
   it('leaves no plan where nothing needs a yes', async () => {

@@ -1,12 +1,16 @@
 import type { Environment } from '../../../base/environment.ts'
-import { businessInput } from './confirmationInput.ts'
-import { confirmationInstruction } from './confirmationInstruction.ts'
+import { planError } from '../errors.ts'
+import { createTakeApproval, previewAnswer, type TakeApproval } from './approvedCall.ts'
 import {
   type ConfirmationPlanNeeds,
   type ConfirmationPlans,
   createConfirmationPlans,
 } from './confirmationPlans.ts'
-import { type ConfirmationTokens, createConfirmationTokens } from './confirmationTokens.ts'
+import {
+  type ConfirmationTokens,
+  confirmationInstruction,
+  createConfirmationTokens,
+} from './confirmationTokens.ts'
 import {
   type ConfirmationActor,
   type ConfirmationToolNeeds,
@@ -20,11 +24,16 @@ import { confirmationScopeOf, matchesTargetGrant } from './targetGrant.ts'
 export type ConfirmationsNeeds = ConfirmationPlanNeeds & ConfirmationToolNeeds
 
 /** How a consequential call gets its approval: a preview leaves a plan, a yes brings a token, the token executes. */
-export interface Confirmations extends ConfirmationPlans, ConfirmationTokens {
+export interface Confirmations
+  extends ConfirmationPlans,
+    Pick<ConfirmationTokens, 'validateProductConfirmationToken'> {
   /** Answers the function with which a tool server declares its tools. */
   createConfirmationTool(options: { server: string; actor: ConfirmationActor }): DeclareConfirmationTool
+  createTakeApproval(server: string, actor: ConfirmationActor): TakeApproval
+  previewAnswer: typeof previewAnswer
+  /** For a call whose target is no longer what was approved. */
+  planError: typeof planError
   confirmationInstruction: typeof confirmationInstruction
-  businessInput: typeof businessInput
   confirmationScopeOf: typeof confirmationScopeOf
   matchesTargetGrant: typeof matchesTargetGrant
 }
@@ -36,7 +45,7 @@ export function createConfirmations(env: Environment, needs: ConfirmationsNeeds)
     toolInputOf(schemas, toolName, input),
   )
   return {
-    ...tokens,
+    validateProductConfirmationToken: tokens.validateProductConfirmationToken,
     ...plans,
     createConfirmationTool: createConfirmationToolFactory(needs, schemas, {
       log: env.log,
@@ -44,8 +53,10 @@ export function createConfirmations(env: Environment, needs: ConfirmationsNeeds)
       tokens,
       progress: () => needs.progress,
     }),
+    createTakeApproval: (server, actor) => createTakeApproval(needs, tokens, server, actor),
+    previewAnswer,
+    planError,
     confirmationInstruction,
-    businessInput,
     confirmationScopeOf,
     matchesTargetGrant,
   }

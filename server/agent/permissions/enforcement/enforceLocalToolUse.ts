@@ -2,8 +2,7 @@ import { join, resolve } from 'node:path'
 import { isPathInside } from '../../../base/pathInside.ts'
 import { commandOf, firstText, toToolInput } from '../approval/toolInput.ts'
 import { SHELL_TOOLS } from '../approval/toolLists.ts'
-import { resolveLinksSync, type ScopeOfTarget } from '../paths/fileTarget.ts'
-import { resolveToolPath, searchedFolder } from '../paths/pathScope.ts'
+import { resolveLinksSync, resolveToolPath, type ScopeOfTarget, searchedFolder } from '../paths/pathScope.ts'
 import { readShellCommands } from '../shell/shellCommands.ts'
 import type { AnalyzeBashCommandDanger } from '../shell/shellDanger.ts'
 
@@ -15,7 +14,7 @@ export interface HostDecision {
   target?: string
 }
 
-export interface HostToolUse {
+interface HostToolUse {
   toolName: string
   input?: unknown
   workingDir?: string

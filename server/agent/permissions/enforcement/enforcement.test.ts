@@ -1,12 +1,7 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { createPermissionCapability } from '../approval/permissionRecords.ts'
 import { createTestPermissions } from '../testPermissions.ts'
-import {
-  buildLocalHostEnforcementPlan,
-  extendHostEnforcementPlanForApprovedTool,
-} from './hostEnforcementPlan.ts'
 
 let given: ReturnType<typeof createTestPermissions>
 beforeAll(() => {
@@ -54,27 +49,4 @@ it('keeps the folders of other users closed, even where a skill or a long answer
     const decide = (user: string) => permissions.enforceLocalToolUse({ toolName, input, workingDir, user })
     expect([decide('1').decision, decide('2').decision]).toEqual(['deny', 'allow'])
   }
-})
-
-it('turns capabilities into paths, commands and domains, and grows by what was approved', () => {
-  const capability = (kind: string, mode: string[]) =>
-    createPermissionCapability({ capability: kind, target: 'x', mode })
-  const capabilities = [capability('filesystem', ['read', 'write']), capability('process', ['execute'])]
-  const plan = buildLocalHostEnforcementPlan({ capabilities }, '/ws')
-  expect(plan).toMatchObject({
-    allowedPaths: ['/ws'],
-    allowedReadPaths: ['/ws'],
-    allowedWritePaths: ['/ws'],
-    allowedCommands: ['*'],
-    allowedDomains: [],
-  })
-  const extend = (toolName: string, input: object) =>
-    extendHostEnforcementPlanForApprovedTool(plan, { toolName, input, workingDir: '/ws' })
-  expect(extend('Edit', { file_path: '../a' })).toMatchObject({
-    allowedPaths: ['/ws', '/a'],
-    allowedReadPaths: ['/ws'],
-    allowedWritePaths: ['/ws', '/a'],
-  })
-  expect(extend('WebFetch', { url: 'https://example.com/a' }).allowedDomains).toEqual(['example.com'])
-  expect(extend('WebSearch', { query: 'weather' }).allowedDomains).toEqual(['*'])
 })

@@ -1,9 +1,10 @@
-import { isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
+import { readlinkSync, realpathSync } from 'node:fs'
+import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
 import { isPathInside } from '../../../base/pathInside.ts'
 import type { ToolInput } from '../approval/toolInput.ts'
 
 /** Where a file tool's target lies; "unknown" when the call names none. */
-export type PathScope = 'protected' | 'workspace' | 'additional-directory' | 'external' | 'unknown'
+type PathScope = 'protected' | 'workspace' | 'additional-directory' | 'external' | 'unknown'
 
 /** Names of files and folders that hold keys, histories, or the system's own settings, wherever they lie. */
 const PROTECTED_SEGMENT =
@@ -44,7 +45,7 @@ export function searchedFolder({ path, pattern }: ToolInput): unknown {
       : folder || fixed
 }
 
-export type ClassifyPathScope = (
+type ClassifyPathScope = (
   path: string | null,
   workingDir: string,
   additionalDirectories?: readonly string[],
@@ -79,5 +80,61 @@ export function isSkillAssetReadPath(path: string): boolean {
 }
 
 /** Answers too long for the conversation are left in a file, and the agent is told to read them there. */
-export const isStoredToolResult = (path: string) =>
+const isStoredToolResult = (path: string) =>
   /^\.claude\/projects\/[^/]+\/[^/]+\/tool-results\/[^/]+$/.test(segmentsOf(path).slice(-6).join('/'))
+
+export interface ToolPlace {
+  workingDir: string
+  additionalDirectories?: readonly string[]
+}
+
+/** "asset": in a protected place, and open to readers all the same. */
+type TargetScope = PathScope | 'asset'
+
+export type ScopeOfTarget = (path: string | null, place: ToolPlace, writes: boolean) => TargetScope
+
+/** Judges a file tool's target by its path and by where links lead, so that no link opens a protected place. */
+export function createScopeOfTarget(classifyPathScope: ClassifyPathScope): ScopeOfTarget {
+  const scopeOf = (path: string, place: ToolPlace, writes: boolean): TargetScope => {
+    const scope = classifyPathScope(path, place.workingDir, place.additionalDirectories)
+    const isOpen = !writes && (isSkillAssetReadPath(path) || isStoredToolResult(path))
+    return scope === 'protected' && isOpen ? 'asset' : scope
+  }
+  return (path, place, writes) => {
+    if (!path) return 'unknown'
+    const asWritten = scopeOf(path, place, writes)
+    const real = resolveLinksSync(path)
+    if (asWritten === 'protected') return asWritten
+    const realPlace = {
+      workingDir: resolveLinksSync(place.workingDir),
+      additionalDirectories: place.additionalDirectories?.map(resolveLinksSync) ?? [],
+    }
+    const led = scopeOf(real, realPlace, writes)
+    // The agent names files by their real paths, also where the workspace itself is reached through a link.
+    if (real === path) return led
+    // People link folders of theirs into a workspace to have them read; a change through a link is asked about.
+    return led === 'protected' || (led === 'external' && writes) ? led : asWritten
+  }
+}
+
+/** Resolves the links of the part of a path that exists. */
+export function resolveLinksSync(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch {
+    const parent = dirname(path)
+    if (parent === path) return path
+    const entry = join(resolveLinksSync(parent), basename(path))
+    // A link whose target is missing still decides where a new file would be written.
+    const target = linkTarget(entry)
+    return target === null ? entry : resolveLinksSync(resolve(dirname(entry), target))
+  }
+}
+
+function linkTarget(path: string): string | null {
+  try {
+    return readlinkSync(path)
+  } catch {
+    return null
+  }
+}

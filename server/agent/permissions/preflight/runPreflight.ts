@@ -2,20 +2,27 @@ import { constants } from 'node:fs'
 import { access } from 'node:fs/promises'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import type { Variables } from '../../../base/processes.ts'
 import type { ResolveTrustedActor, TrustedActorContext } from '../actors/actorScope.ts'
 import {
   createSessionPolicy,
+  detectEnvironment,
+  type Engine,
+  normalizeEngine,
   type PermissionCapability,
+  type PermissionDecision,
   type SessionPolicy,
 } from '../approval/permissionRecords.ts'
 import { toToolInput } from '../approval/toolInput.ts'
-import { decidePreflightPermissions } from './decidePermissions.ts'
-import { normalizePreflightRequest, type PreflightContext } from './preflightRequest.ts'
-import { createPreflightResult, type NextAction, type PreflightResult } from './preflightResult.ts'
-import { resolveRequiredCapabilities } from './requiredCapabilities.ts'
+import {
+  decidePreflightPermissions,
+  normalizePreflightRequest,
+  type PreflightContext,
+  resolveRequiredCapabilities,
+} from './preflightRequest.ts'
 import type { CheckRuntimeRequirements, RuntimeCheck } from './runtimeChecks.ts'
 
-export interface HostCheck {
+interface HostCheck {
   name: 'workspace-read-access'
   status: 'ok' | 'blocked'
   target: string
@@ -97,7 +104,7 @@ function withTrustedActor(context: PreflightContext, trusted: TrustedActorContex
   return { ...context, actorScope: { ...context.actorScope, actorType, scopeType, allowedWorkspaceIds } }
 }
 
-export async function checkHostEnvironment({
+async function checkHostEnvironment({
   workspacePath,
 }: Pick<PreflightContext, 'workspacePath'>): Promise<HostCheck[]> {
   const check = { name: 'workspace-read-access' as const, target: workspacePath }
@@ -109,7 +116,7 @@ export async function checkHostEnvironment({
   }
 }
 
-export function buildSessionPolicy(
+function buildSessionPolicy(
   env: Environment,
   context: PreflightContext,
   capabilities: PermissionCapability[],
@@ -125,3 +132,77 @@ export function buildSessionPolicy(
 }
 
 const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
+
+const NEXT_ACTIONS = Object.freeze([
+  'continue',
+  'ask-user',
+  'request-system-access',
+  'install-runtime',
+  'abort',
+] as const)
+type NextAction = (typeof NEXT_ACTIONS)[number]
+
+interface PreflightResult<RuntimeCheck = object, HostCheck = object> {
+  ok: boolean
+  workspaceId: string | null
+  taskId: string | null
+  runId: string | null
+  environment: string | null
+  engine: Engine
+  requiredCapabilities: PermissionCapability[]
+  grantedCapabilities: PermissionCapability[]
+  missingCapabilities: PermissionCapability[]
+  blockedCapabilities: PermissionCapability[]
+  decisions: PermissionDecision[]
+  runtimeChecks: RuntimeCheck[]
+  systemChecks: HostCheck[]
+  warnings: string[]
+  nextAction: NextAction
+  generatedPolicy: SessionPolicy | null
+  generatedAt: string
+}
+
+function createPreflightResult<RuntimeCheck, HostCheck>(
+  variables: Variables,
+  {
+    ok = false,
+    workspaceId = null,
+    taskId = null,
+    runId = null,
+    environment = detectEnvironment(variables),
+    engine = 'claude',
+    requiredCapabilities = [],
+    grantedCapabilities = [],
+    missingCapabilities = [],
+    blockedCapabilities = [],
+    decisions = [],
+    runtimeChecks = [],
+    systemChecks = [],
+    warnings = [],
+    nextAction = ok ? 'continue' : 'ask-user',
+    generatedPolicy = null,
+  }: Partial<Omit<PreflightResult<RuntimeCheck, HostCheck>, 'engine' | 'nextAction'>> & {
+    engine?: string | null
+    nextAction?: string
+  },
+): PreflightResult<RuntimeCheck, HostCheck> {
+  return {
+    ok,
+    workspaceId,
+    taskId,
+    runId,
+    environment,
+    engine: normalizeEngine(engine),
+    requiredCapabilities,
+    grantedCapabilities,
+    missingCapabilities,
+    blockedCapabilities,
+    decisions,
+    runtimeChecks,
+    systemChecks,
+    warnings,
+    nextAction: NEXT_ACTIONS.find((known) => known === nextAction) ?? 'ask-user',
+    generatedPolicy,
+    generatedAt: new Date().toISOString(),
+  }
+}

@@ -1,5 +1,6 @@
 import type { Log } from '../../../base/log.ts'
-import { buildRuntimeHint, type RuntimeHint } from '../../intents/runtimeHints.ts'
+import type { RuntimeHint } from '../../intents/index.ts'
+import { buildRuntimeHint } from '../../intents/runtimeHints.ts'
 import { commandOf, toToolInput } from '../approval/toolInput.ts'
 import { filePathOf } from '../paths/pathScope.ts'
 import type { PolicyMode } from './policyMode.ts'
@@ -36,8 +37,11 @@ export function evaluateWorkspaceRuntimePolicy({
 }: PolicyCall): RuntimePolicyResult {
   const input = toToolInput(given)
   const circumstances = {
-    ...{ policyMode, spreadsheetMcpAvailable, documentMcpAvailable },
-    ...{ modelSupportsVision, ocrServerNames },
+    policyMode,
+    spreadsheetMcpAvailable,
+    documentMcpAvailable,
+    modelSupportsVision,
+    ocrServerNames,
   }
   const isRead = toolName === 'Read' || toolName === 'read'
   const hit = isRead

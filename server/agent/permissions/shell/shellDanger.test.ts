@@ -1,11 +1,19 @@
 import { mkdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { createTestPermissions } from '../testPermissions.ts'
+import { createTestPermissions, isInsideRunScratchDir } from '../testPermissions.ts'
+import { createAnalyzeBashCommandDanger } from './shellDanger.ts'
 
 let given: ReturnType<typeof createTestPermissions>
-const judge = (command: string) =>
-  given.permissions.analyzeBashCommandDanger(command, { workingDir: given.workspace })
+const judge = (command: string) => {
+  const { env, workspace: workingDir } = given
+  const analyze = createAnalyzeBashCommandDanger({
+    isInsideRunScratchDir,
+    hostDataDir: env.paths.getSorvaneDir,
+    systemDir: env.paths.getSystemDir,
+  })
+  return analyze(command, { workingDir })
+}
 
 beforeAll(() => {
   given = createTestPermissions()

@@ -1,17 +1,18 @@
-import { resolve } from 'node:path'
-import { classifyDangerTarget, type DangerPlace } from './dangerTargets.ts'
-import { entersHostFolders, type HostFolders } from './hostFolders.ts'
+import { realpathSync } from 'node:fs'
+import { basename, dirname, join, resolve, sep } from 'node:path'
+import { isPathInside } from '../../../base/pathInside.ts'
+import { matchesWildcard } from '../approval/wildcard.ts'
 import { runsGivenText, runsStandardInput } from './nestedCommands.ts'
-import { readShellCommands, type ShellCommand } from './shellCommands.ts'
+import { readShellCommands, resolveFrom, type ShellCommand } from './shellCommands.ts'
 import type { ShellWord } from './shellWords.ts'
 
 /** What no preset may run ("deny"), what a person confirms ("ask"), and everything else. */
-export interface ShellDanger {
+interface ShellDanger {
   level: 'deny' | 'ask' | 'none'
   reason: string | null
 }
 
-export interface ShellGuardOptions extends HostFolders {
+interface ShellGuardOptions extends HostFolders {
   isInsideRunScratchDir(path: string): boolean
 }
 
@@ -137,4 +138,105 @@ function splitArguments({ name, args }: ShellCommand): { flags: Set<string>; ope
     }
   }
   return { flags, operands }
+}
+
+/** Where a recursive change would strike, seen from the workspace. */
+type DangerTargetScope = 'unresolvable' | 'outside' | 'scratch' | 'inside'
+
+interface DangerPlace {
+  workingDir: string
+  /** Where the command runs, which `cd` may have changed; null when that is unknown. */
+  directory: string | null
+  /** Whether a path lies in the run's own temporary folder, whose contents nobody misses. */
+  isInsideRunScratchDir(path: string): boolean
+}
+
+function classifyDangerTarget(target: ShellWord, place: DangerPlace): DangerTargetScope {
+  const text = target.text.trim()
+  // Whatever an unknown rest turns out to be, this is somebody's home folder.
+  if (text.startsWith('~')) return 'outside'
+  const path = text === '' || target.isDynamic ? null : resolveFrom(place.directory, text)
+  if (path === null) return 'unresolvable'
+  // The whole workspace at once counts as out of bounds too.
+  if (path === place.workingDir) return 'outside'
+  if (!isPathInside(place.workingDir, path)) return place.isInsideRunScratchDir(path) ? 'scratch' : 'outside'
+
+  // `link/*` strikes where the link leads.
+  const [folder, workspace] = [realPath(dirname(path)), realPath(place.workingDir)]
+  if (folder === null || workspace === null || isPathInside(workspace, folder)) return 'inside'
+  return place.isInsideRunScratchDir(folder) ? 'scratch' : 'outside'
+}
+
+function realPath(path: string): string | null {
+  try {
+    return realpathSync(path)
+  } catch {
+    return null
+  }
+}
+
+interface HostFolders {
+  /** The folder with the system's own databases and keys. */
+  hostDataDir(): string
+  /** The folder with its records, and with the home folder that each user's agents get. */
+  systemDir(): string
+}
+
+/** What of the second folder is nobody's tool: keys, mail, logs, and records that must stay as they are. */
+const CLOSED_PARTS = ['audit', 'data', 'email', 'logs', 'onboarding', 'ssh']
+
+/**
+ * Whether a command names a folder that only the system itself uses: in words, in a text for another program, or
+ * by a pattern. `user` is whose agent it is; the homes of others are closed to it.
+ */
+function entersHostFolders(
+  text: string,
+  commands: readonly ShellCommand[],
+  { hostDataDir, systemDir }: HostFolders,
+  user?: string | null,
+): boolean {
+  const [data, system] = [hostDataDir(), systemDir()]
+  const named = new RegExp(`${START}${escaped(basename(data))}(?![\\w-])`, 'i')
+  const partNamed = new RegExp(`${START}${escaped(basename(system))}${STEP}(?:${STEP})?`, 'gi')
+  const namesClosed = (words: string) =>
+    named.test(words) ||
+    [...words.matchAll(partNamed)].some(([, , part = '', owner]) => isClosed(part, owner, user))
+
+  const closed = [data, system, join(system, 'users'), ...CLOSED_PARTS.map((part) => join(system, part))]
+  return (
+    namesClosed(text) ||
+    commands.some(({ args, directory }) =>
+      args.some((word) => {
+        const path = resolveFrom(directory, word.text)
+        return (
+          namesClosed(word.text) ||
+          (path !== null && (path === system || closed.some((folder) => patternReaches(path, folder))))
+        )
+      }),
+    )
+  )
+}
+
+const START = '(^|[^\\w.-])'
+const STEP = '[\\\\/]+([^\\\\/\\s\'"`;|&()<>]+)'
+const escaped = (name: string) => name.replace(/[^\w]/g, '\\$&')
+
+function isClosed(part: string, owner: string | undefined, user: string | null | undefined): boolean {
+  const name = part.toLowerCase()
+  if (name !== 'users') return CLOSED_PARTS.includes(name)
+  return !owner || /[*?[{$]/.test(owner) || (!!user && owner !== user)
+}
+
+/** Whether a pattern of file names may lead to the folder or into it. */
+function patternReaches(path: string, folder: string): boolean {
+  const wanted = path.split(sep)
+  const names = folder.split(sep)
+  // Behind the folder's own name a pattern chooses among what lies there, which its words have told already.
+  if (!/[*?[]/.test(wanted.slice(0, names.length).join(sep))) return false
+  return names.every((name, at) => {
+    const part = wanted[at] ?? ''
+    // A leading dot has to be written; everything cleverer than a star counts as one.
+    const loose = part.replace(/[?*+@!]?\([^)]*\)|\[[^\]]*\]|\?/g, '*')
+    return (!name.startsWith('.') || part.startsWith('.')) && matchesWildcard(loose, name)
+  })
 }

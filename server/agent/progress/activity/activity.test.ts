@@ -1,10 +1,8 @@
 import { expect, test } from 'vitest'
 import { describeSubtask } from './describeSubtask.ts'
 import { describeToolUse } from './describeToolUse.ts'
-import { directScriptInvocation } from './directScriptInvocation.ts'
 import { describeThinkingProgress } from './runtimePhases.ts'
-import { hasToolBusinessError } from './toolResults.ts'
-import { userEvidencePath } from './userEvidencePath.ts'
+import { directScriptInvocation, hasToolBusinessError, userEvidencePath } from './toolResults.ts'
 
 test.each([
   ['Read', { file_path: '/w/表.xlsx' }, '读取 表.xlsx', 'read', 'spreadsheet'],

@@ -113,7 +113,10 @@ test('the clock of a decision runs only from when it has reached its user', () =
   const unwatch = it.progress.watchDecisionDeadline('talk', ID, (deadlineAt) => deadlines.push(deadlineAt))
   const { holdDecisionClock: hold, startDecisionClock: start } = it.progress
   const still = (deadlineAt: number, state: string | null) => ({
-    ...{ ok: true, changed: false, deadlineAt, clock: state },
+    ok: true,
+    changed: false,
+    deadlineAt,
+    clock: state,
   })
 
   expect(start(name)).toEqual(still(since + HOUR, null))
@@ -152,7 +155,10 @@ test('only the user of the turn answers, from its workspace and conversation', (
   const record = it.progress.readProgressDecisionRecord('talk', ID)!
   const check = (caller: object) => () =>
     it.progress.assertDecisionOwnership(record, {
-      ...{ userId: 1, projectName: 'sales', sessionId: 'sdk-1', ...caller },
+      userId: 1,
+      projectName: 'sales',
+      sessionId: 'sdk-1',
+      ...caller,
     })
   expect(check({})).not.toThrow()
   expect(check({ decisionRunId: 'run-1' })).not.toThrow()
@@ -176,7 +182,10 @@ test('a member of a group gets the answer of the first, unless it gives up befor
   const abort = new AbortController()
   const join = (toolUseId: string, signal?: AbortSignal) =>
     waitForDecisionGroup({
-      ...{ promise: answer.promise, runtime, decisionId: ID, toolUseId },
+      promise: answer.promise,
+      runtime,
+      decisionId: ID,
+      toolUseId,
       signal: signal ?? null,
     })
   const [patient, hasty] = [join('t2'), join('t3', abort.signal)]

@@ -1,23 +1,13 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { codeOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
+import type { Permissions } from '../../permissions/index.ts'
 import type { Decision } from '../state/progressState.ts'
 import type { ProgressRecords } from '../store/progressRecords.ts'
 import type { Conversations } from './conversations.ts'
 
 export interface LostDecisionNeeds {
-  permissions: {
-    auditPermissionEvent(fields: {
-      eventType: string
-      conversationId: string
-      workspaceId: string | null
-      runId: string
-      toolName: string | null
-      decision: 'deny'
-      source: string
-      metadata: Record<string, unknown>
-    }): Promise<unknown>
-  }
+  permissions: Pick<Permissions, 'auditPermissionEvent'>
 }
 
 interface Parts {

@@ -1,11 +1,10 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { codeOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
-import { showCutOff } from '../state/cutOffTurn.ts'
 import { foldProgress } from '../state/foldProgress.ts'
 import type { ProgressEvent } from '../state/progressEvent.ts'
 import { createProgressState, entryOf, type ProgressState } from '../state/progressState.ts'
-import { type ProgressProjection, projectProgress } from '../state/projectProgress.ts'
+import { type ProgressProjection, projectProgress, showCutOff } from '../state/projectProgress.ts'
 import type { ProgressRecords } from '../store/progressRecords.ts'
 import type { Conversations } from './conversations.ts'
 

@@ -1,7 +1,7 @@
 import { foreignProgress, progressChanged, stepNotCompleted } from '../errors.ts'
-import { showCutOff } from '../state/cutOffTurn.ts'
 import { activePlan } from '../state/plans.ts'
 import { type Decision, entryOf, type ProgressState } from '../state/progressState.ts'
+import { showCutOff } from '../state/projectProgress.ts'
 import type { ProgressOwner, ProgressRecords } from '../store/progressRecords.ts'
 import type { Conversations } from './conversations.ts'
 import type { ProgressSession } from './progressSession.ts'
@@ -33,8 +33,6 @@ export interface ProgressReading {
     userId: string | number,
     expectedSeq: number,
   ): ProgressSnapshot
-  /** An artifact has changed, so that it no longer proves the step that made it. */
-  invalidateProgressArtifact(id: string, artifactId: string, userId: string | number): void
 }
 
 interface Parts {
@@ -104,11 +102,6 @@ export function createProgressReading({ conversations, records, snapshotOf }: Pa
       if (session) return session.dispatch('step.accept', data)
       conversations.record(resolve(id), { type: 'step.accept', runId: state.runId!, data })
       return readProgressSnapshot(id)!
-    },
-
-    invalidateProgressArtifact(id, artifactId, userId) {
-      if (!id || !artifactId || !isOwner(id, userId)) return
-      liveProgressSession(id)?.dispatch('fact.invalidate', { kind: 'artifact', ref: artifactId })
     },
   }
 }

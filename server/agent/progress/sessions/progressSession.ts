@@ -33,7 +33,7 @@ interface DispatchTarget {
 export interface ProgressSession {
   readonly conversationId: string
   readonly runId: string
-  readonly owner: { userId: string; workspaceId: string | null }
+  readonly owner: { userId: string; projectName: string | null }
   readonly state: ProgressState
   readonly disposed: boolean
   /** The turn is over; what still comes in only completes its record. */
@@ -92,7 +92,7 @@ export function createOpenProgressSession(parts: Parts): OpenProgressSession {
     const session: ProgressSession = {
       conversationId: id,
       runId,
-      owner: { userId, workspaceId: projectName },
+      owner: { userId, projectName },
       get state() {
         return conversation.state
       },

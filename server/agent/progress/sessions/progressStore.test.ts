@@ -64,8 +64,13 @@ test('a state that was read before goes on with the new events only, and stays a
 
   const session = it.open({ runId: 'run-2', deliveryRunId: 'd-2' })
   session.dispatch('tool.bind', {
-    ...{ toolUseId: 't1', parentToolUseId: null, toolName: 'Read' },
-    ...{ line: '读取 a', category: 'read', objectKind: null, object: 'a' },
+    toolUseId: 't1',
+    parentToolUseId: null,
+    toolName: 'Read',
+    line: '读取 a',
+    category: 'read',
+    objectKind: null,
+    object: 'a',
   })
   expect(reader.readProgressState('talk')).toEqual(session.state)
   expect(before).toMatchObject({ runId: 'run-1', bindings: {} })
@@ -127,8 +132,13 @@ test('a completed step can be accepted after its turn, another one cannot', () =
 
 test('the history tells of every turn, and of each tool call what it was for', () => {
   const bind = (toolUseId: string) => ({
-    ...{ toolUseId, parentToolUseId: null, toolName: 'Write' },
-    ...{ line: '写入 a.xlsx', category: 'write', objectKind: 'spreadsheet', object: 'a.xlsx' },
+    toolUseId,
+    parentToolUseId: null,
+    toolName: 'Write',
+    line: '写入 a.xlsx',
+    category: 'write',
+    objectKind: 'spreadsheet',
+    object: 'a.xlsx',
   })
   const first = it.open()
   first.dispatch('plan.step.add', { taskId: '1', input: { subject: '成表', status: 'in_progress' } })

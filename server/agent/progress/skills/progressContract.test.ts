@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
 import type { Evidence } from '../state/progressState.ts'
-import { progressConditionsPass, scriptsIn } from './progressConditions.ts'
-import { type ProgressCondition, validateProgressContract } from './progressContract.ts'
+import {
+  type ProgressCondition,
+  progressConditionsPass,
+  scriptsIn,
+  validateProgressContract,
+} from './progressContract.ts'
 
 test('a skill is told what is wrong with its stages', () => {
   const stage = { id: 'a', title: '读取', done: [{ script: { path: 'check.py' } }] }
@@ -20,7 +24,11 @@ test('a skill is told what is wrong with its stages', () => {
 })
 
 const seen = (kind: Evidence['kind'], ref: string, artifactType?: string): Evidence => ({
-  ...{ kind, ref, activity: true, eventSeq: 1, stale: false },
+  kind,
+  ref,
+  activity: true,
+  eventSeq: 1,
+  stale: false,
   ...(artifactType && { artifactType }),
 })
 const EVIDENCE = [seen('file', 'out/a.xlsx'), seen('script', 'check.py'), seen('artifact', 'x', 'report')]

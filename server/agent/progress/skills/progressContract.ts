@@ -1,3 +1,4 @@
+import { matchesGlob } from 'node:path'
 import { z } from 'zod'
 import { zhCN } from 'zod/locales'
 
@@ -65,3 +66,35 @@ export function validateProgressContract(declaration: unknown): {
   )
   return { contract: null, errors }
 }
+
+/** Something that happened in a turn, as far as conditions ask for it. */
+interface Seen {
+  kind: 'tool' | 'file' | 'script' | 'artifact'
+  ref: string
+  artifactType?: string | null | undefined
+}
+
+export function progressConditionsPass(condition: ProgressCondition, evidence: readonly Seen[]): boolean {
+  const passes = (part: ProgressCondition) => progressConditionsPass(part, evidence)
+  const seen = (kind: Seen['kind'], fits: (item: Seen) => boolean) =>
+    evidence.some((item) => item.kind === kind && fits(item))
+  if (isList(condition)) return condition.every(passes)
+  if ('all' in condition) return condition.all.every(passes)
+  if ('any' in condition) return condition.any.some(passes)
+  if ('script' in condition) return seen('script', ({ ref }) => ref === condition.script.path)
+  if ('file' in condition) return seen('file', ({ ref }) => matchesGlob(ref, condition.file.path))
+  if ('tool' in condition) return seen('tool', ({ ref }) => ref === condition.tool.name)
+  return seen('artifact', ({ artifactType }) => artifactType === condition.artifact.type)
+}
+
+/** Every script that the condition speaks of. */
+export function scriptsIn(condition: ProgressCondition | undefined): string[] {
+  if (!condition) return []
+  if (isList(condition)) return condition.flatMap(scriptsIn)
+  if ('all' in condition) return condition.all.flatMap(scriptsIn)
+  if ('any' in condition) return condition.any.flatMap(scriptsIn)
+  return 'script' in condition ? [condition.script.path] : []
+}
+
+const isList = (condition: ProgressCondition): condition is readonly ProgressCondition[] =>
+  Array.isArray(condition)

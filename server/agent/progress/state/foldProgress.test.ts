@@ -33,8 +33,14 @@ const project = (...script: Script) => projectProgress(fold([...START, ...script
 const bind = (toolUseId: string, fields: object = {}): Script[number] => [
   'tool.bind',
   {
-    ...{ toolUseId, parentToolUseId: null, toolName: 'Write', line: '写入 a' },
-    ...{ category: 'write', objectKind: 'file', object: 'a', ...fields },
+    toolUseId,
+    parentToolUseId: null,
+    toolName: 'Write',
+    line: '写入 a',
+    category: 'write',
+    objectKind: 'file',
+    object: 'a',
+    ...fields,
   },
 ]
 const wrote = (toolUseId: string, ref = 'Write'): Script[number] => [

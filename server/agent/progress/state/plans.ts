@@ -1,7 +1,7 @@
-import { logChange } from './changes.ts'
 import type { ProgressEvent, TaskInput } from './progressEvent.ts'
 import {
   entryOf,
+  logChange,
   type Plan,
   type ProgressState,
   type Step,

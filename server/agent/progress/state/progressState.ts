@@ -4,6 +4,7 @@ import {
   type DecisionWait,
   PROGRESS_VERSION,
   type ProgressCapabilities,
+  type ProgressEvent,
   type ToolActivity,
   type WaitResult,
 } from './progressEvent.ts'
@@ -94,7 +95,7 @@ export interface ToolBinding extends ToolActivity {
   runId: string
 }
 
-export interface MessageIdentity {
+interface MessageIdentity {
   runId: string
   stepId: string | null
   stepTitle: string | null
@@ -119,7 +120,7 @@ export interface Wait {
   owned: boolean
 }
 
-export interface Block {
+interface Block {
   id: string
   line: string
   source: string | null
@@ -145,7 +146,7 @@ export interface LooseFact {
   at: number
 }
 
-export interface RuntimeFacts {
+interface RuntimeFacts {
   started?: boolean
   line?: string | null
   typical?: TypicalDuration
@@ -157,7 +158,7 @@ export interface RuntimeFacts {
   delegated?: LooseFact[]
 }
 
-export interface RunPromise {
+interface RunPromise {
   reach: string
   copy: string
   desktop: boolean
@@ -222,4 +223,16 @@ export function createProgressState(conversationId: string): ProgressState {
 /** The entry of that name, never what every object inherits: many of these names come from outside. */
 export function entryOf<Value>(entries: Record<string, Value>, name: string | null | undefined) {
   return name != null && Object.hasOwn(entries, name) ? entries[name] : undefined
+}
+
+const CHANGE_HISTORY_LIMIT = 100
+
+export function logChange(
+  state: ProgressState,
+  { runId, at }: ProgressEvent,
+  op: string,
+  fields: Record<string, unknown> = {},
+): void {
+  state.changes.push({ seq: state.seq, runId, at, op, ...fields })
+  if (state.changes.length > CHANGE_HISTORY_LIMIT) state.changes.shift()
 }

@@ -13,7 +13,7 @@ import {
 const RECENT = 20
 const FAILED_OUTCOMES: readonly unknown[] = ['blocked', 'error', 'failed']
 
-export type ProgressSemantic = 'cancelled' | 'waiting_user' | 'blocked' | 'done' | 'working' | 'preparing'
+type ProgressSemantic = 'cancelled' | 'waiting_user' | 'blocked' | 'done' | 'working' | 'preparing'
 
 /** What the page shows of a turn. */
 export type ProgressProjection = ReturnType<typeof projectProgress>
@@ -111,5 +111,21 @@ function summaryOf(state: ProgressState, steps: readonly ShownStep[]) {
   return {
     completed: done.length,
     ...(Object.fromEntries(tiers) as Record<(typeof VERIFIED_TIERS)[number], number>),
+  }
+}
+
+/**
+ * A turn that ended with its process has told nobody of its end. Without this it would be shown as working for
+ * ever. Only for a turn that runs nowhere.
+ */
+export function showCutOff<Shown extends ProgressProjection>(turn: Shown): Shown {
+  if (turn.endedAt !== null || turn.scope.currentRunId === null) return turn
+  const block = { id: 'cut-off', source: 'recovery', toolUseId: null, stepId: null }
+  return {
+    ...turn,
+    semantic: 'blocked',
+    waits: [],
+    blocks: [...turn.blocks, { ...block, line: '服务在处理这条消息时停止了' }],
+    endedAt: turn.runtime.updatedAt ?? turn.startedAt,
   }
 }

@@ -1,7 +1,6 @@
 import type { Database } from '../../../base/databases.ts'
 import type { Prepare } from '../../../base/preparedStatements.ts'
-import type { ConfirmationPlan } from '../../permissions/confirmation/confirmationPlan.ts'
-import type { ConfirmationExecution } from '../../permissions/confirmation/confirmationPlans.ts'
+import type { ConfirmationExecution, ConfirmationPlan } from '../../permissions/index.ts'
 
 /** What gated calls were planned to do, and what was carried out. */
 export interface ConfirmationRecords {

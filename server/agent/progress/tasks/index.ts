@@ -1,9 +1,7 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { createLiveTaskProcesses, type LiveTaskProcess, type LiveTaskProcesses } from './liveTaskProcesses.ts'
-import { createNamedTimers } from './namedTimers.ts'
-import { createSnapshotPushes, type EmitTaskExecutions } from './snapshotPushes.ts'
+import { parseBackgroundSet, parseTaskFact } from './taskExecutionRecord.ts'
 import { projectTaskExecutions, type TaskExecutionSnapshot } from './taskExecutionSnapshot.ts'
 import {
   type ClosedProcess,
@@ -11,12 +9,18 @@ import {
   type TaskExecutionStore,
   type TaskFactScope,
 } from './taskExecutionStore.ts'
-import { parseBackgroundSet, parseTaskFact } from './taskFact.ts'
-import { createTaskStops, type TaskStops } from './taskStops.ts'
+import {
+  createLiveTaskProcesses,
+  createTaskStops,
+  type LiveTaskProcess,
+  type LiveTaskProcesses,
+  type TaskStops,
+} from './taskStops.ts'
+import { createNamedTimers, createSnapshotPushes, type EmitTaskExecutions } from './taskTimers.ts'
 
-export type { LiveTaskProcess } from './liveTaskProcesses.ts'
-export type { TaskExecutionsMessage } from './snapshotPushes.ts'
 export type { TaskExecutionSnapshot } from './taskExecutionSnapshot.ts'
+export type { LiveTaskProcess } from './taskStops.ts'
+export type { TaskExecutionsMessage } from './taskTimers.ts'
 
 export interface TaskExecutionsNeeds {
   progress: {

@@ -1,7 +1,11 @@
 import { firstCharacters } from '../../../base/clipText.ts'
 import type { TaskDatabase } from './taskDatabase.ts'
-import type { AttemptKey } from './taskExecutionRecord.ts'
-import { ACTIVE_CONTROL_STATES, type TaskControlState, type TaskStatus } from './vocabulary.ts'
+import {
+  ACTIVE_CONTROL_STATES,
+  type AttemptKey,
+  type TaskControlState,
+  type TaskStatus,
+} from './taskExecutionRecord.ts'
 
 /** A user's request to stop one attempt of a task. */
 export interface TaskControlRequest extends AttemptKey {

@@ -1,15 +1,16 @@
 import type { TaskControlRequest } from './taskControls.ts'
-import { compareAttemptIds, type TaskExecutionRecord } from './taskExecutionRecord.ts'
 import {
+  compareAttemptIds,
   isActive,
   isEnded,
   TASK_CONTROL_LABELS,
   TASK_STATUS_LABELS,
   type TaskControlState,
+  type TaskExecutionRecord,
   type TaskKind,
   type TaskStatus,
   taskKindOf,
-} from './vocabulary.ts'
+} from './taskExecutionRecord.ts'
 
 export type StopBlocker =
   | 'process_gone'
@@ -26,7 +27,7 @@ export interface StopAvailability {
 }
 
 /** A task as the page lists it: its latest attempt. */
-export interface TaskExecutionEntry {
+interface TaskExecutionEntry {
   key: string
   taskId: string
   attemptId: string

@@ -11,13 +11,16 @@ import { type ConversationOwner, createTaskDatabase } from './taskDatabase.ts'
 import {
   type AttemptKey,
   compareAttemptIds,
+  END_STATES,
+  foldTaskFact,
+  isEnded,
+  newTask,
   type TaskExecutionRecord,
+  type TaskFact,
   type TaskState,
   toRecord,
   toRow,
 } from './taskExecutionRecord.ts'
-import { foldTaskFact, newTask, type TaskFact } from './taskFact.ts'
-import { END_STATES, isEnded } from './vocabulary.ts'
 
 /** Whose fact it is: the conversation, the run that its process works for, and the process. */
 export interface TaskFactScope {

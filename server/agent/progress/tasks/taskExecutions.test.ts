@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { SNAPSHOT_THROTTLE_MS } from './snapshotPushes.ts'
+import { SNAPSHOT_THROTTLE_MS } from './taskTimers.ts'
 import { backgroundSet, createTestTasks, ended, message, started } from './testTasks.ts'
 
 let it: ReturnType<typeof createTestTasks>

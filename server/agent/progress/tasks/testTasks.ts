@@ -1,6 +1,6 @@
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
 import { createTaskExecutions, type TaskExecutionsMessage } from './index.ts'
-import type { LiveTaskProcess } from './liveTaskProcesses.ts'
+import type { LiveTaskProcess } from './taskStops.ts'
 
 /** What the engine sends when a background command starts, goes on and ends. */
 export const message = (subtype: string, fields: object = {}) => ({

@@ -1,12 +1,11 @@
 import { firstCharacters } from '../../../base/clipText.ts'
 import type { DatasetRead, DatasetReads } from './datasetReads.ts'
-import type { RunDatabase } from './runDatabase.ts'
-import { parseJson, toJson, toNumber, toText, toWholeNumber } from './storedValues.ts'
+import { parseJson, type RunDatabase, toJson, toNumber, toText, toWholeNumber } from './runDatabase.ts'
 
 type Maybe<T> = T | null | undefined
 
 /** One finished run, as the engine adapter reports it. What isn't known is left out. */
-export interface AgentRunRecord {
+interface AgentRunRecord {
   runId?: Maybe<string>
   progress?: unknown
   conversationId?: Maybe<string>

@@ -1,9 +1,8 @@
-import type { RunDatabase } from './runDatabase.ts'
-import { parseJson, toLimit, toNumber, toText } from './storedValues.ts'
+import { parseJson, type RunDatabase, toLimit, toNumber, toText } from './runDatabase.ts'
 
 type Owner = string | number | null | undefined
 
-export interface OzaEventStats {
+interface OzaEventStats {
   sayAccepts: number
   sayAcceptP50Ms: number | null
   sayAcceptP95Ms: number | null

@@ -1,5 +1,4 @@
-import type { RunDatabase } from './runDatabase.ts'
-import { parseJson, toNumber, toText } from './storedValues.ts'
+import { parseJson, type RunDatabase, toNumber, toText } from './runDatabase.ts'
 
 export interface DatasetRead {
   datasetId: string
@@ -86,7 +85,7 @@ export function createDatasetReads({ prepare, isRunDataEnabled }: RunDatabase): 
   }
 }
 
-export function toDatasetReads(text: unknown): DatasetRead[] {
+function toDatasetReads(text: unknown): DatasetRead[] {
   const reads = parseJson(text)
   return Array.isArray(reads) ? reads : []
 }

@@ -4,8 +4,13 @@ import { createCompanionMetrics } from './companionMetrics.ts'
 import { createDatasetReads, type DatasetReads } from './datasetReads.ts'
 import { createProactiveMetrics } from './proactiveMetrics.ts'
 import { createRunDatabase } from './runDatabase.ts'
-import { createGetRunStats, RUN_DATA_CONSTANTS, resolveStatsWindow } from './runStatistics.ts'
-import { createListRecentRuns, createListRunTimingsBetween } from './runViews.ts'
+import {
+  createGetRunStats,
+  createListRecentRuns,
+  createListRunTimingsBetween,
+  RUN_DATA_CONSTANTS,
+  resolveStatsWindow,
+} from './runViews.ts'
 import { createRecordSdkSessionCost } from './sessionCosts.ts'
 import { createGetTypicalDuration } from './typicalDurations.ts'
 

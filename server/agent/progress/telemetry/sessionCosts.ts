@@ -1,7 +1,6 @@
-import type { RunDatabase } from './runDatabase.ts'
-import { toNumber, toText } from './storedValues.ts'
+import { type RunDatabase, toNumber, toText } from './runDatabase.ts'
 
-export interface SdkSessionCost {
+interface SdkSessionCost {
   userId: string | number | null | undefined
   workspaceId: string | null | undefined
   sessionId: string | null | undefined

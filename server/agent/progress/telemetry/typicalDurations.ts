@@ -1,5 +1,4 @@
-import type { RunDatabase } from './runDatabase.ts'
-import { toWholeNumber } from './storedValues.ts'
+import { type RunDatabase, toWholeNumber } from './runDatabase.ts'
 
 export interface TypicalDuration {
   /** What the earlier runs have in common with the one that is asked about. */

@@ -2,6 +2,7 @@ import { AWAY_HINT_MS, awayHintCopy, longByHistory } from '../../../../contracts
 import { isUnderDesktopShell } from '../../../base/desktopShell.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import type { Sessions } from '../../../workspaces/sessions/index.ts'
 import type { ProgressSession } from '../sessions/progressSession.ts'
 import type { ProgressEventType } from '../state/progressEvent.ts'
 
@@ -10,12 +11,7 @@ export interface ProgressPromiseNeeds {
     /** How the user can be told away from the screen: "body", "mail" or "none". */
     reachOf(userId: string): string | null
   }
-  sessions: {
-    loadSessionMetadata(
-      projectName: string,
-      userId: string,
-    ): Promise<Readonly<Record<string, { origin?: { kind?: string | null } | null | undefined } | undefined>>>
-  }
+  sessions: Pick<Sessions, 'loadSessionMetadata'>
 }
 
 /**
@@ -40,9 +36,9 @@ export function createAttachProgressPromise(
 ): AttachProgressPromise {
   /** Results of a conversation with the companion reach its user there anyway. */
   async function isCompanion({ conversationId, owner }: ProgressSession): Promise<boolean> {
-    if (owner.workspaceId === null) return false
+    if (owner.projectName === null) return false
     try {
-      const metadata = await needs.sessions.loadSessionMetadata(owner.workspaceId, owner.userId)
+      const metadata = await needs.sessions.loadSessionMetadata(owner.projectName, owner.userId)
       const ids = [conversationId, ...aliasesOf(conversationId)]
       return ids.some((id) => metadata[id]?.origin?.kind === 'companion')
     } catch {

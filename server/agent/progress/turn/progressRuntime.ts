@@ -1,17 +1,23 @@
+import { statSync } from 'node:fs'
+import { resolve } from 'node:path'
 import { isRecord } from '../../../../contracts/isRecord.ts'
+import { isPathInside } from '../../../base/pathInside.ts'
 import { describeToolUse, type ToolUse } from '../activity/describeToolUse.ts'
-import { directScriptInvocation } from '../activity/directScriptInvocation.ts'
-import { exitCodeOf, hasToolBusinessError, unpackToolResponse } from '../activity/toolResults.ts'
-import { userEvidencePath } from '../activity/userEvidencePath.ts'
+import {
+  directScriptInvocation,
+  exitCodeOf,
+  hasToolBusinessError,
+  unpackToolResponse,
+  userEvidencePath,
+} from '../activity/toolResults.ts'
 import type { DecisionRuntime } from '../decisions/decisionRuntime.ts'
 import type { ProgressSession } from '../sessions/progressSession.ts'
-import { scriptsIn } from '../skills/progressConditions.ts'
-import type { ProgressContract } from '../skills/progressContract.ts'
+import { type ProgressContract, scriptsIn } from '../skills/progressContract.ts'
 import { checkProgressTaskInput, renderProgressInstructions, type TaskVerdict } from '../skills/stageTasks.ts'
+import { activePlan } from '../state/plans.ts'
 import type { TaskInput } from '../state/progressEvent.ts'
 import { entryOf, type ToolBinding } from '../state/progressState.ts'
 import type { TypicalDuration } from '../telemetry/index.ts'
-import { auditFileEvidence, fileVersion } from './fileVersions.ts'
 
 /** What the agent program's hooks tell; only the fields that count here. */
 export interface HookInput {
@@ -248,4 +254,31 @@ function hasSucceeded(result: Record<string, unknown>): boolean {
 function errorText(error: unknown): string {
   const text = typeof error === 'string' ? error : JSON.stringify(error ?? '')
   return text.slice(0, ERROR_CHARS)
+}
+
+/** Tells one state of a file from another without reading it; null when there is no such file. */
+function fileVersion(workingDir: string, file: string): string | null {
+  const path = resolve(workingDir, file)
+  if (!isPathInside(workingDir, path)) return null
+  try {
+    const stats = statSync(path)
+    return stats.isFile() ? `${stats.size}:${stats.mtimeMs}` : null
+  } catch {
+    return null
+  }
+}
+
+/** A file that has changed since it was written no longer proves its step. */
+function auditFileEvidence(session: ProgressSession, workingDir: string): void {
+  const evidence = activePlan(session.state)?.steps.flatMap((step) => step.completion.evidence) ?? []
+  const changed = evidence.filter(
+    (item) =>
+      item.kind === 'file' &&
+      !item.stale &&
+      item.fileVersion &&
+      item.fileVersion !== fileVersion(workingDir, item.ref),
+  )
+  for (const ref of new Set(changed.map((item) => item.ref))) {
+    session.dispatch('fact.invalidate', { kind: 'file', ref })
+  }
 }

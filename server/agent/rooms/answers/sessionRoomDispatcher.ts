@@ -1,17 +1,19 @@
 import { isTemporarySessionId } from '../../../../contracts/conversation/isTemporarySessionId.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import type { RoomsNeeds } from '../index.ts'
+import type { RoomsNeeds } from '../needs.ts'
 import { admitRoomParticipant, type RoomParticipant } from '../participants.ts'
 import type { RoomResolver } from '../roomResolver.ts'
 import { participantKey, type RoomScope, roomUserId, type UserId } from '../vocabulary.ts'
-import type { AnswerParts } from './answerQuestion.ts'
-import { askParticipant, type Dispatch } from './askParticipant.ts'
-import { createDeletionHolds, type HeldScope, isWithin } from './deletionHolds.ts'
+import {
+  type AnswerParts,
+  askParticipant,
+  type Dispatch,
+  fingerprintOf,
+  readSentQuestion,
+} from './askParticipant.ts'
 import type { ParticipantExecutor } from './participantExecutor.ts'
-import { rejectionMessage } from './rejections.ts'
 import { createRoomRequests, type Publish, type RoomResult } from './roomRequests.ts'
-import { fingerprintOf, readSentQuestion } from './sentQuestion.ts'
 import { ROOM_DISPATCH_TIMEOUT_MS } from './sessionRoomConfig.ts'
 
 const MAX_REQUESTS = 100
@@ -180,4 +182,65 @@ function rejectRequest(request: Record<string, unknown>, reason: string, publish
     userMessage: rejectionMessage(reason),
   })
   return { ok: false, reason }
+}
+
+/** A conversation, or a whole workspace of a user. */
+type HeldScope = Pick<RoomScope, 'workspaceId' | 'userId'> & { conversationId?: string | undefined }
+
+/** Where questions are refused while something is being deleted; several deletions may overlap. */
+interface DeletionHolds {
+  hold(scope: HeldScope): () => void
+  isHeld(scope: RoomScope): boolean
+}
+
+function createDeletionHolds(): DeletionHolds {
+  const counts = new Map<string, number>()
+  return {
+    hold(scope) {
+      const key = keyOf(scope)
+      counts.set(key, (counts.get(key) ?? 0) + 1)
+      let isReleased = false
+      return () => {
+        if (isReleased) return
+        isReleased = true
+        const left = counts.get(key)! - 1
+        if (left === 0) counts.delete(key)
+        else counts.set(key, left)
+      }
+    },
+    isHeld: (scope) => counts.has(keyOf(scope)) || counts.has(keyOf({ ...scope, conversationId: undefined })),
+  }
+}
+
+/** Whether a conversation is the held one or lies in the held workspace. */
+function isWithin(held: HeldScope, scope: RoomScope): boolean {
+  return (
+    held.userId === scope.userId &&
+    held.workspaceId === scope.workspaceId &&
+    (held.conversationId === undefined || held.conversationId === scope.conversationId)
+  )
+}
+
+const keyOf = ({ userId, workspaceId, conversationId }: HeldScope) =>
+  JSON.stringify(conversationId === undefined ? [userId, workspaceId] : [userId, workspaceId, conversationId])
+
+const MESSAGES = {
+  disabled: '会话问答暂未开启',
+  'no-room': '请先发送一条普通消息，建立会话后再 @Oza',
+  'not-owner': '无法访问这个场所或会话',
+  'founder-target': '请直接向当前员工发送消息',
+  'not-participant': '该参与者暂不可加入',
+  'no-executor': '该参与者暂不可用',
+  capacity: '当前问答请求较多，请稍后重试',
+  busy: 'Oza 还在回答上一条，等它说完再问',
+  'store-unavailable': '这条消息暂时无法保存，请稍后重试',
+  'invalid-request': '消息或请求标识无效',
+  'request-conflict': '请求标识已被使用，请重新发送',
+} as const
+
+/** What the page shows when a question is not taken; the store has reasons of its own. */
+function rejectionMessage(reason: string): string {
+  return Object.hasOwn(MESSAGES, reason)
+    ? MESSAGES[reason as keyof typeof MESSAGES]
+    : MESSAGES['invalid-request']
 }

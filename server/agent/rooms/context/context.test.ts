@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { ASSISTANT, createTestRooms, SCOPE } from '../testRooms.ts'
-import { visibleText } from './visibleText.ts'
+import { visibleText } from './recentRoomContext.ts'
 
 let it: ReturnType<typeof createTestRooms>
 beforeEach(() => {

@@ -1,14 +1,27 @@
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
-import { consumeCatchup } from './catchupCursors.ts'
-import { deleteSession, deleteWorkspace, isSessionDeleted } from './deletion.ts'
-import { listRecentExchanges } from './exchanges.ts'
-import { appendHostCard } from './hostCards.ts'
-import { listMetricRows } from './metricRows.ts'
-import { Refusal, type RefusalReason, type Refused } from './refusals.ts'
+import { type HostCardKind, ROOM_MESSAGE_KINDS, type RoomParty, type RoomScope } from '../vocabulary.ts'
+import { consumeCatchup, listMetricRows } from './catchupCursors.ts'
+import {
+  columnsOf,
+  insertMessage,
+  isDeleted,
+  optionalName,
+  optionalText,
+  Refusal,
+  type RefusalReason,
+  type Refused,
+  type RoomMessageRow,
+  refuse,
+  refuseForeign,
+  requireOneOf,
+  requireScope,
+  requireText,
+} from './messageRows.ts'
 import { openRoomDatabase, type RoomDatabase } from './roomDatabase.ts'
 import {
   createTakeover,
+  failTakeoversOfRoom,
   findActiveTakeover,
   getTakeover,
   getTakeoverForHost,
@@ -104,3 +117,145 @@ export function createSessionRoomStore(env: Environment, filename?: string) {
 }
 
 const refused = (reason: RefusalReason): Refused => ({ ok: false, persisted: false, reason })
+
+interface HostCard {
+  scope: RoomScope
+  /** Made from what the card reports, so that a fact is told once however often it is written. */
+  messageId: string
+  messageKind: HostCardKind
+  /** The assistant signs notices; who carried the work out signs results and blockers. */
+  author: RoomParty & { name?: string | null | undefined }
+  /** The card as JSON. */
+  content: string
+  runRef?: string | null | undefined
+}
+
+function appendHostCard(room: RoomDatabase, input: HostCard) {
+  const { hostCards, blockerCards, workNotices } = room.kinds
+  if (!hostCards) refuse('unsupported')
+  const kind = requireOneOf(ROOM_MESSAGE_KINDS, input.messageKind)
+  if (kind === 'chat') refuse('invalid-input')
+  if (kind === 'work_blocker' && !blockerCards) refuse('unsupported')
+  if (kind === 'work_notice' && !workNotices) refuse('unsupported')
+  const scope = requireScope(input.scope)
+  const card = {
+    message_id: requireText(input.messageId),
+    ...requireSignature(kind, input.author),
+    content: requireText(input.content),
+    status: 'complete' as const,
+    run_ref: optionalName(input.runRef),
+    message_kind: kind,
+  }
+  return room.transaction(() => {
+    const known = findAnywhere(room, card.message_id)
+    if (known) {
+      const isSame =
+        known.conversation_id === scope.conversationId &&
+        known.workspace_id === scope.workspaceId &&
+        known.user_id === scope.userId &&
+        known.message_kind === kind
+      if (!isSame) refuse('invalid-transition')
+      return { ok: true as const, persisted: true as const, replayed: true, message: known }
+    }
+    refuseForeign(room, scope)
+    if (isDeleted(room, scope)) refuse('session-deleted')
+    const message = insertMessage(room, scope, card)
+    return { ok: true as const, persisted: true as const, replayed: false, message }
+  })
+}
+
+function findAnywhere(room: RoomDatabase, messageId: string): RoomMessageRow | undefined {
+  return room.prepare<RoomMessageRow>('SELECT * FROM room_messages WHERE message_id = ?').get(messageId)
+}
+
+function requireSignature(kind: HostCardKind, author: HostCard['author']) {
+  const author_name = optionalText(author?.name)
+  if (kind === 'work_notice') {
+    if (author?.kind !== 'mivo' || optionalName(author.id) !== null) refuse('invalid-input')
+    return { author_kind: 'mivo' as const, author_id: null, author_name }
+  }
+  const author_kind = requireOneOf(['employee', 'workspace'] as const, author?.kind)
+  return { author_kind, author_id: requireText(author.id), author_name }
+}
+
+interface RecentExchanges {
+  scope: RoomScope
+  /** Only what was said before this place. */
+  beforeSeq: number
+  /** How much text is enough; a room may hold years of it. */
+  chars: number
+}
+
+/** The assistant's last whole answers with the questions that they answer, oldest first. */
+function listRecentExchanges(room: RoomDatabase, { scope, beforeSeq, chars }: RecentExchanges) {
+  const { conversationId, workspaceId, userId } = requireScope(scope)
+  const newestFirst = room.prepare<RoomMessageRow>(
+    `SELECT ${columnsOf(room)} FROM room_messages
+     WHERE conversation_id = ? AND workspace_id = ? AND user_id = ? AND seq < ?
+       AND status = 'complete' AND mirror_of IS NULL
+     ORDER BY seq DESC`,
+  )
+  const messages: RoomMessageRow[] = []
+  const answered = new Set<string | null>()
+  let left = chars
+  for (const row of newestFirst.iterate(conversationId, workspaceId, userId, beforeSeq)) {
+    const isAnswer = row.author_kind === 'mivo'
+    if (row.message_kind !== 'chat' || !(isAnswer || answered.has(row.message_id))) continue
+    if (isAnswer) answered.add(row.reply_to_message_id)
+    messages.push(row)
+    left -= row.content.length
+    if (left <= 0) break
+  }
+  return { ok: true as const, messages: messages.reverse() }
+}
+
+/** Empties a room for good: nothing can be written into it again. */
+function deleteSession(room: RoomDatabase, input: { scope: RoomScope }) {
+  const scope = requireScope(input.scope)
+  const { conversationId, workspaceId, userId } = scope
+  const result = room.transaction(() => {
+    refuseForeign(room, scope)
+    room
+      .prepare(
+        `INSERT INTO room_deleted_sessions (conversation_id, workspace_id, user_id, deleted_at)
+         VALUES (?, ?, ?, ?)
+         ON CONFLICT (conversation_id, workspace_id, user_id) DO UPDATE SET deleted_at = excluded.deleted_at`,
+      )
+      .run(conversationId, workspaceId, userId, new Date().toISOString())
+    room.prepare('DELETE FROM room_participant_cursors WHERE conversation_id = ?').run(conversationId)
+    const failedTakeovers = failTakeoversOfRoom(room, scope)
+    const deleted = room.prepare('DELETE FROM room_messages WHERE conversation_id = ?').run(conversationId)
+    return { ok: true as const, persisted: true as const, deleted: deleted.changes, failedTakeovers }
+  })
+  forgetUnsavedEnds(room, (end) => end.conversationId === conversationId)
+  return result
+}
+
+/** Removes what a user's rooms of a workspace hold; a workspace of the same name may have rooms again. */
+function deleteWorkspace(
+  room: RoomDatabase,
+  { scope }: { scope: Pick<RoomScope, 'workspaceId' | 'userId'> },
+) {
+  const workspaceId = requireText(scope?.workspaceId)
+  const userId = requireText(scope?.userId)
+  const ofWorkspace = 'FROM room_messages WHERE workspace_id = ? AND user_id = ?'
+  const result = room.transaction(() => {
+    room
+      .prepare(
+        `DELETE FROM room_participant_cursors WHERE conversation_id IN (SELECT conversation_id ${ofWorkspace})`,
+      )
+      .run(workspaceId, userId)
+    const deleted = room.prepare(`DELETE ${ofWorkspace}`).run(workspaceId, userId)
+    return { ok: true as const, persisted: true as const, deleted: deleted.changes }
+  })
+  forgetUnsavedEnds(room, (end) => end.workspaceId === workspaceId && end.userId === userId)
+  return result
+}
+
+function isSessionDeleted(room: RoomDatabase, { scope }: { scope: RoomScope }): boolean {
+  return isDeleted(room, requireScope(scope))
+}
+
+function forgetUnsavedEnds(room: RoomDatabase, isGone: (scope: RoomScope) => boolean): void {
+  for (const [messageId, end] of room.unsavedEnds) if (isGone(end)) room.unsavedEnds.delete(messageId)
+}

@@ -9,12 +9,19 @@ import {
   type RoomTakeoverState,
   type RoomTakeoverTrigger,
 } from '../vocabulary.ts'
-import { isDeleted } from './messageRows.ts'
-import { optionalName, optionalText, refuse, requireOneOf, requireScope, requireText } from './refusals.ts'
+import {
+  isDeleted,
+  optionalName,
+  optionalText,
+  refuse,
+  requireOneOf,
+  requireScope,
+  requireText,
+} from './messageRows.ts'
 import type { RoomDatabase } from './roomDatabase.ts'
 import { type RoomTakeover, type TakeoverEffect, type TakeoverRow, viewOf } from './takeoverView.ts'
 
-export interface CreateTakeover {
+interface CreateTakeover {
   scope: RoomScope
   /** The utterance that asked for it; asked for twice, it is the same takeover. */
   inboundMessageId: string
@@ -26,7 +33,7 @@ export interface CreateTakeover {
   takeoverId?: string | null | undefined
 }
 
-export interface TakeoverTransition {
+interface TakeoverTransition {
   takeoverId: string
   to: RoomTakeoverState
   /** Nothing changes unless the takeover is in one of these; the active states by default. */

@@ -7,13 +7,17 @@ import {
   insertMessage,
   isDeleted,
   listRows,
+  optionalName,
+  optionalText,
   type RoomMessageRow,
+  refuse,
   refuseForeign,
+  requireScope,
+  requireText,
 } from './messageRows.ts'
-import { optionalName, optionalText, refuse, requireScope, requireText } from './refusals.ts'
 import type { RoomDatabase } from './roomDatabase.ts'
 
-export interface BeginMessage {
+interface BeginMessage {
   scope: RoomScope
   /** Who answers: an employee, or the assistant. */
   author: RoomParty & { name?: string | null | undefined }
@@ -33,7 +37,7 @@ interface InboundQuestion {
   text: string
 }
 
-export interface EndMessage {
+interface EndMessage {
   scope: RoomScope
   messageId: string
   content?: string | undefined

@@ -3,6 +3,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Variables } from '../../../base/processes.ts'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
+import type { TestNeighbours } from '../../../base/testNeighbours.ts'
 import { createSettings, type SettingsNeeds } from '../../../host/settings/index.ts'
 import { createIntents, type IntentsNeeds } from '../../intents/index.ts'
 import type { RunOneShot } from '../../intents/judge/judgeBackends.ts'
@@ -46,7 +47,7 @@ export function createTestOptions(variables: Variables = {}, given: Partial<Opti
   const unused = () => {
     throw new Error('Not expected here')
   }
-  const neighbours: Neighbours = {
+  const neighbours: TestNeighbours<Neighbours> = {
     identity: { kavroDb: { getOrg: () => null }, assertCurrentEpoch: () => true },
     cloud: { decryptKavroSecret: unused, requireLocalConfigMutable: unused },
     catalogue: {
@@ -74,7 +75,6 @@ export function createTestOptions(variables: Variables = {}, given: Partial<Opti
       confirmationPlan: () => null,
       transitionConfirmationPlan: () => false,
       putConfirmationExecution: unused,
-      confirmationExecutions: () => [],
     },
     versions: { hasRegisteredFiles: () => false },
     ledger: { countConfirmedFacts: () => ({ totalConfirmed: 0 }) },

@@ -1,7 +1,6 @@
 import type { DatabaseConnectorCapability } from './databaseConnectors.ts'
-import type { McpServerCapability } from './mcpServers.ts'
 import type { OrgToolbox, SkillArtifactContract, SkillCapability } from './skills.ts'
-import type { Capabilities } from './workspaceCapabilitySnapshot.ts'
+import type { Capabilities, McpServerCapability } from './workspaceCapabilitySnapshot.ts'
 
 export interface PromptNeeds {
   artifacts: {

@@ -1,12 +1,14 @@
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
+import type { Skills as SkillStore } from '../../../office/skills/index.ts'
 import { isSkillName } from '../../../office/skills/skillName.ts'
+import type { Datasets } from '../../../records/datasets/index.ts'
 import type { CapabilityScope } from './databaseConnectors.ts'
 
 type Frontmatter = Readonly<Record<string, unknown>>
 
 /** The employee who works in the session, with the skills that go where the employee goes. */
-export interface SkillBearer {
+interface SkillBearer {
   employeeId: string
   name?: string | null
   skills?: readonly string[]
@@ -64,32 +66,28 @@ export interface OrgToolbox {
   folder: string
 }
 
-export interface Skills {
+interface Skills {
   capabilities: SkillCapability[]
   orgToolbox: OrgToolbox | null
 }
 
 export interface SkillNeeds {
-  skills: {
-    readMountedSkillNamesSync(workspacePath: string): { names: ReadonlySet<string> }
-    /** The names of the skills in a folder. */
-    scanDirectory(folder: string): readonly string[]
-    /** Null when the folder holds no skill. */
-    parseSkillMd(folder: string): { frontmatter: Frontmatter } | null
-    /** Null unless the organisation's cloud placed the skill there. */
-    readCloudBadge(folder: string): object | null
-    validateSkillEffort(frontmatter: Frontmatter): { effort: string | null; errors: readonly string[] }
-    validateSkillDelivery(frontmatter: Frontmatter): {
-      contracts: readonly object[]
-      errors: readonly string[]
-    }
-  }
-  datasets: {
-    readSkillLedgerRequirement(frontmatter: Frontmatter): boolean
-    readSkillLedgerFactTypes(frontmatter: Frontmatter): readonly object[]
-    readSkillDatasetDeclarations(frontmatter: Frontmatter): readonly object[]
-    readSkillDatasetUsage(frontmatter: Frontmatter): readonly string[]
-  }
+  skills: Pick<
+    SkillStore,
+    | 'readMountedSkillNamesSync'
+    | 'scanDirectory'
+    | 'parseSkillMd'
+    | 'readCloudBadge'
+    | 'validateSkillEffort'
+    | 'validateSkillDelivery'
+  >
+  datasets: Pick<
+    Datasets,
+    | 'readSkillLedgerRequirement'
+    | 'readSkillLedgerFactTypes'
+    | 'readSkillDatasetDeclarations'
+    | 'readSkillDatasetUsage'
+  >
   artifacts: {
     normalizeSkillArtifactContract(
       frontmatter: Frontmatter,
@@ -161,11 +159,11 @@ function describe(
   source: SkillCapability['source'],
 ): Omit<SkillCapability, 'scope' | 'grantedTo'> {
   const front = frontmatter ?? {}
-  const title = [front.displayName, front.display_name, front.title].find((text) => textOf(text) !== '')
+  const title = [front.displayName, front.display_name, front.title].find((text) => onOneLine(text) !== '')
   return {
     name,
-    displayName: textOf(title) || name,
-    description: textOf(front.description),
+    displayName: onOneLine(title) || name,
+    description: onOneLine(front.description),
     source,
     missing: frontmatter === null,
     ...declarationsOf(needs, name, front, source),
@@ -196,6 +194,6 @@ function declarationsOf(
 }
 
 /** One line, whatever the author wrote: it may become a line of a prompt. */
-function textOf(value: unknown): string {
+function onOneLine(value: unknown): string {
   return typeof value === 'string' ? value.replace(/\s+/g, ' ').trim() : ''
 }

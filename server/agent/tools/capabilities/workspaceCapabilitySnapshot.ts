@@ -1,20 +1,17 @@
 import { basename, resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import type { Intents, MAIL_SEND_AVAILABILITY_GATE } from '../../intents/index.ts'
+import { listSystemTools } from '../registry/systemToolRegistry.ts'
 import {
   type CapabilityScope,
+  DATABASE_READ_TOOLS,
+  DATABASE_WRITE_TOOLS,
   type DatabaseConnectorCapability,
   type DatabaseConnectorNeeds,
   type DatabaseConnectors,
   findDatabaseConnectors,
 } from './databaseConnectors.ts'
-import {
-  type ArtifactCapability,
-  artifactsOf,
-  type SystemToolCapability,
-  type SystemToolNeeds,
-  systemToolsOf,
-} from './derivedCapabilities.ts'
-import { findMcpServers, type McpServerCapability, type McpServerNeeds } from './mcpServers.ts'
 import {
   findSkills,
   type OrgToolbox,
@@ -185,4 +182,146 @@ function countBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): R
   const counts: Record<string, number> = {}
   for (const item of items) counts[keyOf(item)] = (counts[keyOf(item)] ?? 0) + 1
   return counts
+}
+
+const MAIL_GATE: typeof MAIL_SEND_AVAILABILITY_GATE = 'mail.send'
+
+const MAIL_TOOLS = listSystemTools({ server: 'mail' }).map((tool) => tool.name)
+
+interface ArtifactCapability {
+  id: string
+  type: 'artifact-family'
+  name: string
+  displayName: string
+  artifactTypes: string[]
+  source: string
+  renderer: string
+  description: string
+}
+
+interface SystemToolCapability {
+  id: string
+  name: string
+  displayName: string
+  runtime: 'sdk-mcp'
+  status: 'available' | 'disabled'
+  exposure?: 'intent'
+  tools: string[]
+  connectorCount?: number
+}
+
+interface SystemToolNeeds {
+  intents: Pick<Intents, 'readIntentAvailabilityGate'>
+}
+
+/** The artifacts that come with databases. */
+function artifactsOf([connector]: readonly DatabaseConnectorCapability[]): ArtifactCapability[] {
+  if (!connector) return []
+  return [
+    {
+      id: 'artifact-family:database',
+      type: 'artifact-family',
+      name: 'database-artifacts',
+      displayName: 'Database Artifacts',
+      artifactTypes: [...connector.artifactTypes],
+      source: 'connector:database',
+      renderer: 'database',
+      description:
+        'Use standard database artifacts for schema maps, table results, query workbooks, and mutation reports.',
+    },
+  ]
+}
+
+/** The system's own tools whose use depends on what somebody has connected. */
+function systemToolsOf(
+  needs: SystemToolNeeds,
+  connectors: readonly DatabaseConnectorCapability[],
+): SystemToolCapability[] {
+  const canSendMail = needs.intents.readIntentAvailabilityGate(MAIL_GATE)
+  const bound = connectors.length > 0
+  const writable = connectors.some((connector) => connector.tools.write.length > 0)
+  return [
+    {
+      id: 'system-tool:mail',
+      name: 'mail',
+      displayName: 'Mail',
+      runtime: 'sdk-mcp',
+      // Nobody has to have registered the gate: only its no counts.
+      status: canSendMail === false ? 'disabled' : 'available',
+      exposure: 'intent',
+      tools: [...MAIL_TOOLS],
+    },
+    {
+      id: 'system-tool:database',
+      name: 'database',
+      displayName: 'Database Tools',
+      runtime: 'sdk-mcp',
+      status: bound ? 'available' : 'disabled',
+      tools: bound ? [...DATABASE_READ_TOOLS, ...(writable ? DATABASE_WRITE_TOOLS : [])] : [],
+      connectorCount: connectors.length,
+    },
+  ]
+}
+
+/** A tool server that a person, an organisation or a plugin has configured. */
+export interface McpServerEntry {
+  type?: string
+  transport?: string
+  url?: string
+  scope?: string
+  useProxy?: boolean
+  injectedBy?: { type?: string; name?: string } | null
+  taskTools?: readonly string[]
+}
+
+export interface McpServerCapability {
+  id: string
+  name: string
+  type: string
+  scope: string
+  runtime: 'stdio' | 'remote'
+  connectionMode: 'compatibility-proxy' | 'direct'
+  enabled: true
+  injectedBy: { type: string | null; name: string | null } | null
+  taskTools: string[]
+}
+
+interface McpServerNeeds {
+  mcp: {
+    readEffectiveMcpServersSync(
+      workspacePath: string | null,
+      userId: string,
+    ): Readonly<Record<string, McpServerEntry>>
+  }
+}
+
+function findMcpServers(
+  env: Environment,
+  needs: McpServerNeeds,
+  { workspacePath, userId }: CapabilityScope,
+): McpServerCapability[] {
+  try {
+    return Object.entries(needs.mcp.readEffectiveMcpServersSync(workspacePath, userId)).map(describe)
+  } catch (error) {
+    env.log.warn('[WorkspaceCapabilityContext] MCP provider degraded:', messageOf(error))
+    return []
+  }
+}
+
+/** Neither address, command nor headers: they may hold secrets, and the model needs none of them. */
+function describe([name, entry]: [string, McpServerEntry]): McpServerCapability {
+  const type = (entry.type || entry.transport || (entry.url ? 'http' : 'stdio')).toLowerCase()
+  return {
+    id: `mcp:${name}`,
+    name,
+    type,
+    scope: entry.scope || 'effective',
+    runtime: type === 'stdio' ? 'stdio' : 'remote',
+    connectionMode: entry.useProxy === true ? 'compatibility-proxy' : 'direct',
+    enabled: true,
+    injectedBy: entry.injectedBy
+      ? { type: entry.injectedBy.type ?? null, name: entry.injectedBy.name ?? null }
+      : null,
+    taskTools: (entry.taskTools ?? []).map(String),
+  }
 }

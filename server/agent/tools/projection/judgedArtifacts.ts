@@ -1,7 +1,5 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import type { Verdicts } from '../../intents/judge/intentJudgement.ts'
-import type { AskedQuestion } from '../../intents/judge/judgeQuestions.ts'
-import type { IntentMatch } from '../../intents/ladder/intentMatch.ts'
+import type { AskedQuestion, Verdicts } from '../../intents/index.ts'
 import type { RuntimeToolProjection } from './runtimeToolProjection.ts'
 
 /** A gated artifact type that the user asked for. */
@@ -19,7 +17,7 @@ interface ArtifactCandidate {
 }
 
 /** What the message says about the gated artifact types. */
-export interface ArtifactIntent {
+interface ArtifactIntent {
   fastMatches: ArtifactRequest[]
   candidates: ArtifactCandidate[]
   suppressed: unknown[]
@@ -45,28 +43,6 @@ export function mergeJudgedArtifactUserIntent(
     taken.add(key)
   }
   return requests
-}
-
-/** The artifact intent without the candidates that no model may be asked about. */
-export function judgeableArtifactIntent(projection: RuntimeToolProjection): ArtifactIntent {
-  const intent = artifactIntentOf(projection)
-  return {
-    ...intent,
-    candidates: selectJudgeableCandidates(
-      intent.candidates,
-      projection.intents,
-      (candidate) => candidate.artifactType,
-    ),
-  }
-}
-
-export function selectJudgeableCandidates<Candidate>(
-  candidates: readonly Candidate[],
-  intents: readonly IntentMatch[] | undefined,
-  keyOf: (candidate: Candidate) => string,
-): Candidate[] {
-  const barred = new Set(intents?.filter((match) => match.judgeable === false).map((match) => match.key))
-  return candidates.filter((candidate) => !barred.has(keyOf(candidate)))
 }
 
 function artifactIntentOf(projection: RuntimeToolProjection): ArtifactIntent {

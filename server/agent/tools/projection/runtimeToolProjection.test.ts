@@ -1,6 +1,5 @@
 import { afterEach, describe, expect, it } from 'vitest'
-import type { IntentMatch } from '../../intents/ladder/intentMatch.ts'
-import type { RunRequest } from '../../intents/runRequest.ts'
+import type { IntentMatch, RunRequest } from '../../intents/index.ts'
 import { ALWAYS_ON_SYSTEM_MCP_TOOLS } from '../registry/systemToolRegistry.ts'
 import { createTestTools } from '../testTools.ts'
 
@@ -52,7 +51,7 @@ function createRecognised() {
     intents: {
       readIntentAvailabilityGate: () => null,
       resolveIntents(run) {
-        asked.push(run)
+        asked.push(run ?? {})
         return { matches, byKey: {}, context: { untrusted: false, actorType: null, snapshot: null } }
       },
       projectIntentExposure: () => ({
@@ -170,11 +169,5 @@ describe('panels that the judge was asked about', () => {
       { artifactType: 'evidence.finding', matchedBy: 'fast_pattern', quote: '核对' },
       { artifactType: 'evidence.workspace', matchedBy: 'intent_arbiter', quote: '摆出来核对' },
     ])
-  })
-
-  it('shows no model what came from outside', () => {
-    const projection = test.tools.createRuntimeToolProjection({})
-    const { candidates } = test.tools.judgeableArtifactIntent(projection)
-    expect(candidates).toEqual([{ artifactType: 'evidence.workspace' }])
   })
 })

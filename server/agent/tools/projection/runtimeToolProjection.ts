@@ -1,9 +1,8 @@
+import { isRecord } from '../../../../contracts/isRecord.ts'
 import type { Environment } from '../../../base/environment.ts'
-import type { ResolvedIntents } from '../../intents/intentEngine.ts'
-import type { IntentMatch } from '../../intents/ladder/intentMatch.ts'
-import type { ProjectedTools } from '../../intents/projection/guidance.ts'
-import type { ProjectedIntents } from '../../intents/projection/intentProjection.ts'
-import type { RunRequest } from '../../intents/runRequest.ts'
+import type { IntentMatch, Intents, RunRequest, RuntimeHint } from '../../intents/index.ts'
+import { buildRuntimeHint, fileEvidence } from '../../intents/runtimeHints.ts'
+import type { Permissions } from '../../permissions/index.ts'
 import { ALWAYS_ON_SYSTEM_MCP_TOOLS } from '../registry/systemToolRegistry.ts'
 
 /** Part of the fingerprint by which warm agent processes are told apart: other contents need another version. */
@@ -11,6 +10,12 @@ const PROJECTION_VERSION = 'system-mcp-phase5.4'
 
 /** What the reason is called when no intent names one. */
 const GENERAL_WORK = 'general_development'
+
+/** Whose words a run goes by: those of its user, unless one of these is set. */
+export interface WordsFrom {
+  untrustedChannel?: boolean | null
+  externalChannel?: string | null
+}
 
 /** Which tool servers and tools a run gets, and why. */
 export interface RuntimeToolProjection {
@@ -49,16 +54,11 @@ export interface ToolProjections {
 }
 
 export interface ProjectionNeeds {
-  intents: {
-    resolveIntents(run: RunRequest): ResolvedIntents
-    projectIntentExposure(resolved: ResolvedIntents): ProjectedIntents
-    resolveIntentProjectionReason(resolved: ResolvedIntents): string | null
-    renderIntentGuidanceLines(projection: ProjectedTools): readonly string[]
-  }
-  permissions: {
-    scopeTypeForActor(actorType: string): string
-    resolveWorkspaceRuntimePolicyMode(run: object): string
-  }
+  intents: Pick<
+    Intents,
+    'resolveIntents' | 'projectIntentExposure' | 'resolveIntentProjectionReason' | 'renderIntentGuidanceLines'
+  >
+  permissions: Pick<Permissions, 'scopeTypeForActor' | 'resolveWorkspaceRuntimePolicyMode'>
 }
 
 export function createToolProjections(env: Environment, needs: ProjectionNeeds): ToolProjections {
@@ -125,3 +125,42 @@ function project(needs: ProjectionNeeds, run: RunRequest): RuntimeToolProjection
 }
 
 const unique = (names: readonly string[]) => [...new Set(names)]
+
+export interface RatchetNeeds {
+  intents: Pick<Intents, 'listIntentRatchetRules'>
+  permissions: Pick<Permissions, 'isUntrustedExternalChannel'>
+}
+
+/**
+ * The intents whose tool packs stay mounted in the conversation's later runs: those that this run has earned
+ * and the conversation doesn't hold yet. Null when there are none.
+ */
+export function extractIntentRatchetHints(
+  needs: RatchetNeeds,
+  projection: RuntimeToolProjection,
+  existingHints: Record<string, unknown> | null | undefined,
+  run: WordsFrom,
+): Record<string, RuntimeHint> | null {
+  // An outsider's words must not widen the tools of later runs.
+  if (needs.permissions.isUntrustedExternalChannel(run)) return null
+  const at = new Date()
+  const hints: Record<string, RuntimeHint> = {}
+  for (const { key, excludeMatchedBy } of needs.intents.listIntentRatchetRules()) {
+    const field = projection[key]
+    const kept = existingHints?.[key]
+    if (!isRecord(field) || (isRecord(kept) && kept.availableNextRun === true)) continue
+    const matchedBy = textOr(field.matchedBy, 'keyword_intent')
+    if (excludeMatchedBy.includes(matchedBy)) continue
+    hints[key] = buildRuntimeHint(key, {
+      matchedBy,
+      reason: textOr(field.reason, `${key} intent matched in a previous run`),
+      evidence: fileEvidence(field),
+      at,
+    })
+  }
+  return Object.keys(hints).length > 0 ? hints : null
+}
+
+function textOr(value: unknown, otherwise: string): string {
+  return typeof value === 'string' && value !== '' ? value : otherwise
+}

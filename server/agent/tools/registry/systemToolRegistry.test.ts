@@ -1,7 +1,5 @@
 import { describe, expect, it } from 'vitest'
 import {
-  ALWAYS_ON_SYSTEM_MCP_TOOLS,
-  extendAllowedToolsForAlwaysOnSystemTools,
   getSystemToolMetadata,
   getSystemToolMetadataForMcpToolName,
   getSystemToolUserLabel,
@@ -62,15 +60,6 @@ describe('the table of built-in tools', () => {
     listSystemTools({ server: 'mail' })[0]!.allowedActors.push('mivo')
     expect(listConfirmationGatedMcpToolNames()).toContain('mcp__mail__send_email')
     expect(listSystemTools({ server: 'mail', actor: 'mivo' })).toEqual([])
-  })
-
-  it('adds the resident tools to a list, and nothing to a run without one', () => {
-    expect(extendAllowedToolsForAlwaysOnSystemTools(['Read'])).toEqual([
-      'Read',
-      ...ALWAYS_ON_SYSTEM_MCP_TOOLS,
-    ])
-    expect(extendAllowedToolsForAlwaysOnSystemTools([])).toEqual([])
-    expect(extendAllowedToolsForAlwaysOnSystemTools(undefined)).toEqual([])
   })
 })
 

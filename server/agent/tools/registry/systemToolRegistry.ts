@@ -5,7 +5,7 @@ import { ANY_TOOL, type ToolServer } from './toolRow.ts'
 import { WORKSPACE_SERVERS } from './workspaceServers.ts'
 
 /** Conditions that must all hold; an absent one lets everything through. */
-export interface SystemToolFilter {
+interface SystemToolFilter {
   server?: string
   servers?: readonly string[]
   toolPack?: string
@@ -54,12 +54,6 @@ export function listConfirmationGatedMcpToolNames(): string[] {
 export const ALWAYS_ON_SYSTEM_MCP_TOOLS: readonly string[] = Object.freeze(
   listSystemMcpToolNames({ defaultExposure: 'always_on' }),
 )
-
-/** An empty list means that the run allows everything, and has to stay empty. */
-export function extendAllowedToolsForAlwaysOnSystemTools(allowedTools: unknown): string[] {
-  if (!Array.isArray(allowedTools) || allowedTools.length === 0) return []
-  return [...new Set<string>([...allowedTools, ...ALWAYS_ON_SYSTEM_MCP_TOOLS])]
-}
 
 function entriesOf(block: ToolServer): SystemToolEntry[] {
   return Object.entries(block.tools).map(([name, row]) => ({

@@ -13,7 +13,6 @@ import type {
   RunRequest as IntentRun,
 } from '../../../intents/runRequest.ts'
 import type { RuntimeHint } from '../../../intents/runtimeHints.ts'
-import type { RunChannel as WordsFrom } from '../../../tools/allowedTools.ts'
 import type { InvokedSkill } from '../../../tools/capabilities/skills.ts'
 import type { CapabilityContextOptions } from '../../../tools/capabilities/workspaceCapabilities.ts'
 import type { WorkspaceCapabilitySnapshot } from '../../../tools/capabilities/workspaceCapabilitySnapshot.ts'
@@ -21,6 +20,7 @@ import type { ArtifactRequest, ArtifactVerdict } from '../../../tools/projection
 import type {
   ProjectionLogContext,
   RuntimeToolProjection,
+  WordsFrom,
 } from '../../../tools/projection/runtimeToolProjection.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
 import type { EmployeeContext } from '../../types.ts'

@@ -1,7 +1,6 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
-import type { ConfirmationContext } from '../../../permissions/confirmation/confirmationContext.ts'
-import type { Confirmations } from '../../../permissions/confirmation/confirmations.ts'
+import type { ConfirmationContext, Confirmations } from '../../../permissions/index.ts'
 import { loadAgentSdk } from '../../../runs/agentSdk.ts'
 import { createToolServerRun, type MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
 import { createSessionTurnRef } from '../../../runs/request/session/sessionTurnRef.ts'
@@ -9,7 +8,11 @@ import type { EmployeeContext } from '../../../runs/types.ts'
 import { mcpToolName } from '../../registry/mcpToolName.ts'
 
 const context: ConfirmationContext = {
-  ...{ userId: '7', conversationId: 'talk', runId: 'run-1', workspaceId: 'sales', interactive: true },
+  userId: '7',
+  conversationId: 'talk',
+  runId: 'run-1',
+  workspaceId: 'sales',
+  interactive: true,
 }
 
 /** What a tool has answered; a failure that was thrown stands in `text`. */
@@ -29,7 +32,10 @@ export async function startTestToolServer(
     ...createToolServerRun({
       request: { projectName } as never,
       place: { workingDir: workspacePath, userId: '7', workspaceKey: null, actor: actor as never },
-      ...{ turnRef, employee, sessionBridges: {} as never, projection: {} as never },
+      turnRef,
+      employee,
+      sessionBridges: {} as never,
+      projection: {} as never,
     }),
     projectedTools: [],
   })

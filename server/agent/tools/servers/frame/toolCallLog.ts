@@ -1,8 +1,59 @@
-import { messageOf } from '../../../../base/errors.ts'
+import type { z } from 'zod'
+import { codeOf, messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
 import type { ToolServerRun } from '../../../runs/mcp/toolServers/toolServerRun.ts'
-import type { BuiltInTool, ToolAnswer } from '../../builtInTool.ts'
+import {
+  type BuiltInTool,
+  defineBuiltInTool,
+  type ToolAnnotations,
+  type ToolAnswer,
+  toolAnswer,
+} from '../../builtInTool.ts'
 import { getSystemToolMetadata } from '../../registry/systemToolRegistry.ts'
+
+export const READ_ONLY: ToolAnnotations = {
+  readOnlyHint: true,
+  destructiveHint: false,
+  idempotentHint: false,
+}
+
+/** Declares a tool that nobody has to confirm and that answers a record of the house as it is. */
+type DeclareTool = <Input extends z.ZodRawShape>(
+  name: string,
+  /** Read by the model. */
+  description: string,
+  inputSchema: Input,
+  answer: (input: z.infer<z.ZodObject<Input>>) => Promise<object>,
+  annotations?: ToolAnnotations,
+) => BuiltInTool
+
+export function createDeclareTool(
+  server: string,
+  calls: Pick<ToolCallLog, 'wrap'>,
+  describe: Parameters<ToolCallLog['wrap']>[1],
+): DeclareTool {
+  return (name, description, inputSchema, answer, annotations = READ_ONLY) => {
+    const tool = defineBuiltInTool(server, {
+      name,
+      description,
+      inputSchema,
+      annotations,
+      handler: async (input) => toolAnswer({ ...(await answer(input)) }),
+    })
+    return calls.wrap(tool, describe)
+  }
+}
+
+/** A failure as an answer that calls itself one, for servers whose errors the model tells apart by their code. */
+export function errorAnswer(
+  error: unknown,
+  defaultCode: string,
+  /** What helps the model to go on. */
+  more: Record<string, unknown> = {},
+): ToolAnswer {
+  const refusal = { code: codeOf(error) ?? defaultCode, message: messageOf(error), ...more }
+  return toolAnswer({ ok: false, error: refusal }, { isError: true })
+}
 
 /** Shapes, counts and small values; never what a file, a record or the user says. */
 type Summary = Record<string, unknown>
@@ -19,7 +70,7 @@ export interface CallEnd {
 }
 
 /** One line in the log for each call of a server's tools. */
-export interface ToolCallLog {
+interface ToolCallLog {
   /** For a server that tells the end itself: takes the time, and answers what writes the line. */
   begin(toolName: string, inputSummary: Summary): (end: CallEnd) => void
   /** The tool as it is, with a line for each call; whatever it throws still reaches the model. */
@@ -47,11 +98,20 @@ export function createToolCallLog(
     return ({ outcome, resultSize = null, dryRun, error = null }) => {
       try {
         log.info('[SystemMcpTool]', {
-          ...{ userId, projectName, ...more, conversationId, scopeType, workspaceId, toolName, inputSummary },
+          userId,
+          projectName,
+          ...more,
+          conversationId,
+          scopeType,
+          workspaceId,
+          toolName,
+          inputSummary,
           ...(outcome === undefined ? { resultSize } : { outcome }),
           ...(dryRun && { dryRun }),
-          ...{ policyDecision: 'allow', operationImpact: impact ?? 'read_only' },
-          ...{ durationMs: Date.now() - startedAt, error },
+          policyDecision: 'allow',
+          operationImpact: impact ?? 'read_only',
+          durationMs: Date.now() - startedAt,
+          error,
         })
       } catch {
         // What the tool has done is done; there is no other place to say that the log is full.

@@ -25,10 +25,15 @@ it('lets the agent program save what its user has approved', { timeout: 30_000 }
     const turn = query({
       prompt: '把甲记下来',
       options: {
-        ...{ mcpServers, cwd: given.workspacePath, permissionMode: 'default' },
+        mcpServers,
+        cwd: given.workspacePath,
+        permissionMode: 'default',
         env: {
-          ...{ PATH: process.env.PATH, HOME: given.env.root, ANTHROPIC_BASE_URL: model.url },
-          ...{ ANTHROPIC_API_KEY: 'any', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1' },
+          PATH: process.env.PATH,
+          HOME: given.env.root,
+          ANTHROPIC_BASE_URL: model.url,
+          ANTHROPIC_API_KEY: 'any',
+          CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
         },
         async canUseTool(toolName, input) {
           if (input.dryRun !== false) return { behavior: 'allow', updatedInput: input }

@@ -1,7 +1,8 @@
 import { AppError, codeOf, messageOf } from '../../../../base/errors.ts'
+import { MAX_IMPORT_ROWS } from '../../../../records/datasets/writes/importRecords.ts'
+import type { RecordError } from '../../../../records/datasets/writes/validateRecordPayload.ts'
 import { type BuiltInTool, type ToolAnswer, toolAnswer } from '../../builtInTool.ts'
-import { errorAnswer } from '../frame/errorAnswer.ts'
-import type { CallEnd } from '../frame/toolCallLog.ts'
+import { type CallEnd, errorAnswer } from '../frame/toolCallLog.ts'
 
 /** Said while the ledger is off, so that nobody takes a closed channel for an empty one. */
 export const DISABLED_REASON =
@@ -52,4 +53,46 @@ function helpOf({ details: { errors, record } = {} }: AppError): Record<string, 
   if (!Array.isArray(errors)) return {}
   const isCut = errors.length > MAX_ERRORS
   return { errors: errors.slice(0, MAX_ERRORS), ...(isCut && { errorCount: errors.length }) }
+}
+
+/** Each says that nothing changed, so that no refusal is read as a write that was half done. */
+const WRITE_REJECTION_MESSAGES: Readonly<Record<string, string>> = {
+  ledger_disabled: DISABLED_REASON,
+  invalid_dataset_id: '数据集 id 不合法（只接受小写字母数字与 . _ -）。本次未写入。',
+  reserved_dataset_id: '`ledger.` 开头的 id 归组织台账所有，不能当数据集写。本次未写入。',
+  dataset_not_found:
+    '这个实例的目录里没有登记该数据集。数据集只能由技能声明产生，本工具造不出新数据集——本次未写入。',
+  dataset_not_active: '该数据集已停用（deprecated），不再接受写入。本次未写入。',
+  dataset_business_key_missing:
+    '该数据集的声明里没有给业务键（businessKey），无法判断一行记录对应哪条业务事实。请让声明它的技能补上——本次未写入。',
+  rows_required: '需要给 rows（记录数组）或 filePath（其中之一，不能都给）。本次未导入。',
+  rows_empty: 'rows 是空的，没有可写的记录。本次未导入。',
+  rows_too_many: `入参里直接带的行一批最多 ${MAX_IMPORT_ROWS} 行。行数更多时把它们写成一个 JSON 文件、改用 filePath 指过去，可一次导完——本次未导入。`,
+  record_not_found: '按这个业务键找不到活着的记录。本次未改动。',
+  business_key_required: '缺业务键。本次未改动。',
+  candidate_not_found: '这个编号下没有待补记录（可能已经被采纳或丢弃了）。本次未改动。',
+  business_key_taken:
+    '这个编号已经有一条正式记录了，不需要再提一条待补记录。要改它就直接写这条记录——本次未改动。',
+  business_key_mismatch: '采纳时不能顺手改业务键：换了编号就是另一条记录，应当另提一条待补记录。本次未改动。',
+  candidate_conflict: '这个编号下还挂着一条待补记录，先把它采纳或丢弃，再写正式记录。本次未写入。',
+  validation_failed: '这一批没有通过 schema 校验，**整批都没有写入**（绝不写半批）。逐条错误见 errors。',
+}
+
+/** A refusal that the model reads and acts on. Its code is completed by the name of the server. */
+export const rejection = (code: string, message: string, errors: readonly RecordError[] = []): AppError =>
+  new AppError(`RECORDS_${code}`, message, {
+    statusCode: 400,
+    ...(errors.length > 0 && { details: { errors } }),
+  })
+
+/** What the records answered to a write that they didn't take. */
+export function writeRejection({
+  reason = 'write_failed',
+  errors,
+}: {
+  reason?: string
+  errors?: readonly RecordError[] | undefined
+}): AppError {
+  const message = WRITE_REJECTION_MESSAGES[reason] ?? `写入被拒：${reason}。本次未写入。`
+  return rejection(reason.toUpperCase(), message, errors)
 }

@@ -21,8 +21,10 @@ export function createLedgerServer({ log }: Pick<Environment, 'log'>, needs: Led
         whileOff: { recorded: false },
         begin: ({ factType, actorKind, confirmationRef, ruleRef }) =>
           calls.begin('record_fact', {
-            ...{ factType, actorKind },
-            ...{ hasConfirmationRef: Boolean(confirmationRef), hasRuleRef: Boolean(ruleRef) },
+            factType,
+            actorKind,
+            hasConfirmationRef: Boolean(confirmationRef),
+            hasRuleRef: Boolean(ruleRef),
           }),
         endOf: ({ data }) => ({
           outcome: (data as { duplicate: boolean }).duplicate ? 'duplicate' : 'recorded',

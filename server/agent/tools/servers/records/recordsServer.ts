@@ -55,7 +55,9 @@ function summaryOf(input: Record<string, unknown>) {
   const { datasetId = null, status = null, mode = null, atRevision, dryRun } = input
   const { rows, filePath, outputFile, allPages, fields } = input
   return {
-    ...{ datasetId, status, mode },
+    datasetId,
+    status,
+    mode,
     rowCount: Array.isArray(rows) ? rows.length : null,
     hasFilePath: filePath ? true : null,
     hasOutputFile: outputFile ? true : null,

@@ -1,7 +1,7 @@
 import type { AppPaths } from '../../../../base/appPaths.ts'
 import type { Datasets } from '../../../../records/datasets/index.ts'
 import type { Ledger } from '../../../../records/ledger/index.ts'
-import type { Confirmations } from '../../../permissions/confirmation/confirmations.ts'
+import type { Permissions } from '../../../permissions/index.ts'
 import type { ToolServerActor } from '../../../runs/mcp/toolServers/toolServerRun.ts'
 
 export const RECORDS_MCP_SERVER_NAME = 'records'
@@ -31,8 +31,13 @@ export interface RecordsServerNeeds {
   /** Whose data it is comes from here and never from what a call says. */
   ledger: Pick<Ledger, 'createActorNameResolver' | 'deriveOriginInstanceId' | 'isLedgerEnabled' | 'readOrgId'>
   permissions: Pick<
-    Confirmations,
-    'createConfirmationTool' | 'readConfirmationPlan' | 'validateProductConfirmationToken'
+    Permissions,
+    | 'createConfirmationTool'
+    | 'createTakeApproval'
+    | 'isProtectedSegment'
+    | 'planError'
+    | 'previewAnswer'
+    | 'readConfirmationPlan'
   >
 }
 

@@ -1,11 +1,12 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Variables } from '../../../../base/processes.ts'
+import { asNeighbours } from '../../../../base/testNeighbours.ts'
 import { createTestConfirmation } from '../../../../records/datasets/confirmation/testConfirmation.ts'
 import { createTestPermissions } from '../../../permissions/testPermissions.ts'
 import type { ToolServerRun } from '../../../runs/mcp/toolServers/toolServerRun.ts'
 import { startTestToolServer } from '../frame/testToolServer.ts'
-import { createRecordsToolServers } from './index.ts'
+import { createRecordsToolServers, type RecordsToolServersNeeds } from './index.ts'
 
 /** What a skill declares that stamps facts about the roster. */
 export const ROSTER_CHECK = {
@@ -28,12 +29,18 @@ export async function startRecordsServers(variables: Variables = {}) {
       { id: 'sales', name: 'sales-key', displayName: '销售部' },
     ],
   }
-  const servers = createRecordsToolServers(env, {
-    ...{ datasets, ledger, catalogue },
-    permissions: given.permissions,
-  })
+  const servers = createRecordsToolServers(
+    env,
+    asNeighbours<RecordsToolServersNeeds>({
+      datasets,
+      ledger,
+      catalogue,
+      permissions: given.permissions,
+    }),
+  )
   const place = {
-    ...{ workspacePath, projectName: 'sales-key' },
+    workspacePath,
+    projectName: 'sales-key',
     employee: { employeeId: 'employee-1', name: '小林', skills: [], directiveVersion: 1 },
   }
   const startLedger = (
@@ -50,7 +57,12 @@ export async function startRecordsServers(variables: Variables = {}) {
   const records = await startTestToolServer('records', servers.records, place)
   return {
     ...known,
-    ...{ catalogue, servers, records, startLedger, workspacePath, permissions: given.permissions },
+    catalogue,
+    servers,
+    records,
+    startLedger,
+    workspacePath,
+    permissions: given.permissions,
     async end() {
       await records.end()
       await given.end()

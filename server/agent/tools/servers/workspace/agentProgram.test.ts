@@ -32,7 +32,9 @@ async function runAgent(script: Script) {
     ...createToolServerRun({
       request: turn.run.request,
       place: { workingDir, userId: '1', workspaceKey: 'sales', actor: {} as never },
-      ...{ turnRef, sessionBridges: {} as never, projection: {} as never },
+      turnRef,
+      sessionBridges: {} as never,
+      projection: {} as never,
     }),
     projectedTools: [],
   })

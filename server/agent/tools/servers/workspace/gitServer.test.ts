@@ -17,7 +17,8 @@ it('answers what git says of the workspace, and nothing of any other folder', as
   const server = await serve()
   for (const tool of ['get_git_summary', 'get_recent_commits', 'get_diff_summary']) {
     expect(await server.call(tool)).toEqual({
-      ...{ ok: false, error: 'Current workspace is not inside a git work tree.' },
+      ok: false,
+      error: 'Current workspace is not inside a git work tree.',
     })
   }
   given.run('.', 'init', '-q')
@@ -26,10 +27,12 @@ it('answers what git says of the workspace, and nothing of any other folder', as
   given.run('.', 'commit', '-qm', 'first')
   const elsewhere = { workspacePath: '/' }
   expect(await server.call('get_git_summary', { maxFiles: 1, ...elsewhere })).toMatchObject({
-    ...{ ok: true, changedFileCount: 1, files: [{ path: 'b.md' }] },
+    ok: true,
+    changedFileCount: 1,
+    files: [{ path: 'b.md' }],
   })
   expect(await server.call('get_recent_commits', elsewhere)).toMatchObject({
-    ...{ commits: [{ subject: 'first' }] },
+    commits: [{ subject: 'first' }],
   })
   expect(await server.call('get_diff_summary', { staged: true })).toMatchObject({ summary: 'No diff.' })
   expect(await server.call('get_recent_commits', { limit: 51 })).toMatchObject({ isError: true })
@@ -39,7 +42,8 @@ it('answers what git says of the workspace, and nothing of any other folder', as
 it('leaves a line in the log for each call, with the conversation of its turn', async () => {
   const missing = await serve(join(given.folder, 'missing'))
   expect(await missing.call('get_diff_summary', { staged: false })).toMatchObject({
-    ...{ isError: true, text: expect.stringContaining('ENOENT') },
+    isError: true,
+    text: expect.stringContaining('ENOENT'),
   })
   expect(given.env.logged.at(-1)).toMatch(/\[SystemMcpTool\].*staged: false.*resultSize: null.*ENOENT/)
   await missing.end()

@@ -2,8 +2,7 @@ import { z } from 'zod'
 import type { Log } from '../../../../base/log.ts'
 import type { GitGateway } from '../../../../workspaces/git/gateway/gitGateway.ts'
 import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
-import { createDeclareTool } from '../frame/declareTool.ts'
-import { createToolCallLog } from '../frame/toolCallLog.ts'
+import { createDeclareTool, createToolCallLog } from '../frame/toolCallLog.ts'
 
 export interface GitServerNeeds {
   git: GitGateway

@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import { asNeighbours } from '../../../../base/testNeighbours.ts'
 import { applyTurnRefUpdate } from '../../../runs/request/session/sessionTurnRef.ts'
 import { createTestTools } from '../../testTools.ts'
 import { startTestToolServer } from '../frame/testToolServer.ts'
-import { createRuntimeServer } from './runtimeServer.ts'
+import { createRuntimeServer, type RuntimeServerNeeds } from './runtimeServer.ts'
 
 let given: ReturnType<typeof createTestTools>
 let server: Awaited<ReturnType<typeof startTestToolServer>>
@@ -12,23 +13,26 @@ let computer: { managed: boolean; ready: boolean | null; installs: object[] }
 beforeEach(async () => {
   given = createTestTools()
   computer = { managed: false, ready: false, installs: [] }
-  const makeTools = createRuntimeServer(given.env.log, {
-    tools: given.tools,
-    live: { getRuntimeEnvironmentSnapshot: () => computer },
-    onboarding: {
-      async getOnboardingRuntimeCheck({ id }) {
-        if (computer.ready === null) throw new Error(`No settings of ${id}`)
-        return { ready: computer.ready }
-      },
-      runtimeInstallManager: {
-        start(install) {
-          computer.installs.push(install)
-          return { status: computer.installs.length > 1 ? 'running' : 'started', installId: 'i1' }
+  const makeTools = createRuntimeServer(
+    given.env.log,
+    asNeighbours<RuntimeServerNeeds>({
+      tools: given.tools,
+      live: { getRuntimeEnvironmentSnapshot: () => computer },
+      onboarding: {
+        async getOnboardingRuntimeCheck({ id }) {
+          if (computer.ready === null) throw new Error(`No settings of ${id}`)
+          return { ready: computer.ready }
         },
-        getStatus: (installId = 'i1') => ({ status: installId === 'i1' ? 'running' : 'unknown' }),
+        runtimeInstallManager: {
+          start(install) {
+            computer.installs.push(install)
+            return { status: computer.installs.length > 1 ? 'running' : 'started', installId: 'i1' }
+          },
+          getStatus: (installId = 'i1') => ({ status: installId === 'i1' ? 'running' : 'unknown' }),
+        },
       },
-    },
-  })
+    }),
+  )
   server = await startTestToolServer('runtime', makeTools, { workspacePath: '/sales' })
 })
 afterEach(async () => {
@@ -64,7 +68,8 @@ it('has the office runtime installed where it is missing, and once', async () =>
   computer.managed = true
   expect(await request()).toMatchObject({ status: 'managed_ready', component: 'office' })
   expect(await server.call('get_runtime_install_status')).toEqual({
-    ...{ status: 'managed_ready', message: expect.stringContaining('无需安装') },
+    status: 'managed_ready',
+    message: expect.stringContaining('无需安装'),
   })
   expect(computer.installs).toEqual([])
 

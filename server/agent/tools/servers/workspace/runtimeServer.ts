@@ -1,17 +1,17 @@
 import { z } from 'zod'
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
+import type { Live } from '../../../live/index.ts'
 import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
 import type { RuntimeState } from '../../runtimeState.ts'
-import { createDeclareTool } from '../frame/declareTool.ts'
-import { createToolCallLog } from '../frame/toolCallLog.ts'
+import { createDeclareTool, createToolCallLog } from '../frame/toolCallLog.ts'
 
 /** What can be installed: what working on Excel and Word files takes. */
 type RuntimeComponent = 'office'
 
 export interface RuntimeServerNeeds {
   tools: RuntimeState
-  live: { getRuntimeEnvironmentSnapshot(): { managed: boolean } }
+  live: Pick<Live, 'getRuntimeEnvironmentSnapshot'>
   onboarding: {
     /** Whether everything is there already. May fail. */
     getOnboardingRuntimeCheck(user: { id: string }): Promise<{ ready: boolean }>

@@ -32,7 +32,8 @@ it('saves, lists and compares the states of the workspace', async () => {
   const { data: first } = await server.call('create_protection_point', { reason: '批量改名之前' })
   expect(first).toEqual({ created: true, protectionPointId: expect.stringMatching(/^[0-9a-f]{40}$/) })
   expect(await server.call('create_protection_point', { reason: 'again' })).toMatchObject({
-    ...{ ok: true, data: { created: false, reason: 'no_changes', headCommit: first.protectionPointId } },
+    ok: true,
+    data: { created: false, reason: 'no_changes', headCommit: first.protectionPointId },
   })
   expect((await server.call('list_protection_points')).data.snapshots).toMatchObject([
     {
@@ -46,7 +47,7 @@ it('saves, lists and compares the states of the workspace', async () => {
   workspace.write({ 'a.md': 'two', 'b.md': 'b' })
   const ref = first.protectionPointId
   expect(await server.call('diff_protection_point', { ref, maxFiles: 1 })).toMatchObject({
-    ...{ data: { files: [{ path: 'a.md', status: 'M' }], totalFiles: 2, truncated: true } },
+    data: { files: [{ path: 'a.md', status: 'M' }], totalFiles: 2, truncated: true },
   })
   expect(given.env.logged.at(-1)).toMatch(/diff_protection_point.*resultSize: 2/)
 })
@@ -57,9 +58,15 @@ it('goes back only when the user has agreed to just that', async () => {
   workspace.write({ 'a.md': 'two' })
   const forged = { ref, dryRun: false, confirmed: true, confirmationToken: `pc_${'0'.repeat(36)}` }
   expect(await server.call(RESTORE, forged)).toMatchObject({
-    ...{ ok: true, executed: false, stage: 'preview', requiresConfirmation: true },
+    ok: true,
+    executed: false,
+    stage: 'preview',
+    requiresConfirmation: true,
     data: {
-      ...{ action: RESTORE, restored: false, ref, affected: { totalFiles: 1 } },
+      action: RESTORE,
+      restored: false,
+      ref,
+      affected: { totalFiles: 1 },
       userFacingNotes: [expect.stringContaining('影响 1 个文件')],
     },
   })
@@ -86,14 +93,16 @@ it('takes nothing but the id of a point for one, and needs a workspace', async (
   workspace.write({ 'a.md': 'one' })
   const ref = await workspace.take()
   expect(await server.call('diff_protection_point', { ref, base: 'HEAD' })).toMatchObject({
-    ...{ isError: true, text: expect.stringContaining('Invalid base') },
+    isError: true,
+    text: expect.stringContaining('Invalid base'),
   })
   expect(await server.call(RESTORE, { ref: 'f'.repeat(40) })).toMatchObject({ isError: true })
   expect(given.held.plans.size).toBe(0)
 
   const nowhere = await serve(null)
   expect(await nowhere.call('list_protection_points')).toMatchObject({
-    ...{ isError: true, text: expect.stringContaining('workspace-bound session') },
+    isError: true,
+    text: expect.stringContaining('workspace-bound session'),
   })
   await nowhere.end()
 })

@@ -2,19 +2,17 @@ import { z } from 'zod'
 import { AppError } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
 import type { WorkspaceSnapshotService } from '../../../../workspaces/snapshots/service.ts'
-import type { Confirmations } from '../../../permissions/confirmation/confirmations.ts'
+import type { Confirmations } from '../../../permissions/index.ts'
 import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
 import { type BuiltInTool, toolAnswer } from '../../builtInTool.ts'
-import { READ_ONLY } from '../frame/declareTool.ts'
-import { createTakeApproval, type GatedToolNeeds, previewAnswer } from '../frame/gatedTool.ts'
-import { createToolCallLog } from '../frame/toolCallLog.ts'
+import { createToolCallLog, READ_ONLY } from '../frame/toolCallLog.ts'
 
-export interface SnapshotServerNeeds extends GatedToolNeeds {
+export interface SnapshotServerNeeds {
   snapshots: Pick<
     WorkspaceSnapshotService,
     'createSnapshot' | 'listSnapshots' | 'diffSnapshot' | 'rollbackSnapshot'
   >
-  permissions: GatedToolNeeds['permissions'] & Pick<Confirmations, 'createConfirmationTool'>
+  permissions: Pick<Confirmations, 'createConfirmationTool' | 'createTakeApproval' | 'previewAnswer'>
 }
 
 const SERVER = 'snapshot'
@@ -29,7 +27,7 @@ export function createSnapshotServer(log: Log, needs: SnapshotServerNeeds): Make
   return (run) => {
     const { actor } = run
     const calls = createToolCallLog(log, SERVER, run)
-    const takeApproval = createTakeApproval(needs, SERVER, actor)
+    const takeApproval = needs.permissions.createTakeApproval(SERVER, actor)
     const declare = needs.permissions.createConfirmationTool({ server: SERVER, actor })
 
     function requireProject(): string {
@@ -99,8 +97,11 @@ export function createSnapshotServer(log: Log, needs: SnapshotServerNeeds): Make
           assertPointId(ref, 'ref')
           if (!takeApproval(RESTORE, input)) {
             const affected = await needs.snapshots.diffSnapshot(projectName, ref, { maxFiles: MAX_FILES })
-            return previewAnswer({
-              ...{ action: RESTORE, restored: false, ref, affected },
+            return needs.permissions.previewAnswer({
+              action: RESTORE,
+              restored: false,
+              ref,
+              affected,
               userFacingNotes: [
                 `恢复会把整个工作空间回到该保护点(影响 ${affected.totalFiles} 个文件)。恢复前会自动保存当前状态,恢复后可以随时反悔。`,
               ],
@@ -109,9 +110,13 @@ export function createSnapshotServer(log: Log, needs: SnapshotServerNeeds): Make
           const result = await needs.snapshots.rollbackSnapshot(projectName, ref, { ...cause(), reason })
           const { rolledBack, commitId = null, backupRef, warnings, partial, remainingPaths } = result
           return toolAnswer({
-            ...{ ok: true, executed: rolledBack },
+            ok: true,
+            executed: rolledBack,
             data: {
-              ...{ restored: rolledBack, protectionPointId: commitId, backupRef, warnings },
+              restored: rolledBack,
+              protectionPointId: commitId,
+              backupRef,
+              warnings,
               // Otherwise the user would be told that everything is back.
               ...(partial && { partial, remainingPaths }),
             },
@@ -125,7 +130,10 @@ export function createSnapshotServer(log: Log, needs: SnapshotServerNeeds): Make
         calls.wrap(tool, {
           input: ({ reason, ref = null, base = null, limit = null, dryRun = null }) => ({
             reason: typeof reason === 'string' ? reason.slice(0, LOGGED_REASON_LENGTH) : null,
-            ...{ ref, base, limit, dryRun },
+            ref,
+            base,
+            limit,
+            dryRun,
           }),
           end: ({ stage, data }) => ({
             resultSize: countOf(data),

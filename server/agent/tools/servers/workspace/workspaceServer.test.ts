@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { Log } from '../../../../base/log.ts'
+import type { TestNeighbours } from '../../../../base/testNeighbours.ts'
 import { createTestCatalogue } from '../../../../workspaces/catalogue/testCatalogue.ts'
 import type { EmployeeContext } from '../../../runs/types.ts'
 import { createTestTools } from '../../testTools.ts'
@@ -9,7 +10,7 @@ import { createWorkspaceServer, type WorkspaceServerNeeds } from './workspaceSer
 
 const serve = (
   log: Log,
-  needs: Partial<WorkspaceServerNeeds>,
+  needs: Partial<TestNeighbours<WorkspaceServerNeeds>>,
   run: { workspacePath: string; employee?: EmployeeContext },
 ) => startTestToolServer('workspace', createWorkspaceServer(log, needs as WorkspaceServerNeeds), run)
 
@@ -19,7 +20,9 @@ it('finds the files of the workspace, and tells the next run what they take', as
   const server = await serve(env.log, { catalogue }, { workspacePath: join(root, 'w') })
   const listed = await server.call('list_workspace_files', { nameContains: '合同', workspacePath: root })
   expect(listed).toMatchObject({
-    ...{ files: [{ path: '报告/合同.pdf' }], summary: { count: 1 }, recommendedToolPack: 'document' },
+    files: [{ path: '报告/合同.pdf' }],
+    summary: { count: 1 },
+    recommendedToolPack: 'document',
     toolPackHints: { document: { availableNextRun: true } },
   })
   expect(env.logged.at(-1)).toMatch(/hasNameContains: true.*resultSize: 1/)

@@ -1,25 +1,16 @@
 import { z } from 'zod'
 import type { Log } from '../../../../base/log.ts'
-import type {
-  ListWorkspaceFilesOptions,
-  WorkspaceFileListing,
-} from '../../../../workspaces/catalogue/workspaceFileListing.ts'
+import type { Skills } from '../../../../office/skills/index.ts'
+import type { Catalogue } from '../../../../workspaces/catalogue/index.ts'
 import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
-import type { SkillPresence, SkillPresenceOptions } from '../../capabilities/skillPresence.ts'
 import type { InvokedSkill } from '../../capabilities/skills.ts'
-import { createDeclareTool } from '../frame/declareTool.ts'
-import { createToolCallLog } from '../frame/toolCallLog.ts'
+import type { Tools } from '../../index.ts'
+import { createDeclareTool, createToolCallLog } from '../frame/toolCallLog.ts'
 
 export interface WorkspaceServerNeeds {
-  catalogue: { listWorkspaceFiles(options: ListWorkspaceFilesOptions): Promise<WorkspaceFileListing> }
-  tools: { resolveWorkspaceSkillPresence(options: SkillPresenceOptions): Promise<SkillPresence> }
-  skills: {
-    /** The skills that a user could pick in a workspace, with their folders. */
-    listInstalledSkills(
-      workspacePath: string,
-      options: { scope: 'all'; includeContent: false; userId: string },
-    ): Promise<readonly { name: string; baseDir?: string }[]>
-  }
+  catalogue: Pick<Catalogue, 'listWorkspaceFiles'>
+  tools: Pick<Tools, 'resolveWorkspaceSkillPresence'>
+  skills: Pick<Skills, 'listInstalledSkills'>
 }
 
 const SERVER = 'workspace'
@@ -31,7 +22,11 @@ export function createWorkspaceServer(log: Log, needs: WorkspaceServerNeeds): Ma
     const { workspacePath, employee } = scope
     const declare = createDeclareTool(SERVER, createToolCallLog(log, SERVER, run), {
       input: ({ fileTypes = null, nameContains, pathContains, maxDepth = null, limit = null }) => ({
-        ...{ fileTypes, hasNameContains: !!nameContains, hasPathContains: !!pathContains, maxDepth, limit },
+        fileTypes,
+        hasNameContains: !!nameContains,
+        hasPathContains: !!pathContains,
+        maxDepth,
+        limit,
       }),
       end: ({ summary }) => {
         const { count, total } = (summary ?? {}) as { count?: number; total?: number }
@@ -75,7 +70,9 @@ export function createWorkspaceServer(log: Log, needs: WorkspaceServerNeeds): Ma
         {},
         async () =>
           needs.tools.resolveWorkspaceSkillPresence({
-            ...{ workspacePath, employee, invokedSkills: await findInvokedSkills() },
+            workspacePath,
+            employee,
+            invokedSkills: await findInvokedSkills(),
           }),
       ),
     ]

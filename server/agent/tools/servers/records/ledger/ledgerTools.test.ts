@@ -30,19 +30,26 @@ describe('stamping a fact', () => {
     const claimed = { workspaceId: 'other', employeeId: 'other', payload: { level: 3 } }
     const { data } = await stamp('E-1', { factType: ' Roster.Check ', ...claimed })
     expect(data).toMatchObject({
-      ...{
-        recorded: true,
-        duplicate: false,
-        cite: `[E-1](ledger:${data.id})`,
-        citeHref: `ledger:${data.id}`,
-      },
+      recorded: true,
+      duplicate: false,
+      cite: `[E-1](ledger:${data.id})`,
+      citeHref: `ledger:${data.id}`,
       fact: {
-        ...{ id: data.id, payload: { level: 3 }, confirmedBy: '周宁', confirmationRef: 'interaction-1' },
-        ...{ workspaceId: 'sales-key', employeeId: 'employee-1', conversationId: 'talk-2', runId: null },
+        id: data.id,
+        payload: { level: 3 },
+        confirmedBy: '周宁',
+        confirmationRef: 'interaction-1',
+        workspaceId: 'sales-key',
+        employeeId: 'employee-1',
+        conversationId: 'talk-2',
+        runId: null,
       },
     })
     expect(given.ledger.getFactType('roster.check')).toMatchObject({
-      ...{ description: '花名册核对', origin: 'skill', originRef: 'hr-skill', fieldHints: { level: '职级' } },
+      description: '花名册核对',
+      origin: 'skill',
+      originRef: 'hr-skill',
+      fieldHints: { level: '职级' },
     })
     expect(given.ledger.listLedgerAudit({ action: 'record' })[0]!.detail).toEqual({
       sessionActor: { userId: '7', employeeId: 'employee-1', conversationId: 'talk-2' },
@@ -62,18 +69,25 @@ describe('stamping a fact', () => {
     const first = await stamp('DUP-1', { payload: { level: 1 } })
     const second = await stamp('dup-1', { payload: { level: 2 } })
     expect(second.data).toMatchObject({
-      ...{ recorded: false, duplicate: true, id: first.data.id, cite: first.data.cite },
+      recorded: false,
+      duplicate: true,
+      id: first.data.id,
+      cite: first.data.cite,
       fact: { payload: { level: 1 } },
     })
     expect(given.ledger.getFactType('roster.check')).toMatchObject({
-      ...{ description: '先来', origin: 'manual', fieldHints: { level: '职级' } },
+      description: '先来',
+      origin: 'manual',
+      fieldHints: { level: '职级' },
     })
     expect(given.ledger.listLedgerAudit({ action: 'register_type' })).toHaveLength(2)
   })
 
   it('takes the word of a rule under its name, and that of the user under theirs', async () => {
     expect((await stamp('E-1', { ...RULE })).data.fact).toMatchObject({
-      ...{ actorKind: 'rule', confirmedBy: '导入核对规则', confirmationRef: 'importer:1.0.0' },
+      actorKind: 'rule',
+      confirmedBy: '导入核对规则',
+      confirmationRef: 'importer:1.0.0',
     })
     given.known.users.set(7, '陈默')
     expect((await stamp('E-2', { confirmedBy: '7' })).data.fact.confirmedBy).toBe('陈默')
@@ -90,7 +104,9 @@ describe('stamping a fact', () => {
   ])('refuses with %s when it is given %o', async (code, more) => {
     const answer = await stamp('E-1', more)
     expect(answer).toEqual({
-      ...{ ok: false, isError: true, error: { code, message: expect.stringMatching(/[一-鿿]/) } },
+      ok: false,
+      isError: true,
+      error: { code, message: expect.stringMatching(/[一-鿿]/) },
     })
     const [entry] = given.ledger.listLedgerAudit({ action: 'reject' })
     expect(entry!.detail).toMatchObject({ sessionActor: { userId: '7', conversationId: 'talk' } })
@@ -121,7 +137,8 @@ describe('confirming a record', () => {
     expect(given.find('E-1')).toMatchObject({ factId: data.id, confirmedRevision: 1 })
     expect(given.ledger.getFact(data.id)!.boundRecordHash).toBe(given.find('E-1').contentHash)
     expect(await stamp('E-1', { recordRef })).toMatchObject({
-      ...{ isError: true, error: { code: 'LEDGER_RECORD_ALREADY_CONFIRMED', record: { cite: data.cite } } },
+      isError: true,
+      error: { code: 'LEDGER_RECORD_ALREADY_CONFIRMED', record: { cite: data.cite } },
     })
   })
 
@@ -142,7 +159,9 @@ describe('a query', () => {
     await stamp('E-1')
     const { data } = await query({ limit: 5, subjectKey: ' ' })
     expect(data).toMatchObject({
-      ...{ enabled: true, mode: 'fact_types', totals: { total: 1, active: 1 } },
+      enabled: true,
+      mode: 'fact_types',
+      totals: { total: 1, active: 1 },
       factTypes: [
         { factType: 'roster.check', total: 1, active: 1, lastConfirmedAt: expect.any(String) },
         { factType: 'roster.entry', total: 0, active: 0, lastConfirmedAt: null, originRef: null },
@@ -162,10 +181,14 @@ describe('a query', () => {
     expect(data).toMatchObject({ mode: 'facts', total: 1, limit: 50, offset: 0, includeInactive: false })
     expect(data.counts.byStatus).toEqual({ active: 1, superseded: 1 })
     expect(data.facts[0]).toMatchObject({
-      ...{ id: second, supersedesId: first, cite: `[E-1](ledger:${second})` },
+      id: second,
+      supersedesId: first,
+      cite: `[E-1](ledger:${second})`,
       inUserWords: { responsibility: '已确认 · 李娜' },
       record: {
-        ...{ businessKey: 'E-1', state: 'confirmed', usableAsConclusion: true },
+        businessKey: 'E-1',
+        state: 'confirmed',
+        usableAsConclusion: true,
         inUserWords: { conclusion: '当前内容已确认，可以作为结论依据。' },
       },
     })
@@ -211,7 +234,8 @@ describe('a query', () => {
     expect(await total({ from: '2026-08-31T19:00' })).toBe(0)
     for (const [name, value] of Object.entries({ from: 'not-a-date', to: '2026-13-99' })) {
       expect(await query({ [name]: value })).toMatchObject({
-        ...{ isError: true, error: { code: 'LEDGER_TIME_WINDOW_INVALID' } },
+        isError: true,
+        error: { code: 'LEDGER_TIME_WINDOW_INVALID' },
       })
     }
   })
@@ -221,7 +245,8 @@ it('gives who only asks no tool that writes', async () => {
   const asking = await given.startLedger(['mcp__ledger__query_ledger'], [])
   expect((await asking.call('query_ledger')).ok).toBe(true)
   expect(await asking.call('record_fact', { factType: 'a', subjectKey: 'b', ...HUMAN })).toMatchObject({
-    ...{ isError: true, text: expect.stringContaining('not found') },
+    isError: true,
+    text: expect.stringContaining('not found'),
   })
   await asking.end()
 })

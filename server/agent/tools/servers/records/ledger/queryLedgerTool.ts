@@ -1,11 +1,15 @@
 import { z } from 'zod'
+import { AppError } from '../../../../../base/errors.ts'
+import { shrinkRecordToFit } from '../../../../../records/datasets/reads/queryBudget.ts'
 import { type BuiltInTool, defineBuiltInTool, toolAnswer } from '../../../builtInTool.ts'
-import { READ_ONLY } from '../../frame/declareTool.ts'
-import { createShowFacts } from './factView.ts'
-import { fitFacts } from './fitFacts.ts'
-import { LEDGER_MCP_SERVER_NAME, type LedgerServerNeeds, type LedgerSession } from './ledgerSession.ts'
-import { readTimeBound } from './timeWindow.ts'
-import { createWorkspaceNames } from './workspaceNames.ts'
+import { READ_ONLY } from '../../frame/toolCallLog.ts'
+import {
+  createShowFacts,
+  createWorkspaceNames,
+  LEDGER_MCP_SERVER_NAME,
+  type LedgerServerNeeds,
+  type LedgerSession,
+} from './ledgerSession.ts'
 
 const ROW_FILTERS = {
   factType: z.string().optional().describe('An account, as the directory names it'),
@@ -75,4 +79,41 @@ function describeAccounts({ ledger }: Pick<LedgerServerNeeds, 'ledger'>) {
       ? 'The ledger has no registered accounts yet. Accounts come from a skill contract declaration or from an operator — never from a tool call argument.'
       : 'Call this tool again with factType and/or subjectKey to read the rows of one account.'
   return { enabled: true, mode: 'fact_types', factTypes, totals, hint }
+}
+
+const day = z.iso.date()
+const moment = z.iso.datetime({ offset: true, local: true })
+
+/**
+ * A bound as the model gives it; null for none. A day is one of this machine's calendar and belongs to the window
+ * whole. What can't be read is refused, since the window would be wider without it.
+ */
+function readTimeBound(name: 'from' | 'to', value: string | undefined): Date | null {
+  const text = value?.trim()
+  if (!text) return null
+  if (day.safeParse(text).success) {
+    return new Date(`${text}T${name === 'from' ? '00:00:00.000' : '23:59:59.999'}`)
+  }
+  if (moment.safeParse(text).success) return new Date(text)
+  throw new AppError(
+    'LEDGER_TIME_WINDOW_INVALID',
+    `时间窗参数 ${name} 解析失败（收到 "${value}"）。请传 ISO 8601（如 2026-08-31 或 2026-08-31T00:00:00Z）后重查——本次查询未执行，不能当作该时间段的结果。`,
+    { statusCode: 400 },
+  )
+}
+
+/** The agent program shows the model only the beginning of an answer that has more than 50,000. */
+const MAX_CHARACTERS = 48_000
+
+/** As many facts as the model gets to see, but at least one, so that the next page begins further on. */
+function fitFacts<Shown extends object>(facts: readonly Shown[]) {
+  const fitting: ReturnType<typeof shrinkRecordToFit<Shown>>[] = []
+  let room = MAX_CHARACTERS
+  for (const fact of facts) {
+    const characters = JSON.stringify(fact).length + ','.length
+    if (characters > room && fitting.length > 0) break
+    fitting.push(characters > room ? shrinkRecordToFit(fact, room) : fact)
+    room -= characters
+  }
+  return fitting
 }

@@ -1,12 +1,18 @@
 import { z } from 'zod'
+import { isRecord } from '../../../../../../contracts/isRecord.ts'
 import { AppError, codeOf } from '../../../../../base/errors.ts'
+import type { FactTypeDeclaration } from '../../../../../records/datasets/packages/declarations/skillFactTypes.ts'
 import { getLedgerContractSchema } from '../../../../../records/ledger/contract/ledgerContract.ts'
 import type { RecordFactInput } from '../../../../../records/ledger/facts/writeInputs.ts'
+import type { ToolServerActor } from '../../../../runs/mcp/toolServers/toolServerRun.ts'
 import { type BuiltInTool, defineBuiltInTool, toolAnswer } from '../../../builtInTool.ts'
 import { DISABLED_REASON } from '../answering.ts'
-import { createDeclaredFactTypes } from './declaredFactTypes.ts'
-import { showFact } from './factView.ts'
-import { LEDGER_MCP_SERVER_NAME, type LedgerSession } from './ledgerSession.ts'
+import {
+  LEDGER_MCP_SERVER_NAME,
+  type LedgerServerNeeds,
+  type LedgerSession,
+  showFact,
+} from './ledgerSession.ts'
 
 const { shape } = getLedgerContractSchema('recordFactInput')
 const { datasetId, businessKey } = shape.recordRef.unwrap().shape
@@ -38,7 +44,10 @@ export function createRecordFactTool({ needs, actor, declared }: LedgerSession):
 
       const place = { workspaceId, employeeId, runId: null, conversationId }
       const written = record({
-        ...{ ...input, ...stamp, ...place, declaredFactTypes: factTypes.names },
+        ...input,
+        ...stamp,
+        ...place,
+        declaredFactTypes: factTypes.names,
         ...(recordRef && bindTo(recordRef, { ...place, userId })),
         auditContext: { sessionActor: { userId, employeeId, conversationId } },
       })
@@ -106,3 +115,37 @@ const ruleNameRequired = (cause: unknown) =>
     'actorKind=rule 时，confirmedBy 必须是这条规则给人看的名字（如「导入核对规则」），不能为空，也不能填 ruleRef。本次没有记账。',
     { statusCode: 400, cause },
   )
+
+/** A fact type that a skill of the run may write. */
+type Declared = FactTypeDeclaration & { declaredBy: string }
+
+interface DeclaredFactTypes {
+  /** What the store takes as the right to write. */
+  names: readonly string[]
+  /** Opens the account of a declared type at its first write. What a call says never defines one. */
+  ensureDeclaredFactType(factType: string): void
+}
+
+function createDeclaredFactTypes(
+  { ledger }: Pick<LedgerServerNeeds, 'ledger'>,
+  actor: Pick<ToolServerActor, 'employeeId' | 'userId'>,
+  declared: unknown,
+): DeclaredFactTypes {
+  const listed = isRecord(declared) && Array.isArray(declared.factTypes) ? declared.factTypes : []
+  const byType = new Map((listed as Declared[]).map((entry) => [entry.type.toLowerCase(), entry]))
+  return {
+    names: [...byType.keys()],
+    ensureDeclaredFactType(factType) {
+      const declaration = byType.get(factType.trim().toLowerCase())
+      if (!declaration) return
+      const { type, fieldHints, declaredBy, ...account } = declaration
+      const opened = ledger.getFactType(type)
+      if (!opened) {
+        ledger.registerFactType({ type, fieldHints, ...account, origin: 'skill', originRef: declaredBy })
+      } else if (!opened.fieldHints && fieldHints) {
+        // Whoever opened an account has described it; only labels that are missing may come later.
+        ledger.backfillFactTypeFieldHints({ type, fieldHints, actor: actor.employeeId ?? actor.userId })
+      }
+    },
+  }
+}

@@ -1,9 +1,10 @@
 import { z } from 'zod'
 import type { Dataset } from '../../../../../records/datasets/catalogue/dataset.ts'
-import { type BuiltInTool, defineBuiltInTool, toolAnswer } from '../../../builtInTool.ts'
-import { READ_ONLY } from '../../frame/declareTool.ts'
-import { RECORDS_MCP_SERVER_NAME, type RecordsSession } from '../recordsSession.ts'
-import { findDataset, notRegistered } from './findDataset.ts'
+import { normalizeDatasetId } from '../../../../../records/datasets/datasetId.ts'
+import { type BuiltInTool, defineBuiltInTool, type ToolAnswer, toolAnswer } from '../../../builtInTool.ts'
+import { READ_ONLY } from '../../frame/toolCallLog.ts'
+import { rejection } from '../answering.ts'
+import { RECORDS_MCP_SERVER_NAME, type RecordsServerNeeds, type RecordsSession } from '../recordsSession.ts'
 
 /** Which datasets there are, and how one is made up. */
 export function createCatalogueTools({ needs, actor }: RecordsSession): BuiltInTool[] {
@@ -40,11 +41,20 @@ export function createCatalogueTools({ needs, actor }: RecordsSession): BuiltInT
           // The dataset is described without its file.
           .catch(() => null)
         const data = {
-          ...{ enabled: true, found: true, ...toCatalogueRow(dataset) },
-          ...{ businessKey, schema, currentSourceRef, sourceFingerprint, consumers },
-          ...{ recordCount: total, candidateCount: candidates },
-          ...{ materialize: dataset.materialize, materializedPath },
-          ...{ createdAt: dataset.createdAt, updatedAt: dataset.updatedAt },
+          enabled: true,
+          found: true,
+          ...toCatalogueRow(dataset),
+          businessKey,
+          schema,
+          currentSourceRef,
+          sourceFingerprint,
+          consumers,
+          recordCount: total,
+          candidateCount: candidates,
+          materialize: dataset.materialize,
+          materializedPath,
+          createdAt: dataset.createdAt,
+          updatedAt: dataset.updatedAt,
         }
         return toolAnswer({ ok: true, data })
       },
@@ -62,3 +72,23 @@ const toCatalogueRow = (dataset: Dataset) => ({
   revision: dataset.revision,
   status: dataset.status,
 })
+
+/** Null when there is no dataset of this id; what can't be an id is refused, so that nobody takes one for the other. */
+export function findDataset({ datasets }: Pick<RecordsServerNeeds, 'datasets'>, id: string): Dataset | null {
+  if (normalizeDatasetId(id)) return datasets.getDataset(id)
+  throw rejection(
+    'DATASET_ID_INVALID',
+    `数据集 id "${id}" 不合法（只接受小写字母数字与 . _ -）。先用 list_datasets 取准确 id 再查——本次未查询，不能当作"没有这个数据集"。`,
+  )
+}
+
+export const notRegistered = (id: string): ToolAnswer =>
+  toolAnswer({
+    ok: true,
+    data: {
+      enabled: true,
+      found: false,
+      datasetId: normalizeDatasetId(id),
+      reason: '这个实例的目录里没有登记该数据集。',
+    },
+  })

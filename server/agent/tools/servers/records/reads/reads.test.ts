@@ -17,11 +17,16 @@ const query = (input: object = {}) => call('query_records', { datasetId: 'roster
 
 function fill(count: number, note = '', more: object = {}) {
   const rows = Array.from({ length: count }, (_, index) => ({
-    ...{ employee_id: `E-${String(index).padStart(4, '0')}`, name: `甲${index}`, level: 3 },
+    employee_id: `E-${String(index).padStart(4, '0')}`,
+    name: `甲${index}`,
+    level: 3,
     ...(note && { note }),
   }))
   given.datasets.registerDataset({
-    ...{ id: 'notes', label: '备注', declaredBy: 'hr-skill', businessKey: 'employee_id' },
+    id: 'notes',
+    label: '备注',
+    declaredBy: 'hr-skill',
+    businessKey: 'employee_id',
     ...more,
   })
   given.datasets.importRecords({ datasetId: 'notes', rows, actor, unbounded: true })
@@ -36,14 +41,14 @@ describe('the datasets', () => {
     const { data } = await call('list_datasets')
     expect(data).toMatchObject({ enabled: true, orgId: 'org-1', count: 1 })
     expect(data.datasets[0]).toEqual({
-      ...{
-        id: 'roster',
-        label: '花名册',
-        ownerOrgId: 'org-1',
-        declaredBy: 'hr-skill',
-        declaredVersion: null,
-      },
-      ...{ currentSourceKind: 'declared', revision: 0, status: 'active' },
+      id: 'roster',
+      label: '花名册',
+      ownerOrgId: 'org-1',
+      declaredBy: 'hr-skill',
+      declaredVersion: null,
+      currentSourceKind: 'declared',
+      revision: 0,
+      status: 'active',
     })
     expect((await call('list_datasets', { status: 'all', limit: 1 })).data.count).toBe(1)
     expect((await call('list_datasets', { status: 'all' })).data.count).toBe(2)
@@ -53,15 +58,22 @@ describe('the datasets', () => {
     given.save('甲', 'E-1')
     given.datasets.proposeRecord({ datasetId: 'roster', payload: { employee_id: 'E-2' }, actor })
     expect((await call('describe_dataset', { datasetId: 'Roster' })).data).toMatchObject({
-      ...{ found: true, id: 'roster', businessKey: 'employee_id', recordCount: 1, candidateCount: 1 },
-      ...{ schema: { fields: expect.any(Array) }, materializedPath: null },
+      found: true,
+      id: 'roster',
+      businessKey: 'employee_id',
+      recordCount: 1,
+      candidateCount: 1,
+      schema: { fields: expect.any(Array) },
+      materializedPath: null,
     })
     for (const tool of ['describe_dataset', 'query_records']) {
       expect(await call(tool, { datasetId: 'nowhere' })).toMatchObject({
-        ...{ ok: true, data: { enabled: true, found: false, datasetId: 'nowhere' } },
+        ok: true,
+        data: { enabled: true, found: false, datasetId: 'nowhere' },
       })
       expect(await call(tool, { datasetId: 'NOT AN ID' })).toMatchObject({
-        ...{ isError: true, ok: false },
+        isError: true,
+        ok: false,
         error: { code: 'RECORDS_DATASET_ID_INVALID', message: expect.stringContaining('本次未查询') },
       })
     }
@@ -79,14 +91,25 @@ describe('a query', () => {
     given.datasets.proposeRecord({ datasetId: 'roster', payload: { employee_id: 'E-2' }, actor })
     const { data } = await query({ fields: ['name', 'level'] })
     expect(data).toMatchObject({
-      ...{ datasetRevision: 2, atRevision: null, status: 'saved', total: 1, fields: ['name', 'level'] },
-      ...{ returned: 1, hasMore: false, nextOffset: null },
+      datasetRevision: 2,
+      atRevision: null,
+      status: 'saved',
+      total: 1,
+      fields: ['name', 'level'],
+      returned: 1,
+      hasMore: false,
+      nextOffset: null,
     })
     expect(data.records).toEqual([
       {
-        ...{ businessKey: 'E-1', payload: { name: '乙-E-1' }, revision: 2, updatedAt: expect.any(String) },
-        ...{ cite: '[E-1](record:roster/E-1)', citeHref: 'record:roster/E-1' },
-        ...{ fingerprint: expect.stringMatching(/^[0-9a-f]{12}$/), state: 'confirmed_drifted' },
+        businessKey: 'E-1',
+        payload: { name: '乙-E-1' },
+        revision: 2,
+        updatedAt: expect.any(String),
+        cite: '[E-1](record:roster/E-1)',
+        citeHref: 'record:roster/E-1',
+        fingerprint: expect.stringMatching(/^[0-9a-f]{12}$/),
+        state: 'confirmed_drifted',
         responsible: expect.objectContaining({ name: '周宁' }),
         inUserWords: expect.objectContaining({ conclusion: expect.stringContaining('还没有人确认') }),
         confirmation: expect.objectContaining({ confirmedRevision: 1 }),
@@ -95,8 +118,12 @@ describe('a query', () => {
     const past = await query({ atRevision: 1 })
     expect(past.data.records).toEqual([
       {
-        ...{ businessKey: 'E-1', payload: { employee_id: 'E-1', name: '甲-E-1' }, revision: 1 },
-        ...{ updatedAt: expect.any(String), cite: '[E-1](record:roster/E-1)', citeHref: 'record:roster/E-1' },
+        businessKey: 'E-1',
+        payload: { employee_id: 'E-1', name: '甲-E-1' },
+        revision: 1,
+        updatedAt: expect.any(String),
+        cite: '[E-1](record:roster/E-1)',
+        citeHref: 'record:roster/E-1',
       },
     ])
     expect(keysOf(await query({ status: 'candidate' }))).toEqual(['E-2'])
@@ -126,7 +153,8 @@ describe('a query', () => {
     fill(1, 'x'.repeat(400_000))
     const { data } = await query({ datasetId: 'notes' })
     expect(data.records[0]).toMatchObject({
-      ...{ payload: { name: '甲0' }, omittedFields: [{ field: 'note', bytes: 400_002 }] },
+      payload: { name: '甲0' },
+      omittedFields: [{ field: 'note', bytes: 400_002 }],
     })
     expect(data.records[0].payload).not.toHaveProperty('note')
     expect(data.notice).toContain('不要当作这些字段为空')
@@ -143,10 +171,15 @@ describe('a query for a script', () => {
     const answer = await save('out/page.json')
     const text = read('out/page.json')
     expect(answer.data).toMatchObject({
-      ...{ total: 210, returned: 200, hasMore: true, nextOffset: 200 },
+      total: 210,
+      returned: 200,
+      hasMore: true,
+      nextOffset: 200,
       savedTo: {
-        ...{ path: join(given.workspacePath, 'out/page.json'), records: 200 },
-        ...{ bytes: Buffer.byteLength(text), sha256: createHash('sha256').update(text).digest('hex') },
+        path: join(given.workspacePath, 'out/page.json'),
+        records: 200,
+        bytes: Buffer.byteLength(text),
+        sha256: createHash('sha256').update(text).digest('hex'),
       },
     })
     expect(answer.data).not.toHaveProperty('records')
@@ -163,7 +196,9 @@ describe('a query for a script', () => {
       const { data } = await save('all.json', { ...all, ...more })
       const pages: TestAnswer[] = JSON.parse(read('all.json'))
       expect(data.savedTo).toMatchObject({
-        ...{ shape: 'array_of_receipts', pages: pages.length, records: data.total },
+        shape: 'array_of_receipts',
+        pages: pages.length,
+        records: data.total,
       })
       expect(new Set(pages.map((page) => `${page.data.datasetRevision} ${page.data.total}`)).size).toBe(1)
       return { pages, keys: pages.flatMap(keysOf) }

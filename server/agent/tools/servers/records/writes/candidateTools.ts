@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { type BuiltInTool, toolAnswer } from '../../../builtInTool.ts'
+import { writeRejection } from '../answering.ts'
 import type { RecordsSession } from '../recordsSession.ts'
-import { writeRejection } from '../rejections.ts'
 import type { RecordWriting } from './recordWriting.ts'
 import { datasetId, row } from './saveTools.ts'
 
@@ -35,14 +35,21 @@ export function createCandidateTools(
         const { payload, reason } = input
         const { conversationId } = actor
         const answer = datasets.proposeRecord({
-          ...{ datasetId: dataset.id, payload, reason, conversationId },
+          datasetId: dataset.id,
+          payload,
+          reason,
+          conversationId,
           ...writeActor(),
         })
         if (!answer.ok) throw writeRejection(answer)
         const { duplicate, revision, droppedFields = [] } = answer
         const data = {
-          ...{ action: 'propose_record', datasetId: dataset.id, businessKey: answer.businessKey },
-          ...{ duplicate, datasetRevision: revision, droppedFields },
+          action: 'propose_record',
+          datasetId: dataset.id,
+          businessKey: answer.businessKey,
+          duplicate,
+          datasetRevision: revision,
+          droppedFields,
           ...(await describeRecord(dataset, answer.businessKey)),
         }
         const message = duplicate
@@ -64,7 +71,10 @@ export function createCandidateTools(
         const { payload } = input
         const request = { datasetId: dataset.id, businessKey: input.businessKey, payload, ...writeActor() }
         return writeApproved({
-          ...{ action: 'adopt_record', input, dataset, withRecord: true },
+          action: 'adopt_record',
+          input,
+          dataset,
+          withRecord: true,
           target: targetOf(input.businessKey, dataset.id),
           attempt: (dryRun) => datasets.adoptRecord({ ...request, dryRun }),
           message: (revision) => `已采纳为正式记录，数据集修订号现在是 ${revision}。`,
@@ -80,7 +90,9 @@ export function createCandidateTools(
         const { reason } = input
         const request = { datasetId: dataset.id, businessKey: input.businessKey, reason, ...writeActor() }
         return writeApproved({
-          ...{ action: 'discard_record', input, dataset },
+          action: 'discard_record',
+          input,
+          dataset,
           target: targetOf(input.businessKey, dataset.id),
           attempt: (dryRun) => datasets.discardRecord({ ...request, dryRun }),
           message: (revision) =>

@@ -1,11 +1,8 @@
 import type { WritableDataset } from '../../../../../records/datasets/writes/writeGate.ts'
-import type { ToolInput } from '../../../../permissions/approval/toolInput.ts'
-import type { DeclareConfirmationTool } from '../../../../permissions/confirmation/confirmationTool.ts'
+import type { DeclareConfirmationTool, ToolInput } from '../../../../permissions/index.ts'
 import { type ToolAnswer, toolAnswer } from '../../../builtInTool.ts'
-import { createTakeApproval, previewAnswer } from '../../frame/gatedTool.ts'
+import { rejection, writeRejection } from '../answering.ts'
 import { RECORDS_MCP_SERVER_NAME, type RecordsSession } from '../recordsSession.ts'
-import { rejection, writeRejection } from '../rejections.ts'
-import { type GatedAction, summaryLine } from './summaryLine.ts'
 
 /** What the records answer to a write, or to the question what it would do. */
 type Attempt =
@@ -45,7 +42,7 @@ export interface RecordWriting {
 
 export function createRecordWriting({ needs, actor }: RecordsSession): RecordWriting {
   const { datasets, ledger, permissions } = needs
-  const takeApproval = createTakeApproval(needs, RECORDS_MCP_SERVER_NAME, actor)
+  const takeApproval = permissions.createTakeApproval(RECORDS_MCP_SERVER_NAME, actor)
 
   const describeRecord: RecordWriting['describeRecord'] = async (dataset, businessKey) => {
     try {
@@ -92,7 +89,7 @@ export function createRecordWriting({ needs, actor }: RecordsSession): RecordWri
       const effect = { counts, ...(droppedFields && { droppedFields }) }
       if (!answer.executed) {
         const line = summaryLine(action, dataset.label, counts)
-        return previewAnswer({ ...told, summaryLine: line, revision, ...effect, ...target })
+        return permissions.previewAnswer({ ...told, summaryLine: line, revision, ...effect, ...target })
       }
       const { changed } = answer
       // A candidate that is thrown away was never in the file; the others have changed the dataset.
@@ -103,5 +100,33 @@ export function createRecordWriting({ needs, actor }: RecordsSession): RecordWri
       const data = { ...told, changed, datasetRevision: revision, ...effect, ...record }
       return toolAnswer({ ok: true, executed: true, data, message: message(revision, changed) })
     },
+  }
+}
+
+type GatedAction = 'save_record' | 'import_records' | 'adopt_record' | 'discard_record'
+
+interface Counts {
+  insert: number
+  update: number
+  delete: number
+}
+
+/** What a yes will do, for the person who is asked. An unchanged target always gives the same sentence. */
+function summaryLine(action: GatedAction, label: string, counts: Counts): string {
+  const name = label || '这张表'
+  switch (action) {
+    case 'save_record':
+      if (counts.insert > 0) return `确认后这条记录会存进「${name}」，员工以后可以直接引用它。`
+      return counts.update > 0
+        ? `确认后「${name}」里这条记录会更新为新内容，旧版本保留在修改历史里。`
+        : `这条记录与「${name}」里现有的内容完全一致，确认后不会有任何改动。`
+    case 'import_records': {
+      const removed = counts.delete > 0 ? `、退掉 ${counts.delete} 条` : ''
+      return `确认后会向「${name}」写入 ${counts.insert} 条、更新 ${counts.update} 条${removed}，每条都保留修改历史。`
+    }
+    case 'adopt_record':
+      return `确认后这条待补记录会正式进入「${name}」，员工以后可以直接引用它。`
+    case 'discard_record':
+      return `确认后这条待补记录会被丢弃并留下痕迹，不会进入「${name}」。`
   }
 }

@@ -26,10 +26,15 @@ describe('saving', () => {
     const payload = person('E-1')
     const seen = await call('save_record', { payload })
     expect(seen).toMatchObject({
-      ...{ ...preview, confirmationPlanId: expect.any(String) },
+      ...preview,
+      confirmationPlanId: expect.any(String),
       data: {
-        ...{ action: 'save_record', datasetId: 'roster', businessKey: 'E-1', revision: 0 },
-        ...{ counts: { insert: 1, update: 0 }, droppedFields: [] },
+        action: 'save_record',
+        datasetId: 'roster',
+        businessKey: 'E-1',
+        revision: 0,
+        counts: { insert: 1, update: 0 },
+        droppedFields: [],
         summaryLine: '确认后这条记录会存进「花名册」，员工以后可以直接引用它。',
       },
     })
@@ -40,10 +45,16 @@ describe('saving', () => {
     const approved = await approve('save_record', { payload })
     expect(await call('save_record', { ...approved, payload: person('E-1', '乙') })).toMatchObject(preview)
     expect(await call('save_record', approved)).toMatchObject({
-      ...{ ok: true, executed: true, execution: { outcome: 'executed' } },
+      ok: true,
+      executed: true,
+      execution: { outcome: 'executed' },
       data: {
-        ...{ businessKey: 'E-1', changed: true, datasetRevision: 1, cite: '[E-1](record:roster/E-1)' },
-        ...{ fingerprint: expect.stringMatching(/^[0-9a-f]{12}$/), state: 'saved' },
+        businessKey: 'E-1',
+        changed: true,
+        datasetRevision: 1,
+        cite: '[E-1](record:roster/E-1)',
+        fingerprint: expect.stringMatching(/^[0-9a-f]{12}$/),
+        state: 'saved',
         responsible: expect.objectContaining({ name: '小林' }),
       },
     })
@@ -97,7 +108,8 @@ describe('an import', () => {
     )
     const rows = [person('E-3'), { employee_id: 'E-4' }]
     expect(await call('import_records', { rows })).toMatchObject({
-      ...{ isError: true, ok: false },
+      isError: true,
+      ok: false,
       error: { code: 'RECORDS_VALIDATION_FAILED', errors: [{ row: 2, field: 'name' }] },
     })
     const nameless = Array.from({ length: 150 }, (_, index) => ({ employee_id: `N-${index}` }))
@@ -119,7 +131,8 @@ describe('an import', () => {
     expect(await call('import_records', approved)).toMatchObject({ error: { code: 'PLAN_STALE' } })
     expect(revision()).toBe(0)
     expect(await execute('import_records', { filePath })).toMatchObject({
-      ...{ executed: true, data: { changed: true, datasetRevision: 1, counts: { insert: 2100 } } },
+      executed: true,
+      data: { changed: true, datasetRevision: 1, counts: { insert: 2100 } },
     })
     expect(given.find('E-0').payload.name).toBe('别人')
   })
@@ -155,7 +168,8 @@ describe('a proposal', () => {
   it('is kept at once and counts once a person has taken it over', async () => {
     const first = await call('propose_record', { payload: { employee_id: 'E-1' }, reason: '缺姓名' })
     expect(first).toMatchObject({
-      ...{ executed: true, message: expect.stringContaining('等人来确认') },
+      executed: true,
+      message: expect.stringContaining('等人来确认'),
       data: { duplicate: false, datasetRevision: 0, state: 'candidate', businessKey: 'E-1' },
     })
     expect(first).not.toHaveProperty('stage')
@@ -173,7 +187,8 @@ describe('a proposal', () => {
       error: { code: 'RECORDS_BUSINESS_KEY_MISMATCH' },
     })
     expect(await execute('adopt_record', adopt(person('E-1')))).toMatchObject({
-      ...{ executed: true, message: '已采纳为正式记录，数据集修订号现在是 1。' },
+      executed: true,
+      message: '已采纳为正式记录，数据集修订号现在是 1。',
       data: { counts: { adopt: 1 }, datasetRevision: 1, state: 'saved' },
     })
     expect(await call('propose_record', { payload: person('E-1') })).toMatchObject({
@@ -190,7 +205,8 @@ describe('a proposal', () => {
     )
     const early = await approve('adopt_record', { businessKey: 'E-1' })
     expect(await execute('discard_record', discard)).toMatchObject({
-      ...{ executed: true, data: { changed: true, datasetRevision: 0 } },
+      executed: true,
+      data: { changed: true, datasetRevision: 0 },
       message: expect.stringContaining('修订号仍是 0'),
     })
     expect(await call('discard_record', discard)).toMatchObject({
@@ -219,7 +235,10 @@ it('writes only into datasets that are in use by the organisation here', async (
 
 it('refreshes the file that scripts read after a record was saved', async () => {
   given.datasets.registerDataset({
-    ...{ id: 'rates', declaredBy: 'hr-skill', ownerOrgId: 'org-1', businessKey: 'id' },
+    id: 'rates',
+    declaredBy: 'hr-skill',
+    ownerOrgId: 'org-1',
+    businessKey: 'id',
     materialize: { file: 'rates.json' },
   })
   const described = () => given.records.call('describe_dataset', { datasetId: 'rates' })

@@ -30,7 +30,7 @@ function createTestVersions() {
       let file = files.find((one) => one.workspaceId === workspaceId && one.path === relPath)
       if (!file) {
         const id = `file_${files.length}`
-        file = { ...{ id, workspaceId, path: relPath, name: relPath, ownerOrgId }, hashes: [], final: null }
+        file = { id, workspaceId, path: relPath, name: relPath, ownerOrgId, hashes: [], final: null }
         files.push(file)
       }
       const hash = createHash('sha256').update(content).digest('hex')
@@ -147,14 +147,20 @@ describe('signing a file', () => {
     held.disk.set('/sales/a.docx', 'one')
     const preview = await server.call(FINALIZE, { path: 'a.docx' })
     expect(preview).toMatchObject({
-      ...{ executed: false, stage: 'preview', requiresConfirmation: true, message: expect.any(String) },
+      executed: false,
+      stage: 'preview',
+      requiresConfirmation: true,
+      message: expect.any(String),
       data: { action: FINALIZE, version: 1, previousFinalized: null, summaryLine: '草稿 → 1' },
     })
     expect(preview.data.fingerprint).toBe(preview.data.contentHash.slice(0, 12))
     const approved = await approve({ path: 'a.docx', note: ' 客户已看过 ' })
     expect(await server.call(FINALIZE, approved)).toMatchObject({
-      ...{ ok: true, executed: true, message: expect.stringMatching(/^已定稿：第 1 版/) },
-      ...{ data: { cite: '[a.docx](file:file_0@1)', corrected: false }, execution: { outcome: 'executed' } },
+      ok: true,
+      executed: true,
+      message: expect.stringMatching(/^已定稿：第 1 版/),
+      data: { cite: '[a.docx](file:file_0@1)', corrected: false },
+      execution: { outcome: 'executed' },
     })
     const { confirmationPlanId: confirmationRef } = approved
     expect(held.signatures).toMatchObject([
@@ -166,7 +172,8 @@ describe('signing a file', () => {
     expect(again).not.toHaveProperty('confirmationPlanId')
     held.disk.set('/sales/a.docx', 'two')
     expect(await server.call(FINALIZE, await approve({ id: 'file_0' }))).toMatchObject({
-      ...{ executed: true, data: { version: 2, corrected: true } },
+      executed: true,
+      data: { version: 2, corrected: true },
     })
   })
 
@@ -175,7 +182,8 @@ describe('signing a file', () => {
     const approved = await approve({ path: 'a.docx' })
     held.disk.set('/sales/a.docx', 'two')
     expect(await server.call(FINALIZE, approved)).toMatchObject({
-      ...{ isError: true, error: { code: 'PLAN_STALE', message: expect.stringContaining('草稿 → 2') } },
+      isError: true,
+      error: { code: 'PLAN_STALE', message: expect.stringContaining('草稿 → 2') },
     })
     const forged = { path: 'a.docx', dryRun: false, confirmed: true, confirmationToken: 'pc_1' }
     expect(await server.call(FINALIZE, forged)).toMatchObject({ executed: false, stage: 'preview' })
@@ -187,10 +195,8 @@ describe('signing a file', () => {
     await describeFile({ path: 'a.docx' })
     held.disk.clear()
     expect(await server.call(FINALIZE, { path: 'a.docx' })).toMatchObject({
-      ...{
-        isError: true,
-        error: { code: 'FILE_VERSION_UNAVAILABLE', message: expect.stringContaining('已不可用') },
-      },
+      isError: true,
+      error: { code: 'FILE_VERSION_UNAVAILABLE', message: expect.stringContaining('已不可用') },
     })
     expect(given.env.logged.at(-1)).toMatch(/outcome: 'error'.*error: 'FILE_VERSION_UNAVAILABLE'/)
     expect(given.held.plans.size).toBe(0)

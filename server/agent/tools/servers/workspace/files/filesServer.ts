@@ -1,17 +1,16 @@
 import { z } from 'zod'
 import type { Log } from '../../../../../base/log.ts'
-import type { Confirmations } from '../../../../permissions/confirmation/confirmations.ts'
+import type { Ledger } from '../../../../../records/ledger/index.ts'
+import type { Confirmations } from '../../../../permissions/index.ts'
 import type { MakeTools } from '../../../../runs/mcp/toolServers/toolServerRun.ts'
 import { type BuiltInTool, type ToolAnswer, toolAnswer } from '../../../builtInTool.ts'
-import { READ_ONLY } from '../../frame/declareTool.ts'
-import { errorAnswer } from '../../frame/errorAnswer.ts'
-import { type CallEnd, createToolCallLog } from '../../frame/toolCallLog.ts'
+import { type CallEnd, createToolCallLog, errorAnswer, READ_ONLY } from '../../frame/toolCallLog.ts'
 import { createFinalizeFile, FINALIZE, type FinalizeFileNeeds } from './finalizeFile.ts'
 import { createFindFile, type FindFileNeeds, type FoundFile, type RegisteredFile } from './findFile.ts'
 
 export type FilesServerNeeds = FindFileNeeds &
   FinalizeFileNeeds & {
-    ledger: { isLedgerEnabled(): boolean }
+    ledger: Pick<Ledger, 'isLedgerEnabled'>
     versions: {
       /** Its state, who answers for it, its versions and to whom they were sent. */
       describeFileForReceipt(file: RegisteredFile): object | null
@@ -82,7 +81,9 @@ export function createFilesServer(log: Log, needs: FilesServerNeeds): MakeTools 
       (tool): BuiltInTool =>
         calls.wrap(tool, {
           input: ({ path, id, note, dryRun }) => ({
-            ...{ hasPath: !!path || null, hasId: !!id || null, hasNote: !!note || null },
+            hasPath: !!path || null,
+            hasId: !!id || null,
+            hasNote: !!note || null,
             dryRun: dryRun ?? null,
           }),
           end: endOf,

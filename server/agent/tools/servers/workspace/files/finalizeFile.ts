@@ -1,20 +1,18 @@
-import type { ToolInput } from '../../../../permissions/approval/toolInput.ts'
-import type { Confirmations } from '../../../../permissions/confirmation/confirmations.ts'
+import type { Confirmations, ToolInput } from '../../../../permissions/index.ts'
 import type { ToolServerActor } from '../../../../runs/mcp/toolServers/toolServerRun.ts'
 import { type ToolAnswer, toolAnswer } from '../../../builtInTool.ts'
 import { mcpToolName } from '../../../registry/mcpToolName.ts'
-import { createTakeApproval, type GatedToolNeeds } from '../../frame/gatedTool.ts'
 import type { FileProvenance, FoundFile, RegisteredFile } from './findFile.ts'
 
 /** A version that can be signed: its bytes are there. */
-export interface PreparedFinalization {
+interface PreparedFinalization {
   file: RegisteredFile
   version: { version: number; contentHash: string }
   /** What is signed now. */
   previous: { version: number } | null
 }
 
-export interface FinalizeFileNeeds extends GatedToolNeeds {
+export interface FinalizeFileNeeds {
   versions: {
     /** Fails when the bytes are gone, or when the version that the caller names isn't the current one any more. */
     prepareFinalize(request: {
@@ -36,7 +34,7 @@ export interface FinalizeFileNeeds extends GatedToolNeeds {
       auditContext: { channel: string; sessionActor: Record<string, unknown> }
     }): Promise<{ version: number; cite: string; stored: boolean; corrected: boolean }>
   }
-  permissions: GatedToolNeeds['permissions'] & Pick<Confirmations, 'readConfirmationPlan'>
+  permissions: Pick<Confirmations, 'createTakeApproval' | 'readConfirmationPlan'>
 }
 
 export const FINALIZE = 'finalize_file'
@@ -45,7 +43,7 @@ const FINGERPRINT_LENGTH = 12
 
 /** Previews what signing a file would mean, or signs it when a person has approved exactly that. */
 export function createFinalizeFile(needs: FinalizeFileNeeds, actor: ToolServerActor) {
-  const takeApproval = createTakeApproval(needs, SERVER, actor)
+  const takeApproval = needs.permissions.createTakeApproval(SERVER, actor)
 
   return async (
     { file, workspacePath, ctx }: FoundFile,
@@ -53,13 +51,18 @@ export function createFinalizeFile(needs: FinalizeFileNeeds, actor: ToolServerAc
   ): Promise<ToolAnswer> => {
     const { versions, permissions } = needs
     const request = {
-      ...{ fileId: file.id, workspaceId: file.workspaceId, workspacePath },
-      ...{ orgId: ctx.ownerOrgId, ctx },
+      fileId: file.id,
+      workspaceId: file.workspaceId,
+      workspacePath,
+      orgId: ctx.ownerOrgId,
+      ctx,
     }
     if (!takeApproval(FINALIZE, input)) return preview(await versions.prepareFinalize(request))
 
     const plan = permissions.readConfirmationPlan({
-      ...{ input, toolName: mcpToolName(SERVER, FINALIZE), context: actor.confirmationContext },
+      input,
+      toolName: mcpToolName(SERVER, FINALIZE),
+      context: actor.confirmationContext,
       states: ['executing'],
     })
     const { userId, employeeId } = actor
@@ -67,8 +70,11 @@ export function createFinalizeFile(needs: FinalizeFileNeeds, actor: ToolServerAc
     // Naming the version keeps a change of the last moment from being signed unseen.
     const prepared = await versions.prepareFinalize({ ...request, version: Number(plan.summary.version) })
     const { version, cite, stored, corrected } = await versions.commitFinalize({
-      ...{ prepared, workspacePath, note: input.note?.trim() || null },
-      ...{ confirmedBy: `user:${userId}`, confirmationRef: confirmationPlanId },
+      prepared,
+      workspacePath,
+      note: input.note?.trim() || null,
+      confirmedBy: `user:${userId}`,
+      confirmationRef: confirmationPlanId,
       provenance: { employeeId, runId, conversationId },
       auditContext: { channel: 'agent-tool', sessionActor: { userId, employeeId, conversationId } },
     })
@@ -82,9 +88,15 @@ export function createFinalizeFile(needs: FinalizeFileNeeds, actor: ToolServerAc
     const alreadyFinalized = previous?.version === version.version
     const summaryLine = needs.versions.buildFinalizeSummaryLine(prepared)
     return toolAnswer({
-      ...{ ok: true, executed: false, stage: 'preview', requiresConfirmation: !alreadyFinalized },
+      ok: true,
+      executed: false,
+      stage: 'preview',
+      requiresConfirmation: !alreadyFinalized,
       data: {
-        ...{ action: FINALIZE, name: file.name, version: version.version, contentHash },
+        action: FINALIZE,
+        name: file.name,
+        version: version.version,
+        contentHash,
         fingerprint: contentHash.slice(0, FINGERPRINT_LENGTH),
         previousFinalized: previous?.version ?? null,
         ...(alreadyFinalized && { alreadyFinalized }),

@@ -1,13 +1,6 @@
+import type { Ledger } from '../../../../../records/ledger/index.ts'
+import type { Catalogue } from '../../../../../workspaces/catalogue/index.ts'
 import type { ToolServerRun } from '../../../../runs/mcp/toolServers/toolServerRun.ts'
-import {
-  INVALID_ID,
-  INVALID_PATH,
-  NO_WORKSPACE,
-  NOT_FOUND,
-  NOTHING_NAMED,
-  REFUSALS,
-  REGISTRATION_FAILED,
-} from './refusals.ts'
 
 /** A file with an identity of its own, whatever becomes of its name and contents. */
 export interface RegisteredFile {
@@ -30,8 +23,8 @@ export interface FileProvenance {
 
 export interface FindFileNeeds {
   /** Whose files these are: from the installation's binding, never from a tool's input. */
-  ledger: { readOrgId(): string | null }
-  catalogue: { resolveProjectFullPath(projectName: string): Promise<string | null> }
+  ledger: Pick<Ledger, 'readOrgId'>
+  catalogue: Pick<Catalogue, 'resolveProjectFullPath'>
   versions: {
     getFileObject(id: string): RegisteredFile | null
     findFileByPath(place: { workspaceId: string; path: string }): RegisteredFile | null
@@ -57,7 +50,7 @@ export interface FoundFile {
 }
 
 /** Finds the file that the agent means, in the state in which it is now, or says why it can't. */
-export type FindFile = (named: {
+type FindFile = (named: {
   path?: string | undefined
   id?: string | undefined
 }) => Promise<FoundFile | { refusal: string }>
@@ -73,8 +66,11 @@ export function createFindFile(
     const ownerOrgId = ledger.readOrgId()
     const { conversationId, employeeId } = actor
     const ctx: FileProvenance = {
-      ...{ conversationId, employeeId, ownerOrgId },
-      ...{ actorType: 'platform', actorId: null },
+      conversationId,
+      employeeId,
+      ownerOrgId,
+      actorType: 'platform',
+      actorId: null,
     }
 
     if (id.trim()) {
@@ -114,4 +110,31 @@ export function createFindFile(
     const registered = await needs.versions.registerOnDemand(place)
     return { file: registered.ok ? registered.file : file, workspacePath, ctx }
   }
+}
+
+/** What the agent is told when a file can't be had; it passes on the gist to the user. */
+
+/** Also for the file of another organisation: nothing may tell that it exists. */
+const INVALID_ID = '没有找到这份文件（id 要用工具回执或 cite 里给的那个）。'
+const NOTHING_NAMED = '要给 path（工作空间内的相对路径）或 id（cite 里的文件 id）其中之一。'
+const INVALID_PATH = '这个路径不对。要给工作空间内的相对路径，例如 "报告/季度总结.docx"。'
+const REGISTRATION_FAILED = '这份文件的版本没能登记，现在说不出它的状态。请稍后再试。'
+
+const NO_WORKSPACE = '这个会话没有绑定工作空间，找不到其中的文件。'
+const NOT_FOUND = '工作空间里没有这份文件。路径要从工作空间的根目录写起，可以先用 list_workspace_files 查准。'
+
+const SYSTEM_FILE = '这是系统自己用的文件，不记版本，也不能定稿。'
+
+/** By the reason that the files give. */
+const REFUSALS: Readonly<Record<string, string>> = {
+  invalid_path: INVALID_PATH,
+  system_path: SYSTEM_FILE,
+  forbidden_segment: SYSTEM_FILE,
+  credential_file: '这类文件可能存有密码或密钥，不记版本，也不能定稿。',
+  no_workspace: NO_WORKSPACE,
+  outside_workspace: '这份文件不在当前工作空间里。',
+  not_found: NOT_FOUND,
+  not_a_file: '这是一个文件夹，不是文件。',
+  too_large: '这份文件太大，没有记版本。',
+  register_failed: REGISTRATION_FAILED,
 }
