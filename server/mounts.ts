@@ -17,6 +17,7 @@ export function mountRoutes(system: System): Mounts {
       system.snapshots.routes,
       system.git.routes,
       system.ledger.routes,
+      system.datasets.routes,
       system.assistant.routes,
       system.employees.routes,
     ],

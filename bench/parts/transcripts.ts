@@ -1,7 +1,7 @@
 import { closeSync, mkdirSync, openSync, utimesSync, writeSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { createAppPaths } from '../../server/base/appPaths.ts'
-import { agentFolderName } from '../../server/workspaces/sessions/agentFolderName.ts'
+import { agentFolderName } from '../../server/workspaces/sessions/transcriptFolders.ts'
 import type { RunningServer } from '../../test/kit/startServer.ts'
 
 const MINUTE_MS = 60_000

@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { createAppPaths } from '../../../server/base/appPaths.ts'
-import { agentFolderName } from '../../../server/workspaces/sessions/agentFolderName.ts'
+import { agentFolderName } from '../../../server/workspaces/sessions/transcriptFolders.ts'
 
 const paths = createAppPaths({ WORKSPACE_PATH: '/' })
 

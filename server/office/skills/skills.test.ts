@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startScriptedModel } from '../../../test/kit/scriptedModel.ts'
 import { createTestOptions, runTurn } from '../../agent/runs/options/testOptions.ts'
 import { openDatasets } from '../../records/datasets/testDatasets.ts'
+import type { Workspace } from '../../workspaces/catalogue/workspace.ts'
 import { createTestSkills, markdown, writeFiles } from './testSkills.ts'
 
 let options = {} as ReturnType<typeof createTestOptions>
@@ -14,7 +15,7 @@ beforeEach(() => {
   records.identity = { kavroDb: { getBinding: () => null }, currentEpoch: () => null }
   records.catalogue = {
     listProjectsMetadata: async () => [
-      { id: 'sales', name: 'sales-key', displayName: '销售', fullPath: workspace },
+      { id: 'sales', name: 'sales-key', displayName: '销售', fullPath: workspace } as Workspace,
     ],
   }
   records.skills = skills

@@ -1,31 +1,51 @@
+import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
+import { normalizeDatasetId } from '../ledger/cites.ts'
 import { type CandidateReads, createCandidateReads } from './candidates/candidateReads.ts'
 import { type CandidateWrites, createCandidateWrites } from './candidates/candidateWrites.ts'
 import { createDatasetCatalogue, type DatasetCatalogue } from './catalogue/datasetCatalogue.ts'
 import { readSchemaDialect } from './catalogue/schemaDialect.ts'
 import {
+  type ConfirmationLinks,
+  createConfirmationLinks,
+  deriveRecordState,
+  isDrawerConfirmationRef,
+} from './confirmation/confirmationLinks.ts'
+import {
   type ConfirmationNeeds,
   createRecordConfirmation,
   type RecordConfirmation,
 } from './confirmation/index.ts'
-import { normalizeDatasetId } from './datasetId.ts'
-import { type ConfirmationLinks, createConfirmationLinks } from './links/confirmationLinks.ts'
-import { deriveRecordState, isDrawerConfirmationRef } from './links/recordState.ts'
 import { createPackages, type Packages, type PackagesNeeds } from './packages/index.ts'
 import { type ActiveRecords, createActiveRecords } from './reads/activeRecords.ts'
 import { createRecordOverviews, type RecordOverviews } from './reads/overviews.ts'
 import { fitRecordsToBudget, shrinkRecordToFit } from './reads/queryBudget.ts'
 import { createQueryRecords, type QueryRecords } from './reads/queryRecords.ts'
-import { createRecordHistory, type RecordHistory } from './reads/recordHistory.ts'
-import { createRecordLookups, type RecordLookups } from './reads/recordLookups.ts'
+import {
+  createRecordHistory,
+  createRecordLookups,
+  type RecordHistory,
+  type RecordLookups,
+} from './reads/recordLookups.ts'
+import { createRecordRoutes, type RecordRoutesNeeds } from './recordRoutes.ts'
 import { createRecordsDatabase, type LedgerFile } from './recordsDatabase.ts'
-import { createDeleteRecord, type DeleteRecord } from './writes/deleteRecord.ts'
-import { createRecordImports, type RecordImports } from './writes/importRecords.ts'
 import { normalizeBusinessKey, recordContentHash } from './writes/record.ts'
 import { createRecordTable } from './writes/recordTable.ts'
-import { createRevisionListeners, type RevisionListeners } from './writes/revisionListeners.ts'
+import {
+  createDeleteRecord,
+  createRecordImports,
+  type DeleteRecord,
+  type RecordImports,
+} from './writes/recordWrites.ts'
 import { createStagedBatches } from './writes/stagedBatches.ts'
-import { createWriteGate, type WriteGate } from './writes/writeGate.ts'
+import {
+  createRevisionListeners,
+  createWriteGate,
+  type RevisionListeners,
+  type WriteGate,
+} from './writes/writeGate.ts'
+
+export type { CollectedDatasets } from './packages/declarations/collectDatasetDeclarations.ts'
 
 /** Functions that need no store, also at hand for whoever has one. */
 const pureFunctions = {
@@ -41,7 +61,7 @@ const pureFunctions = {
 
 type PureFunctions = typeof pureFunctions
 
-export type DatasetsNeeds = { ledger: LedgerFile } & ConfirmationNeeds & PackagesNeeds
+export type DatasetsNeeds = { ledger: LedgerFile } & RecordRoutesNeeds & ConfirmationNeeds & PackagesNeeds
 
 /**
  * The tables that skills declare and employees fill: what each is and whose, its records with everything that
@@ -65,6 +85,7 @@ export interface Datasets
     PureFunctions {
   deleteRecord: DeleteRecord
   queryRecords: QueryRecords
+  routes: FastifyPluginAsync
 }
 
 export function createDatasets(env: Environment, needs: DatasetsNeeds): Datasets {
@@ -79,7 +100,7 @@ export function createDatasets(env: Environment, needs: DatasetsNeeds): Datasets
   const { announce, onDatasetRevisionChanged } = createRevisionListeners(log)
   const imports = createRecordImports(createStagedBatches(records), table, gate, { announce })
   const activeRecords = createActiveRecords(records, catalogue)
-  return {
+  const parts = {
     ...catalogue,
     ...imports,
     deleteRecord: createDeleteRecord(table, gate, { announce }),
@@ -105,4 +126,5 @@ export function createDatasets(env: Environment, needs: DatasetsNeeds): Datasets
     onDatasetRevisionChanged,
     ...pureFunctions,
   }
+  return { ...parts, routes: createRecordRoutes(env, needs, parts) }
 }

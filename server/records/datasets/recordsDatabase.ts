@@ -2,11 +2,11 @@ import type { Database } from '../../base/databases.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Log } from '../../base/log.ts'
 import type { Prepare } from '../../base/preparedStatements.ts'
-import type { LedgerDatabase } from '../ledger/ledgerDatabase.ts'
+import type { Ledger } from '../ledger/index.ts'
 import { recordSchema } from './schema.ts'
 
 export type LedgerFile = Pick<
-  LedgerDatabase,
+  Ledger,
   | 'isLedgerEnabled'
   | 'registerLedgerSchema'
   | 'getLedgerDb'

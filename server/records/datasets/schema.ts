@@ -1,4 +1,4 @@
-import type { SchemaContributor } from '../ledger/schemaContributor.ts'
+import type { SchemaContributor } from '../ledger/index.ts'
 import { prepareStaging } from './writes/stagedBatches.ts'
 
 type Columns = Record<string, string>

@@ -1,5 +1,7 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import type { UserId } from '../../base/userId.ts'
+import type { Identity } from '../../host/identity/index.ts'
 import type { Fact } from './facts/fact.ts'
 import { textOrNull } from './facts/normalise.ts'
 
@@ -8,7 +10,7 @@ export interface ActorNamesNeeds {
   assistant: {
     mivoStore: { load(): Promise<{ employees?: Record<string, { name?: string | null }> }> }
   }
-  identity: { kavroDb: { getBinding(): { org_id: string | null; username: string | null } | null } }
+  identity: { kavroDb: Pick<Identity['kavroDb'], 'getBinding'> }
 }
 
 /** Turns a stored actor, which may be an id, into the name that people are shown; null when there is none. */
@@ -73,7 +75,7 @@ export function createActorNames({ log }: Environment, needs: ActorNamesNeeds) {
     },
 
     /** What to stamp when a signed-in person confirms through a tool: their name, or a reference to them. */
-    async resolveSignerName({ userId }: { userId?: string | number | null | undefined }): Promise<string> {
+    async resolveSignerName({ userId }: { userId?: UserId }): Promise<string> {
       const id = textOrNull(userId)
       const boundName = () => {
         const binding = needs.identity.kavroDb.getBinding()

@@ -1,10 +1,8 @@
+import type { Identity } from '../../host/identity/index.ts'
 import { textOrNull } from './facts/normalise.ts'
 
 export interface BoundOrganisationNeeds {
-  identity: {
-    kavroDb: { getBinding(): { org_id: string | null } | null }
-    currentEpoch(): { orgId: string | null; instanceId: string | null } | null
-  }
+  identity: Pick<Identity, 'currentEpoch'> & { kavroDb: Pick<Identity['kavroDb'], 'getBinding'> }
 }
 
 export type BoundOrganisation = ReturnType<typeof createBoundOrganisation>

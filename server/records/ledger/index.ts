@@ -14,14 +14,18 @@ import {
   type BoundOrganisationNeeds,
   createBoundOrganisation,
 } from './boundOrganisation.ts'
-import { buildFactCite, extractLedgerCitations } from './cites/factCites.ts'
-import { buildFileCite, buildFileCiteHref, extractFileCitations, parseFileCite } from './cites/fileCites.ts'
 import {
+  buildFactCite,
+  buildFileCite,
+  buildFileCiteHref,
   buildRecordCite,
   buildRecordCiteHref,
+  extractFileCitations,
+  extractLedgerCitations,
   extractRecordCitations,
+  parseFileCite,
   parseRecordCite,
-} from './cites/recordCites.ts'
+} from './cites.ts'
 import { createLedgerAudit, type LedgerAudit } from './facts/audit.ts'
 import { createFactTypes, type FactTypes } from './facts/factTypes.ts'
 import { createFactWrites, type FactWrites } from './facts/factWrites.ts'
@@ -35,14 +39,26 @@ import { createLedgerDatabase, type LedgerDatabase } from './ledgerDatabase.ts'
 import { createFactChains, type FactChains } from './reads/factChains.ts'
 import { createFactQueries, type FactQueries } from './reads/factQueries.ts'
 import { createFactReferences, type FactReferences } from './reads/factReferences.ts'
-import { createLedgerSummary, type GetLedgerSummary } from './reads/ledgerSummary.ts'
-import { createPeriodCounts, type PeriodCounts } from './reads/periodCounts.ts'
-import { createLedgerRoutes, type LedgerRoutesNeeds } from './routes/index.ts'
+import {
+  createLedgerSummary,
+  createPeriodCounts,
+  type GetLedgerSummary,
+  type PeriodCounts,
+} from './reads/periodCounts.ts'
+import { createFactRoutes, type FactRoutesNeeds } from './routes/factRoutes.ts'
+
+export type { NameOf } from './actorNames.ts'
+export type { CiteLink } from './cites.ts'
+export type { AuditEntry } from './facts/audit.ts'
+export type { Fact } from './facts/fact.ts'
+
+export type { SchemaContributor } from './ledgerDatabase.ts'
+export type { FactSummary } from './reads/factChains.ts'
 
 export type LedgerNeeds = ActorNamesNeeds &
   BoundOrganisationNeeds &
   FingerprintBackfillNeeds &
-  LedgerRoutesNeeds
+  FactRoutesNeeds
 
 const citeLinks = {
   buildFactCite,
@@ -104,5 +120,5 @@ export function createLedger(env: Environment, needs: LedgerNeeds): Ledger {
     getLedgerSummary: createLedgerSummary(database),
     describeFactInUserWords,
   }
-  return { ...parts, routes: createLedgerRoutes(env, needs, parts) }
+  return { ...parts, routes: createFactRoutes(env, needs, parts) }
 }

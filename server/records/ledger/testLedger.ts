@@ -1,9 +1,11 @@
 import type { Variables } from '../../base/processes.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import type { BindingRow } from '../../host/identity/binding.ts'
+import type { EpochIdentity } from '../../host/identity/epochIdentity.ts'
 import { recordContentHash } from '../datasets/writes/record.ts'
 import type { ActorNamesNeeds } from './actorNames.ts'
 import type { BoundOrganisationNeeds } from './boundOrganisation.ts'
-import type { RecordFactInput } from './facts/writeInputs.ts'
+import type { RecordFactInput } from './facts/factWrites.ts'
 import type { FingerprintBackfillNeeds } from './fingerprints/fingerprintBackfill.ts'
 import { createLedger, type LedgerNeeds } from './index.ts'
 
@@ -29,8 +31,9 @@ export function createTestLedger(variables: Variables = {}) {
     },
     assistant: { mivoStore: { load: async () => ({ employees: known.employees }) } },
     identity: {
-      kavroDb: { getBinding: () => known.binding },
-      currentEpoch: () => known.binding && { orgId: known.binding.org_id, instanceId: 'i-1' },
+      kavroDb: { getBinding: () => known.binding as BindingRow | null },
+      currentEpoch: () =>
+        known.binding && ({ orgId: known.binding.org_id, instanceId: 'i-1' } as EpochIdentity),
     },
     datasets: { recordContentHash, listDatasets: () => [] },
   }

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { runGit } from '../../base/git/runGit.ts'
-import { createProjectIdentifier } from './projectIdentifier.ts'
+import { createProjectIdentifier } from './creation.ts'
 import { createTestCatalogue, type TestCatalogue } from './testCatalogue.ts'
 
 let it: TestCatalogue

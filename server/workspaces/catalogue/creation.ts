@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import { ASSISTANT_NAME, isLegacyMivoWorkspaceDisplayName } from '../../../contracts/assistantName.ts'
@@ -5,20 +6,22 @@ import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { textOf } from '../../base/jsonValues.ts'
 import { ensureWorkspaceStateStructure } from '../../base/systemPaths.ts'
-import { generateDisplayName } from './displayName.ts'
+import type { UserId } from '../../base/userId.ts'
+import type { Git } from '../git/index.ts'
 import { pathNotAFolder, pathNotFound, projectExists, projectNotCreated } from './errors.ts'
-import type { GitWorkTree } from './gitWorkTree.ts'
 import { buildWorkspaceNextSteps, buildWorkspaceReadme } from './newWorkspaceTexts.ts'
 import type { EnsureMivoOutputStyles } from './outputStyles.ts'
-import { entryToChange, type ProjectConfigFile } from './projectConfig.ts'
-import { type ProjectEntry, textsOf } from './projectEntry.ts'
-import { createProjectIdentifier, isMivoName } from './projectIdentifier.ts'
+import { entryToChange, type ProjectConfigFile, type ProjectEntry, textsOf } from './projectConfig.ts'
 import { encodeProjectKey } from './projectKey.ts'
 import type { ServiceConfigs } from './serviceConfig.ts'
-import type { UserId, Workspace } from './workspace.ts'
+import { generateDisplayName, type Workspace } from './workspace.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 
-export interface CreateOptions {
+export interface CreationNeeds {
+  git: Pick<Git, 'createGitWorkTree'>
+}
+
+interface CreateOptions {
   type?: string
   userId?: UserId
   description?: string
@@ -46,26 +49,22 @@ export interface WorkspaceCreation {
   renameProject(projectName: string, displayName: string | null | undefined): Promise<true>
 }
 
-export type AddedWorkspace = Pick<
-  Workspace,
-  'id' | 'name' | 'path' | 'fullPath' | 'displayName' | 'sessions'
-> & {
+type AddedWorkspace = Pick<Workspace, 'id' | 'name' | 'path' | 'fullPath' | 'displayName' | 'sessions'> & {
   isManuallyAdded: true
 }
 
 type Parts = Pick<ProjectConfigFile, 'loadProjectConfig' | 'updateProjectConfig'> &
   Pick<WorkspaceList, 'findProjectByName'> &
-  Pick<ServiceConfigs, 'saveServiceConfig'> &
-  Pick<GitWorkTree, 'createGitWorkTree'> & { ensureMivoOutputStyles: EnsureMivoOutputStyles }
+  Pick<ServiceConfigs, 'saveServiceConfig'> & { ensureMivoOutputStyles: EnsureMivoOutputStyles }
 
 export function createWorkspaceCreation(
   env: Environment,
+  needs: CreationNeeds,
   {
     loadProjectConfig,
     updateProjectConfig,
     findProjectByName,
     saveServiceConfig,
-    createGitWorkTree,
     ensureMivoOutputStyles,
   }: Parts,
 ): WorkspaceCreation {
@@ -104,7 +103,7 @@ export function createWorkspaceCreation(
     ensureWorkspaceStateStructure(folder)
     await saveServiceConfig(folder, { workspaceName: facts.displayName })
     try {
-      await createGitWorkTree(folder)
+      await needs.git.createGitWorkTree(folder)
     } catch (error) {
       // A machine without git still gets its workspace.
       env.log.warn(`The new workspace ${folder} has no git work tree:`, messageOf(error))
@@ -200,4 +199,40 @@ function isMivoEntryComplete(entry: ProjectEntry | undefined): boolean {
 
 function hasChosenName(entry: ProjectEntry): boolean {
   return textOf(entry.displayName) !== '' && !isLegacyMivoWorkspaceDisplayName(entry.displayName)
+}
+
+interface ProjectIdentifier {
+  id: string
+  /** The new folder directly below the workspace root. */
+  folderName: string
+  displayName: string
+}
+
+const LONGEST_PART = 20
+
+/** Only the name itself means the assistant's workspace; "Mivo 报表" is a person's own. */
+function isMivoName(name: unknown): boolean {
+  return typeof name === 'string' && name.trim().toLowerCase() === 'mivo'
+}
+
+/** What a new workspace is called, on disk and on screen. */
+export function createProjectIdentifier(
+  name: string | null | undefined,
+  id: string = randomUUID().slice(0, 8),
+): ProjectIdentifier {
+  const displayName = name?.trim()
+  if (!displayName) return { id, folderName: `project-${id}`, displayName: `Project ${id.toUpperCase()}` }
+  if (isMivoName(displayName)) return { id, folderName: 'mivo', displayName }
+  return { id, folderName: `${folderPart(displayName)}-${id}`, displayName }
+}
+
+/** The letters that every file system and shell takes. The cut comes last and may leave a "-" at the end. */
+function folderPart(name: string): string {
+  const part = name
+    .replace(/[^A-Za-z0-9_\s]/g, '')
+    .replace(/\s+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .toLowerCase()
+    .slice(0, LONGEST_PART)
+  return part || 'project'
 }

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestCatalogue, type TestCatalogue } from './testCatalogue.ts'
 
@@ -21,7 +21,6 @@ test('a workspace with sessions goes only by force, and then whole', async () =>
   await expect(it.catalogue.deleteProject(name, whole)).rejects.toThrow(
     'Cannot delete project with existing sessions. Use force delete to override.',
   )
-  await expect(it.catalogue.deleteProjectFiles(name, whole)).rejects.toThrow('(1 sessions found)')
   expect(existsSync(transcript)).toBe(true)
 
   await it.catalogue.deleteProject(name, { ...whole, force: true })
@@ -72,7 +71,7 @@ test('no deletion removes a folder that isn’t the workspace’s own', async ()
     expect(readdirSync(folder).length, folder).toBeGreaterThan(0)
     expect(await it.catalogue.loadProjectConfig(), folder).toHaveProperty([name])
   }
-  await expect(it.catalogue.deleteProjectFiles(it.keyOf('mivo'), { force: true })).rejects.toThrow('不能归档')
+  await expect(it.catalogue.deleteProject(it.keyOf('mivo'), { force: true })).rejects.toThrow('不能归档')
 
   // In the list they stand side by side: who deletes the one means only that.
   it.write('clients/ali/letter.txt')
@@ -83,7 +82,7 @@ test('no deletion removes a folder that isn’t the workspace’s own', async ()
   await expect(it.catalogue.deleteProject(clients!.name, whole)).rejects.toThrow('a workspace of its own')
   await it.catalogue.deleteProject(ali!.name, whole)
   await it.catalogue.deleteProject(clients!.name, whole)
-  await expect(it.catalogue.deleteProjectFiles('../users', { force: true })).rejects.toThrow(
+  await expect(it.catalogue.deleteProject('../users', { force: true })).rejects.toThrow(
     'Invalid project name',
   )
 })
@@ -91,13 +90,11 @@ test('no deletion removes a folder that isn’t the workspace’s own', async ()
 test('sessions that could not all be removed keep the workspace and its rooms', async () => {
   const { name, id, fullPath } = await it.catalogue.createProjectAutomatically('sales')
   const transcript = it.addSession(id, 's1', '1')
-  const unreadable = join(it.root, 'a-file')
-  writeFileSync(unreadable, '')
-  it.needs.sessions.getWorkspaceTranscriptFiles = async () => [transcript, join(unreadable, 's2.jsonl')]
-  expect(await it.catalogue.clearProjectSessions(name, '1')).toBe(1)
+  // A file where there should be a folder can't be listed.
+  writeFileSync(join(dirname(dirname(transcript)), `-${name}`), '')
   const deletion = it.catalogue.deleteProject(name, { deleteWorkspace: true, force: true, userId: '1' })
   await expect(deletion).rejects.toThrow('Could not delete every session')
-  expect(existsSync(fullPath)).toBe(true)
+  expect([fullPath, transcript].map(existsSync)).toEqual([true, true])
   expect(it.roomsDeleted).toEqual([])
 })
 
@@ -109,20 +106,13 @@ test('nothing is removed while the configuration can’t be written', async () =
   expect(existsSync(transcript)).toBe(true)
 })
 
-test('a session is gone only when the rooms have recorded it', async () => {
-  it.write('sales/a.txt')
-  const key = it.keyOf('sales')
-  const [transcript, shared] = ['s1', 's2'].map((id) => it.addSession('sales', id, '1'))
-  it.needs.sessions.parseJsonlSessions = async (file) =>
-    file === shared ? [{ id: 's2' }, { id: 's3' }] : [{ id: 's1' }]
-  const { deleteSession } = it.needs.rooms.sessionRoomStore
-  it.needs.rooms.sessionRoomStore.deleteSession = () => ({ ok: false, reason: 'scope-mismatch' })
-  await expect(it.catalogue.deleteSession(key, 's1', 1)).rejects.toThrow('scope-mismatch')
-  expect(existsSync(transcript!)).toBe(true)
-
-  it.needs.rooms.sessionRoomStore.deleteSession = deleteSession
-  for (const id of ['s1', 's2']) await it.catalogue.deleteSession(key, id, 1)
-  expect(it.roomsDeleted[0]).toEqual({ workspaceId: key, userId: '1', conversationId: 's1' })
-  expect([transcript, shared].map((file) => existsSync(file!))).toEqual([false, true])
-  await expect(it.catalogue.deleteSession(key, '../s1', 1)).rejects.toMatchObject({ statusCode: 400 })
+test('a session that begins while the workspace is being taken down stops that', async () => {
+  const { name, id, fullPath } = await it.catalogue.createProjectAutomatically('sales')
+  it.needs.playbooks.executeWorkspaceLifecycle = ({ purge }) => {
+    it.addSession(id, 's1', '1')
+    return purge()
+  }
+  const deletion = it.catalogue.deleteProject(name, { deleteWorkspace: true, userId: 1 })
+  await expect(deletion).rejects.toThrow('(1 sessions found)')
+  expect(existsSync(fullPath)).toBe(true)
 })

@@ -1,32 +1,17 @@
 import { rm } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { relative, resolve, sep } from 'node:path'
+import type { AppPaths } from '../../base/appPaths.ts'
 import type { Environment } from '../../base/environment.ts'
-import { folderNotDeleted, notDeleted, projectNotEmpty, refusal } from './errors.ts'
-import type { ProjectConfigFile } from './projectConfig.ts'
-import { stringOf } from './projectEntry.ts'
-import { assertRemovable } from './removableFolder.ts'
-import {
-  createSessionDeletion,
-  type RoomScope,
-  type SessionDeletionNeeds,
-  workspaceScope,
-} from './sessionDeletion.ts'
-import { type UserId, userIdText } from './workspace.ts'
+import { pathExists } from '../../base/pathExists.ts'
+import { isPathInside, isPlainName, resolveLinks } from '../../base/pathInside.ts'
+import { type UserId, userIdText } from '../../base/userId.ts'
+import type { Sessions } from '../sessions/index.ts'
+import { folderNotDeleted, projectNotEmpty, refusal, sessionsLeft } from './errors.ts'
+import { type ProjectConfig, type ProjectConfigFile, stringOf } from './projectConfig.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 
-export interface DeletionNeeds extends SessionDeletionNeeds {
-  sessions: SessionDeletionNeeds['sessions'] & {
-    getSessions(
-      projectName: string,
-      limit: number,
-      offset: number,
-      userId: string | null,
-      options: { archived: 'include' },
-    ): Promise<{ total: number }>
-    /** The folder in which the user's own agent keeps one folder of transcripts for each workspace key. */
-    getScopedClaudeProjectsDir(userId: string | null): string
-    clearProjectDirectoryCache(): void
-  }
+export interface DeletionNeeds {
+  sessions: Pick<Sessions, 'getSessions' | 'holdingRooms' | 'clearSessions' | 'forgetWorkspace'>
   playbooks: {
     /** Refuses the workspace root and the assistant's workspace. */
     planWorkspaceLifecycle(input: LifecycleInput): Promise<{ id: string }>
@@ -46,7 +31,7 @@ interface LifecycleInput {
   userId: string
 }
 
-export interface DeleteOptions {
+interface DeleteOptions {
   /** The folder goes too; without it the workspace is archived. */
   deleteWorkspace?: boolean
   /** Also a workspace that has sessions. */
@@ -55,12 +40,8 @@ export interface DeleteOptions {
 }
 
 export interface WorkspaceDeletion {
-  /** Whether it has no session at all, archived ones included; false when that can't be told. */
-  isProjectEmpty(projectName: string, userId?: UserId): Promise<boolean>
-  clearProjectSessions(projectName: string, userId?: UserId): Promise<number>
+  /** A workspace with sessions, archived ones included, goes only by force. */
   deleteProject(projectName: string, options?: DeleteOptions): Promise<unknown>
-  deleteProjectFiles(projectName: string, options?: DeleteOptions): Promise<true>
-  deleteSession(projectName: string, sessionId: string, userId?: UserId): Promise<void>
 }
 
 export function createWorkspaceDeletion(
@@ -69,11 +50,10 @@ export function createWorkspaceDeletion(
   parts: Pick<ProjectConfigFile, 'updateProjectConfig'> & Pick<WorkspaceList, 'resolveProjectFullPath'>,
 ): WorkspaceDeletion {
   const { updateProjectConfig, resolveProjectFullPath } = parts
-  const { holdingRooms, deleteRooms, clearSessions, deleteSession } = createSessionDeletion(env, needs)
 
   async function countSessions(projectName: string, userId: UserId): Promise<number> {
-    const options = { archived: 'include' } as const
-    return (await needs.sessions.getSessions(projectName, 1, 0, userIdText(userId), options)).total
+    const { total } = await needs.sessions.getSessions(projectName, 1, 0, userId, { archived: 'include' })
+    return total
   }
 
   /** Takes the workspace off the list although its folder stays, so that the next scan doesn't bring it back. */
@@ -90,7 +70,7 @@ export function createWorkspaceDeletion(
     })
   }
 
-  async function purge(projectName: string, scope: RoomScope, options: DeleteOptions): Promise<void> {
+  async function purge(projectName: string, options: DeleteOptions): Promise<void> {
     const { deleteWorkspace = false, force = false, userId } = options
     if (!force && !(await isProjectEmpty(projectName, userId))) {
       throw projectNotEmpty(await countSessions(projectName, userId))
@@ -107,12 +87,9 @@ export function createWorkspaceDeletion(
     if (ownFolder) await assertRemovable(env.paths, ownFolder, folder, config)
     if (force) {
       env.log.info(`Force deleting project ${projectName}`)
-      const { complete } = await clearSessions(projectName, scope, userId)
-      if (!complete) throw notDeleted(`every session of ${projectName}`)
+      if (!(await needs.sessions.clearSessions(projectName, userId))) throw sessionsLeft(projectName)
     }
-    const transcripts = join(needs.sessions.getScopedClaudeProjectsDir(userIdText(userId)), projectName)
-    await rm(transcripts, { recursive: true, force: true })
-    deleteRooms(scope)
+    await needs.sessions.forgetWorkspace(projectName, userId)
     if (!ownFolder) return leaveDeletionMark(projectName, folder)
     await removeFolder(ownFolder)
     await updateProjectConfig((config) => {
@@ -120,7 +97,8 @@ export function createWorkspaceDeletion(
     })
   }
 
-  async function isProjectEmpty(projectName: string, userId?: UserId): Promise<boolean> {
+  /** False also when that can't be told. */
+  async function isProjectEmpty(projectName: string, userId: UserId): Promise<boolean> {
     try {
       return (await countSessions(projectName, userId)) === 0
     } catch (error) {
@@ -129,37 +107,25 @@ export function createWorkspaceDeletion(
     }
   }
 
-  async function deleteProjectFiles(projectName: string, options: DeleteOptions = {}): Promise<true> {
-    const scope = workspaceScope(projectName, options.userId)
+  async function deleteProjectFiles(projectName: string, options: DeleteOptions): Promise<true> {
     try {
-      await holdingRooms(scope, () => purge(projectName, scope, options))
+      await needs.sessions.holdingRooms(projectName, options.userId, () => purge(projectName, options))
     } catch (error) {
       env.log.error(`Error deleting project ${projectName}:`, error)
       throw error
     }
-    needs.sessions.clearProjectDirectoryCache()
     return true
   }
 
   return {
-    isProjectEmpty,
-    deleteProjectFiles,
-    deleteSession,
-
-    async clearProjectSessions(projectName, userId) {
-      const scope = workspaceScope(projectName, userId)
-      try {
-        return (await holdingRooms(scope, () => clearSessions(projectName, scope, userId))).removed
-      } catch (error) {
-        env.log.error(`Error clearing sessions for project ${projectName}:`, error)
-        throw error
-      }
-    },
-
     async deleteProject(projectName, options = {}) {
       if (!options.force && !(await isProjectEmpty(projectName, options.userId))) throw projectNotEmpty()
-      const { workspaceId, userId } = workspaceScope(projectName, options.userId)
-      const input = { workspaceId, userId, action: options.deleteWorkspace ? 'delete' : 'archive' } as const
+      if (!isPlainName(projectName)) throw refusal('INVALID_PROJECT_NAME')
+      const input = {
+        workspaceId: projectName,
+        userId: userIdText(options.userId) ?? 'default',
+        action: options.deleteWorkspace ? ('delete' as const) : ('archive' as const),
+      }
       const plan = await needs.playbooks.planWorkspaceLifecycle(input)
       const purge = () => deleteProjectFiles(projectName, options)
       return needs.playbooks.executeWorkspaceLifecycle({ ...input, planId: plan.id, purge })
@@ -173,5 +139,35 @@ async function removeFolder(folder: string): Promise<void> {
     await rm(folder, { recursive: true, force: true })
   } catch (error) {
     throw folderNotDeleted(folder, error)
+  }
+}
+
+/**
+ * Refuses every folder that isn't a workspace's own, wherever its links lead: what the configuration names
+ * as a workspace's folder is about to be removed with all that it holds. `shown` is the folder that people
+ * see under the workspace's key.
+ */
+async function assertRemovable(
+  paths: AppPaths,
+  folder: string,
+  shown: string | null,
+  config: ProjectConfig,
+): Promise<void> {
+  const root = await resolveLinks(paths.getAppHomeDir())
+  const mivo = await resolveLinks(paths.getMivoDir())
+  const real = await resolveLinks(folder)
+  const refuse = (reason: string) => {
+    throw folderNotDeleted(folder, reason)
+  }
+  // `a-b` and `a/b` share a key: whoever deletes the one must not lose the other.
+  if (shown !== null && shown !== folder) refuse(`the workspace shown is ${shown}`)
+  if (real === root || !isPathInside(root, real)) refuse('it does not lie below the workspace root')
+  if (isPathInside(mivo, real) || isPathInside(real, mivo)) refuse('it belongs to the assistant')
+  const names = relative(root, real).split(sep)
+  if (names.some((name) => name.startsWith('.'))) refuse('it belongs to the system')
+  for (const entry of Object.values(config)) {
+    const other = stringOf(entry.originalPath)
+    const isWithin = other !== '' && other !== folder && isPathInside(folder, other)
+    if (isWithin && !entry.deleted && (await pathExists(other))) refuse(`${other} is a workspace of its own`)
   }
 }

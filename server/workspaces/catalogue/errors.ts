@@ -4,16 +4,11 @@ import { AppError, messageOf } from '../../base/errors.ts'
 const REFUSALS = {
   PROJECT_NOT_FOUND: [404, 'Project not found'],
   INVALID_PROJECT_NAME: [400, 'Invalid project name'],
-  INVALID_SESSION_ID: [400, 'Invalid session id'],
   ADDED_PATH_REQUIRED: [400, 'Project path is required'],
   PROJECT_PATH_REQUIRED: [400, 'projectPath is required for project scope'],
   PROJECT_PATH_UNAUTHORIZED: [403, 'Project path is not authorized for the current user'],
   PROJECTS_TIMEOUT: [408, 'Projects loading timeout'],
   SYSTEM_WORKSPACE: [500, '不能归档系统工作空间'],
-  INVALID_SNAPSHOT_REF: [400, 'Invalid snapshot ref'],
-  SNAPSHOT_LOCK_TIMEOUT: [423, 'Snapshot busy, please retry'],
-  RUN_CHANGE_SUMMARY_NOT_FOUND: [404, 'Run change summary not found'],
-  INVALID_PATH: [400, 'Path must stay within project directory'],
   WORKSPACE_ID_REQUIRED: [500, 'workspaceId is required'],
   INVALID_WORKSPACE_ID: [500, 'Invalid workspaceId'],
 } as const
@@ -48,8 +43,8 @@ export const folderNotDeleted = (path: string, reason: unknown) =>
     { cause: reason instanceof Error ? reason : undefined },
   )
 
-export const notDeleted = (what: string, reason?: string | null) =>
-  new AppError('NOT_DELETED', `Could not delete ${what}${reason ? `: ${reason}` : ''}`)
+export const sessionsLeft = (projectName: string) =>
+  new AppError('NOT_DELETED', `Could not delete every session of ${projectName}`)
 
 export const projectConfigDamaged = () =>
   new AppError('PROJECT_CONFIG_DAMAGED', 'The workspace configuration is damaged and was left untouched')

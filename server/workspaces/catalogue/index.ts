@@ -2,15 +2,11 @@ import { resolve } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { createWorkspaceCreation, type WorkspaceCreation } from './creation.ts'
+import type { UserId } from '../../base/userId.ts'
+import type { Snapshots } from '../snapshots/index.ts'
+import { type CreationNeeds, createWorkspaceCreation, type WorkspaceCreation } from './creation.ts'
 import { createWorkspaceDeletion, type DeletionNeeds, type WorkspaceDeletion } from './deletion.ts'
 import { refusal } from './errors.ts'
-import {
-  type FileDiscoveryNeeds,
-  persistableFileDiscoveryHints,
-  type ToolPackHints,
-} from './fileDiscoveryHints.ts'
-import { createGitWorkTrees, type GitWorkTree, type GitWorkTreeNeeds } from './gitWorkTree.ts'
 import { createInventory, type InventoryNeeds, type WorkspaceInventory } from './inventory.ts'
 import {
   createEnsureMivoOutputStyles,
@@ -18,30 +14,36 @@ import {
   type OutputStylesNeeds,
 } from './outputStyles.ts'
 import { createProjectConfigFile, type ProjectConfigFile } from './projectConfig.ts'
-import { createProjectListCache, type ProjectListCache } from './projectListCache.ts'
-import { createProjectRoutes, type ProjectRoutesNeeds } from './projectRoutes.ts'
-import { createBroadcastProjectsUpdated, type ProjectsUpdatedNeeds } from './projectsUpdated.ts'
-import { createRunRoutes, type RunRoutesNeeds } from './runRoutes.ts'
-import { createServiceConfigs, type ServiceConfigs } from './serviceConfig.ts'
-import type { UserId, Workspace } from './workspace.ts'
 import {
+  createBroadcastProjectsUpdated,
+  createProjectListCache,
+  type ProjectListCache,
+  type ProjectsUpdatedNeeds,
+} from './projectListCache.ts'
+import { createProjectRoutes, type ProjectRoutesNeeds } from './projectRoutes.ts'
+import { createServiceConfigs, type ServiceConfigs } from './serviceConfig.ts'
+import { createWorkspaceRecords, type Workspace, type WorkspaceRecordsNeeds } from './workspace.ts'
+import {
+  type FileDiscoveryNeeds,
   type ListWorkspaceFilesOptions,
   listWorkspaceFiles,
+  persistableFileDiscoveryHints,
+  type ToolPackHints,
   type WorkspaceFileListing,
 } from './workspaceFileListing.ts'
 import { createWorkspaceList, type WorkspaceList, type WorkspaceListNeeds } from './workspaceList.ts'
-import { createWorkspaceRecords, type WorkspaceRecordsNeeds } from './workspaceRecords.ts'
+
+export type { ListWorkspaceFilesOptions, WorkspaceFileListing } from './workspaceFileListing.ts'
 
 export type CatalogueNeeds = WorkspaceRecordsNeeds &
   WorkspaceListNeeds &
   ProjectsUpdatedNeeds &
   OutputStylesNeeds &
-  GitWorkTreeNeeds &
+  CreationNeeds &
   DeletionNeeds &
   InventoryNeeds &
   FileDiscoveryNeeds &
-  ProjectRoutesNeeds &
-  RunRoutesNeeds & { snapshots: { warmSnapshotRepo(projectName: string): Promise<unknown> } }
+  ProjectRoutesNeeds & { snapshots: Pick<Snapshots, 'warmSnapshotRepo'> }
 
 /** Which folders are workspaces, what is configured about each, and how they come and go. */
 export interface Catalogue
@@ -50,8 +52,7 @@ export interface Catalogue
     Omit<WorkspaceList, 'collectListedProjects'>,
     WorkspaceCreation,
     WorkspaceDeletion,
-    ServiceConfigs,
-    Pick<GitWorkTree, 'ensureGitUserConfig'> {
+    ServiceConfigs {
   /** The list of `getProjects` without sessions, always read anew and without any side effect. */
   listProjectsMetadata(userId?: UserId): Promise<Workspace[]>
   /** The folder of a workspace that a client names by its path; fails for any other folder. */
@@ -76,12 +77,10 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
   const records = createWorkspaceRecords(env, needs, ensureMivoOutputStyles)
   const list = createWorkspaceList(env, needs, config, records)
   const services = createServiceConfigs(env)
-  const workTrees = createGitWorkTrees(env, needs)
-  const creation = createWorkspaceCreation(env, {
+  const creation = createWorkspaceCreation(env, needs, {
     ...config,
     ...list,
     ...services,
-    ...workTrees,
     ensureMivoOutputStyles,
   })
   const deletion = createWorkspaceDeletion(env, needs, { ...config, ...list })
@@ -106,8 +105,6 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
     broadcastProjectsUpdated,
     warmSnapshotRepoOnce,
   }
-  const projectRoutes = createProjectRoutes(env, needs, parts)
-  const runRoutes = createRunRoutes(env, needs, list)
 
   return {
     ...config,
@@ -116,7 +113,6 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
     ...creation,
     ...deletion,
     ...services,
-    ensureGitUserConfig: workTrees.ensureGitUserConfig,
     ensureMivoOutputStyles,
     broadcastProjectsUpdated,
     warmSnapshotRepoOnce,
@@ -135,9 +131,6 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
       throw refusal('PROJECT_PATH_UNAUTHORIZED')
     },
 
-    async routes(app) {
-      await app.register(projectRoutes)
-      await app.register(runRoutes)
-    },
+    routes: createProjectRoutes(env, needs, parts),
   }
 }

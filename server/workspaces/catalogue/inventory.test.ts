@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { GlobalSettings } from '../../host/settings/globalSettings.ts'
 import { createTestCatalogue } from './testCatalogue.ts'
 
 test('counts what stays behind, without touching it', async () => {
@@ -16,9 +17,9 @@ test('counts what stays behind, without touching it', async () => {
     if (path.endsWith('broken')) throw new Error('unreadable')
     return { tasks: [{ enabled: true }, { enabled: false }] }
   }
-  it.needs.settings.loadGlobalSettings = async () => ({
-    agent: { activeProviderId: 'p2', providers: [{ id: 'p1' }, { id: 'p2', label: '公司网关' }] },
-  })
+  const providers = [{ id: 'p1' }, { id: 'p2', label: '公司网关' }]
+  it.needs.settings.loadGlobalSettings = async () =>
+    ({ agent: { activeProviderId: 'p2', providers } }) as GlobalSettings
   it.needs.memory.listSuppressions = () => {
     throw new Error('must not be opened')
   }

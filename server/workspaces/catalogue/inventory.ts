@@ -1,7 +1,9 @@
 import { join } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { pathExists } from '../../base/pathExists.ts'
-import type { UserId, Workspace } from './workspace.ts'
+import type { UserId } from '../../base/userId.ts'
+import type { Settings } from '../../host/settings/index.ts'
+import type { Workspace } from './workspace.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 
 /** What stays behind in the current data folder when the user moves to another one. */
@@ -19,11 +21,7 @@ export interface WorkspaceInventory {
 
 export interface InventoryNeeds {
   routines: { listRoutines(workspacePath: string): Promise<{ tasks: { enabled?: unknown }[] }> }
-  settings: {
-    loadGlobalSettings(): Promise<{
-      agent?: { activeProviderId?: unknown; providers?: { id?: unknown; label?: unknown }[] }
-    }>
-  }
+  settings: Pick<Settings, 'loadGlobalSettings'>
   memory: { getMemoryGovernanceDbPath(): string; listSuppressions(): unknown[] }
 }
 

@@ -5,6 +5,7 @@ import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { isJsonObject, textOf } from '../../base/jsonValues.ts'
 import { pathExists } from '../../base/pathExists.ts'
+import type { Assistant } from '../../office/assistant/index.ts'
 
 const DEFAULT_STYLE = 'mivo-default'
 const STYLE_FILE = `${DEFAULT_STYLE}.md`
@@ -14,10 +15,7 @@ const SETTINGS_FILE = 'settings.local.json'
 const ALIASES = new Set(['mivo-balanced', 'mivo-core'])
 
 export interface OutputStylesNeeds {
-  assistant: {
-    /** The folder with the assistant's persona files; fails when it isn't installed. */
-    resolveMivoImplementationDir(): string
-  }
+  assistant: Pick<Assistant, 'resolveMivoImplementationDir'>
 }
 
 /** Gives the assistant's workspace its way of speaking: the style file, and the setting that selects it. */

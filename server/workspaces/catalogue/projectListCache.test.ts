@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { createProjectListCache } from './projectListCache.ts'
+import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import { createBroadcastProjectsUpdated, createProjectListCache } from './projectListCache.ts'
 import type { Workspace } from './workspace.ts'
 
 /** Scans that end when the test says so; each answers a list of its own. */
@@ -61,4 +62,18 @@ test('a failed scan is told to those who waited and never kept', async () => {
   await expect(failing).rejects.toThrow('no disk')
   expect(cache.getProjects()).not.toBe(failing)
   expect(scans).toHaveLength(2)
+})
+
+test('every page’s user hears of the own workspaces, once', async () => {
+  const env = createTestEnvironment()
+  const sent: unknown[] = []
+  const sockets = {
+    connectedClients: [1, 2, 1].map((userId) => ({ user: { userId } })),
+    broadcastToUser: (userId: number | string, message: unknown) => void sent.push([userId, message]),
+  }
+  const cache = createProjectListCache(async (userId) => [{ id: `of ${userId}` } as Workspace])
+  await createBroadcastProjectsUpdated(env, { sockets }, cache)('files')
+  const message = { type: 'projects_updated', changeType: 'files', timestamp: expect.any(String) }
+  expect(sent).toEqual([1, 2].map((userId) => [userId, { ...message, projects: [{ id: `of ${userId}` }] }]))
+  await env.end()
 })

@@ -1,4 +1,8 @@
-import { type UserId, userIdText, type Workspace } from './workspace.ts'
+import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
+import { type UserId, userIdText } from '../../base/userId.ts'
+import type { Sockets } from '../../host/socket/index.ts'
+import type { Workspace } from './workspace.ts'
 
 /** Bounds how long changes on disk stay unseen when nobody reported them. */
 const TIME_TO_LIVE_MS = 5000
@@ -58,5 +62,36 @@ export function createProjectListCache(
     invalidateProjectsCache() {
       generation++
     },
+  }
+}
+
+export interface ProjectsUpdatedNeeds {
+  sockets: Pick<Sockets, 'broadcastToUser'> & { connectedClients: Iterable<{ user: { userId: number } }> }
+}
+
+/**
+ * Shows every open page its user's workspaces anew, with the sessions that only this user sees. The change
+ * itself has succeeded: this never fails.
+ */
+export function createBroadcastProjectsUpdated(
+  env: Environment,
+  needs: ProjectsUpdatedNeeds,
+  { getProjects, invalidateProjectsCache }: ProjectListCache,
+): (changeType: string) => Promise<void> {
+  async function show(userId: number, changeType: string): Promise<void> {
+    const projects = await getProjects(userId)
+    const timestamp = new Date().toISOString()
+    needs.sockets.broadcastToUser(userId, { type: 'projects_updated', changeType, projects, timestamp })
+  }
+
+  return async (changeType) => {
+    // A change of a session touches no configuration, which would have done this.
+    invalidateProjectsCache()
+    try {
+      const userIds = new Set(Array.from(needs.sockets.connectedClients, ({ user }) => user.userId))
+      await Promise.all(Array.from(userIds, (userId) => show(userId, changeType)))
+    } catch (error) {
+      env.log.warn(`The pages could not be told of the change "${changeType}":`, messageOf(error))
+    }
   }
 }

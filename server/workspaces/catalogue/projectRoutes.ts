@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
 import { z } from 'zod'
+import type { Progress } from '../../agent/progress/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
@@ -12,8 +13,7 @@ import { withTimeout } from '../../base/withTimeout.ts'
 import type { WorkspaceCreation } from './creation.ts'
 import type { WorkspaceDeletion } from './deletion.ts'
 import { refusal } from './errors.ts'
-import { entryToChange, type ProjectConfigFile } from './projectConfig.ts'
-import { type ProjectEntry, stringOf } from './projectEntry.ts'
+import { entryToChange, type ProjectConfigFile, type ProjectEntry, stringOf } from './projectConfig.ts'
 import type { Workspace } from './workspace.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 
@@ -23,15 +23,18 @@ const LIST_PAUSE_MS = 100
 
 /** Which folder a workspace is, and whether it is one, is never for a request to say. */
 const PROTECTED_FIELDS = new Set([
-  ...['originalPath', 'path', 'fullPath', 'manuallyAdded', 'deleted'],
-  ...['__proto__'],
+  'originalPath',
+  'path',
+  'fullPath',
+  'manuallyAdded',
+  'deleted',
+  '__proto__',
 ])
 
 export interface ProjectRoutesNeeds {
-  sessions: { extractProjectDirectory(projectName: string, userId: string): Promise<string> }
   progress: {
-    taskExecutionStore: { deleteProject(projectName: string, userId: string): unknown }
-    progressEventStore: { deleteProject(projectName: string, userId: string): unknown }
+    taskExecutionStore: Pick<Progress['taskExecutionStore'], 'deleteProject'>
+    progressEventStore: Pick<Progress['progressEventStore'], 'deleteProject'>
   }
 }
 
@@ -91,11 +94,11 @@ export function createProjectRoutes(
     }
   }
 
-  async function folderOf(key: string, entry: ProjectEntry, userId: string): Promise<string> {
+  async function folderOf(key: string, entry: ProjectEntry): Promise<string> {
     const configured = [entry.originalPath, entry.path, entry.fullPath].map(stringOf).find(Boolean)
     if (configured) return configured
-    const below = () => (isPlainName(key) ? join(env.paths.getAppHomeDir(), key) : '')
-    return needs.sessions.extractProjectDirectory(key, userId).catch(below)
+    const below = isPlainName(key) ? join(env.paths.getAppHomeDir(), key) : ''
+    return (await parts.resolveProjectFullPath(key)) ?? below
   }
 
   return async (app) => {
@@ -106,7 +109,7 @@ export function createProjectRoutes(
     app.get<InProject>('/api/projects/:projectName', async (request) => {
       const { projectName } = request.params
       const entry = await entryOf(projectName)
-      const folder = await folderOf(projectName, entry, userOf(request))
+      const folder = await folderOf(projectName, entry)
       if (await parts.resolveProjectFullPath(projectName)) parts.warmSnapshotRepoOnce(projectName)
       return {
         name: projectName,

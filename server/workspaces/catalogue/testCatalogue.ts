@@ -1,115 +1,57 @@
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
+import { buildRuntimeHint, fileEvidence } from '../../agent/intents/runtimeHints.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import type { GlobalSettings } from '../../host/settings/globalSettings.ts'
+import { createGit, type GitNeeds } from '../git/index.ts'
+import { createSessions, type Sessions } from '../sessions/index.ts'
+import { createNeighbours, turnOf } from '../sessions/testSessions.ts'
 import { type CatalogueNeeds, createCatalogue } from './index.ts'
 import { encodeProjectKey } from './projectKey.ts'
-import { userIdText } from './workspace.ts'
 
-/** A catalogue on a temporary workspace root, with neighbours that keep sessions as plain files. */
+/** A catalogue on a temporary workspace root, with real sessions. */
 export function createTestCatalogue() {
   const env = createTestEnvironment()
-  const sent: { userId: number; message: { type?: string; changeType?: string } }[] = []
-  const roomsDeleted: object[] = []
-  const held = { now: 0, ever: 0 }
-  const transcriptsOf = (key: string, userId: string | null) =>
-    join(env.paths.getUserClaudeProjectsDir(userId ?? undefined), key)
-  const sessionsIn = (key: string, userId: string | null) => {
-    try {
-      return readdirSync(transcriptsOf(key, userId)).filter((name) => name.endsWith('.jsonl'))
-    } catch {
-      return []
-    }
-  }
+  const sent: { userId: number | string; message: { type?: string; changeType?: string } }[] = []
+  const { neighbours, roomsDeleted, held } = createNeighbours()
+  const sessions = createSessions(env, {
+    ...neighbours,
+    get catalogue() {
+      return catalogue
+    },
+  })
 
-  const needs: CatalogueNeeds = {
-    sessions: {
-      getProjectDirCandidates: (key, userId) => [
-        transcriptsOf(key, userId),
-        transcriptsOf(`-${key}`, userId),
-      ],
-      getScopedClaudeProjectsDir: (userId) => env.paths.getUserClaudeProjectsDir(userId ?? undefined),
-      async getSessionsSummary(key, _limit, _offset, userId) {
-        const sessions = sessionsIn(key, userId).map((name) => ({ id: basename(name, '.jsonl') }))
-        return { sessions, hasMore: false, total: sessions.length, isLightweight: true, hasArchived: false }
-      },
-      getSessions: async (key, _limit, _offset, userId) => ({ total: sessionsIn(key, userId).length }),
-      listAllSessionJsonlFiles: async () => [],
-      getSessionTranscriptFiles: async (key, sessionId, userId) =>
-        sessionsIn(key, userId)
-          .filter((name) => name === `${sessionId}.jsonl`)
-          .map((name) => join(transcriptsOf(key, userId), name)),
-      getWorkspaceTranscriptFiles: async (key, userId) =>
-        sessionsIn(key, userId).map((name) => join(transcriptsOf(key, userId), name)),
-      parseJsonlSessions: async (file) => [{ id: basename(file, '.jsonl') }],
-      removeSessionMetadata: async () => true,
-      clearProjectDirectoryCache() {},
-      extractProjectDirectory: async (key) => {
-        throw new Error(`No folder for ${key}`)
-      },
-      loadSessionMetadata: async () => ({}),
-      getSessionRunChangeSummaries: async () => [],
-      markSessionRunChangeSummaryUndone: async () => null,
-      markSessionRunChangeSummaryUndoReverted: async () => null,
-      async publishProjectSnapshots({ userIds, getProjects, send, extra }) {
-        for (const userId of userIds) {
-          send(userId, { ...extra, type: 'projects_updated', projects: await getProjects(userId) })
-        }
-      },
-    },
-    rooms: {
-      isSessionRoomEnabled: () => true,
-      abortSessionRoom() {
-        held.now++
-        held.ever++
-        return () => held.now--
-      },
-      sessionRoomStore: {
-        deleteSession: ({ scope }) => ({ ok: roomsDeleted.push(scope) > 0 }),
-        deleteWorkspace: ({ scope }) => ({ ok: roomsDeleted.push(scope) > 0 }),
-      },
-    },
+  const needs: CatalogueNeeds & { sessions: Sessions } = {
+    sessions,
     playbooks: {
       planWorkspaceLifecycle: async ({ action }) => ({ id: `plan-${action}` }),
       executeWorkspaceLifecycle: ({ purge }) => purge(),
     },
     sockets: {
-      connectedClients: [{ user: { userId: 1 } }, { user: { userId: 1 } }, { user: null }],
-      broadcastToUser: (userId, message) => sent.push({ userId, message }),
+      connectedClients: [{ user: { userId: 1 } }, { user: { userId: 1 } }],
+      broadcastToUser: (userId, message) => void sent.push({ userId, message: message as object }),
     },
-    git: { getDefaultGitAuthor: () => ({ name: 'Kavro User', email: 'user@localhost' }) },
+    git: createGit(env, {} as GitNeeds),
     assistant: {
       resolveMivoImplementationDir() {
         throw new Error('Mivo implementation resources unavailable')
       },
     },
-    intents: {
-      buildRuntimeHint: (_key, { at, ...hint }) => ({
-        availableNextRun: true,
-        ...hint,
-        ...(at && { updatedAt: new Date(at).toISOString() }),
-      }),
-      fileEvidence: ({ matchedFiles, matchedExtensions }) => ({ matchedFiles, matchedExtensions }),
-    },
+    intents: { buildRuntimeHint, fileEvidence },
     routines: { listRoutines: async () => ({ tasks: [] }) },
-    settings: { loadGlobalSettings: async () => ({}) },
+    settings: { loadGlobalSettings: async () => ({ agent: {} }) as GlobalSettings },
     memory: {
       getMemoryGovernanceDbPath: () => join(env.paths.getSorvaneDir(), 'memory-governance.db'),
       listSuppressions: () => [],
     },
     progress: {
-      taskExecutionStore: { deleteProject() {} },
+      taskExecutionStore: { deleteProject: () => [] },
       progressEventStore: { deleteProject() {} },
     },
-    snapshots: { warmSnapshotRepo: async () => {} },
-    files: { clearProjectFileCache() {}, reconcileFilesAfterRestore() {} },
-    deliveries: {
-      undoRunWithDeliveries: async () => ({}),
-      aggregateProjectDeliverables: async () => {
-        throw new Error('not used')
-      },
-    },
+    snapshots: { warmSnapshotRepo: async () => ({ workspacePath: '', repoDir: '' }) },
   }
+  const catalogue = createCatalogue(env, needs)
 
   return {
     env,
@@ -118,7 +60,7 @@ export function createTestCatalogue() {
     sent,
     roomsDeleted,
     held,
-    catalogue: createCatalogue(env, needs),
+    catalogue,
     keyOf: (folder: string) => encodeProjectKey(join(env.root, folder)),
     /** Writes files below the root; a path that ends in "/" makes an empty folder. */
     write(...paths: string[]) {
@@ -128,10 +70,13 @@ export function createTestCatalogue() {
         if (!path.endsWith('/')) writeFileSync(target, path)
       }
     },
+    /** A transcript that a workspace has from an earlier release, in a folder named by its key. */
     addSession(folder: string, sessionId: string, userId?: string) {
-      const transcripts = transcriptsOf(encodeProjectKey(join(env.root, folder)), userIdText(userId))
+      const key = encodeProjectKey(join(env.root, folder))
+      const transcripts = join(env.paths.getUserClaudeProjectsDir(userId), key)
+      const lines = turnOf(sessionId, 'words').map((entry) => `${JSON.stringify(entry)}\n`)
       mkdirSync(transcripts, { recursive: true })
-      writeFileSync(join(transcripts, `${sessionId}.jsonl`), '{}\n')
+      writeFileSync(join(transcripts, `${sessionId}.jsonl`), lines.join(''))
       return join(transcripts, `${sessionId}.jsonl`)
     },
     filesOf: async (folder: string) => (await readdir(join(env.root, folder))).sort(),

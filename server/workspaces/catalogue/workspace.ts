@@ -1,7 +1,16 @@
-import type { WorkspaceMetadata } from './workspaceMetadata.ts'
-
-/** Whoever asks: an account's id as a request carries it, or as text from a record. */
-export type UserId = string | number | null | undefined
+import { opendir, readFile } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { isLegacyMivoWorkspaceDisplayName } from '../../../contracts/assistantName.ts'
+import type { Environment } from '../../base/environment.ts'
+import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import { pathExists } from '../../base/pathExists.ts'
+import { isPathInside } from '../../base/pathInside.ts'
+import { OS_JUNK_FILES } from '../../base/systemPaths.ts'
+import type { UserId } from '../../base/userId.ts'
+import type { Sessions } from '../sessions/index.ts'
+import type { EnsureMivoOutputStyles } from './outputStyles.ts'
+import { isConfigured, type ProjectConfig, type ProjectEntry, stringOf, textsOf } from './projectConfig.ts'
+import { encodeProjectKey, isSystemFolder } from './projectKey.ts'
 
 /** A workspace as the list shows it, and as every look-up answers it. */
 export interface Workspace {
@@ -23,14 +32,184 @@ export interface Workspace {
   sessionMeta?: SessionMeta
 }
 
-export interface SessionMeta {
+interface SessionMeta {
   hasMore: boolean
   total: number
   isLightweight: boolean
   hasArchived: boolean
 }
 
-/** The id as the stores of sessions and rooms know it. */
-export function userIdText(userId: UserId): string | null {
-  return userId === null || userId === undefined || userId === '' ? null : String(userId)
+/** What a folder may hold without anybody having worked in it. Hidden names say nothing either, but these two do. */
+const NO_WORK = new Set([...OS_JUNK_FILES, 'desktop.ini', 'node_modules'])
+const HIDDEN_WORK = new Set(['.git', '.workspace'])
+
+export interface WorkspaceRecordsNeeds {
+  sessions: Pick<Sessions, 'getProjectDirCandidates'>
+}
+
+interface BuildOptions {
+  config: ProjectConfig
+  userId: UserId
+  /** Whether the assistant's workspace may be prepared on the way. */
+  sideEffects: boolean
+}
+
+/** Turns a folder into what the list and every look-up show of it; null when it is no workspace. */
+export interface WorkspaceRecords {
+  buildScannedProject(folderName: string, options: BuildOptions): Promise<Workspace | null>
+  buildManualProject(key: string, entry: ProjectEntry, options: BuildOptions): Promise<Workspace | null>
+}
+
+export function createWorkspaceRecords(
+  env: Environment,
+  needs: WorkspaceRecordsNeeds,
+  ensureMivoOutputStyles: EnsureMivoOutputStyles,
+): WorkspaceRecords {
+  /** Whether a folder that nobody configured holds earlier work: transcripts, or anything of its own. */
+  async function hasLegacyWorkspaceData(key: string, folder: string, userId: UserId): Promise<boolean> {
+    const isSessionFile = (name: string) => name.endsWith('.jsonl') || name === 'session-meta.json'
+    for (const transcripts of await needs.sessions.getProjectDirCandidates(key, userId)) {
+      if (await holdsEntry(transcripts, isSessionFile)) return true
+    }
+    return holdsEntry(folder, (name) => HIDDEN_WORK.has(name) || !(name.startsWith('.') || NO_WORK.has(name)))
+  }
+
+  return {
+    async buildScannedProject(folderName, { config, userId, sideEffects }) {
+      const folder = join(env.paths.getAppHomeDir(), folderName)
+      const key = encodeProjectKey(folder)
+      const entry = config[key] ?? {}
+      // A look-up of a workspace that has a name needn't read its package.
+      const ownName = textOf(entry.displayName)
+      const generatedName = ownName && !sideEffects ? ownName : await generateDisplayName(folder)
+      const isAssistants =
+        entry.type === 'mivo' ||
+        isMivoFolder(folder) ||
+        isLegacyMivoWorkspaceDisplayName(entry.displayName) ||
+        isLegacyMivoWorkspaceDisplayName(generatedName)
+      if (sideEffects && isAssistants) await ensureMivoOutputStyles(folder)
+      if (entry.deleted) return null
+      if (!isConfigured(entry) && !(await hasLegacyWorkspaceData(key, folder, userId))) return null
+      return toRecord(key, folder, entry, generatedName)
+    },
+
+    async buildManualProject(key, entry, { sideEffects }) {
+      const folder = stringOf(entry.originalPath)
+      if (!(await pathExists(folder))) return null
+      if (sideEffects && (entry.type === 'mivo' || isMivoFolder(folder))) await ensureMivoOutputStyles(folder)
+      return { ...toRecord(key, folder, entry, await generateDisplayName(folder)), isManuallyAdded: true }
+    },
+  }
+}
+
+/** Whether an entry stands for a workspace by the path under which it was registered. */
+export function isManualProjectEntry(root: string, entry: ProjectEntry): boolean {
+  const folder = stringOf(entry.originalPath)
+  if (!entry.manuallyAdded || entry.deleted || folder === '') return false
+  return isPathInside(root, folder) && !isSystemFolder(root, folder)
+}
+
+function toRecord(key: string, folder: string, entry: ProjectEntry, generatedName: string): Workspace {
+  const displayName = textOf(entry.displayName)
+  const workspace = buildWorkspaceMetadata(entry)
+  return {
+    id: basename(folder),
+    name: key,
+    path: folder,
+    fullPath: folder,
+    displayName: displayName || generatedName,
+    isCustomName: displayName !== '',
+    type: textOf(entry.type) || (isMivoFolder(folder) ? 'mivo' : 'custom'),
+    description: stringOf(entry.description),
+    banner: bannerOf(entry),
+    ...(workspace && { workspace }),
+    sessions: [],
+  }
+}
+
+/** The assistant's own workspace is the folder `mivo`, in any case. */
+function isMivoFolder(folder: string): boolean {
+  return basename(folder).toLowerCase() === 'mivo'
+}
+
+async function holdsEntry(folder: string, counts: (name: string) => boolean): Promise<boolean> {
+  try {
+    // Entry by entry: the first one that counts ends the reading of a folder of thousands.
+    for await (const { name } of await opendir(folder)) {
+      if (counts(name)) return true
+    }
+  } catch {}
+  return false
+}
+
+/** How a workspace presents itself, as far as somebody has said so. */
+interface WorkspaceMetadata {
+  category?: string
+  template?: string
+  banner?: string
+  icon?: WorkspaceIcon
+  tags: string[]
+  capabilities: { enabled: string[]; config: Record<string, unknown> }
+  capabilityOnboarding?: Record<string, unknown>
+}
+
+interface WorkspaceIcon {
+  abbr?: string
+  color?: string
+}
+
+export function buildWorkspaceMetadata(entry: ProjectEntry): WorkspaceMetadata | undefined {
+  const category = textOf(entry.category)
+  const template = textOf(entry.template)
+  const banner = bannerOf(entry)
+  const icon = normalizeWorkspaceIcon(entry.icon ?? nestedOf(entry).icon)
+  const onboarding = isJsonObject(entry.capabilityOnboarding) ? entry.capabilityOnboarding : undefined
+  const tags = textsOf(entry.tags)
+  const enabled = textsOf(entry.capabilities)
+  const said = [category, template, banner, icon, onboarding, tags.length, enabled.length]
+  if (!said.some(Boolean)) return undefined
+  return {
+    ...(category && { category }),
+    ...(template && { template }),
+    ...(banner && { banner }),
+    ...(icon && { icon }),
+    tags,
+    capabilities: { enabled, config: {} },
+    ...(onboarding && { capabilityOnboarding: onboarding }),
+  }
+}
+
+/** At most two characters and one colour, each kept only when it can be shown. */
+export function normalizeWorkspaceIcon(icon: unknown): WorkspaceIcon | undefined {
+  if (!isJsonObject(icon)) return undefined
+  // By code points, so that an emoji is one character.
+  const abbr = [...textOf(icon.abbr)].slice(0, 2).join('')
+  const color = /^#[0-9a-f]{6}$/.exec(textOf(icon.color).toLowerCase())?.[0]
+  if (!abbr && !color) return undefined
+  return { ...(abbr && { abbr }), ...(color && { color }) }
+}
+
+function bannerOf(entry: ProjectEntry): string {
+  return textOf(entry.banner) || textOf(nestedOf(entry).banner)
+}
+
+function nestedOf(entry: ProjectEntry): Record<string, unknown> {
+  return isJsonObject(entry.workspace) ? entry.workspace : {}
+}
+
+/** The name of a workspace that nobody has named: its package's, or the end of its path. */
+export async function generateDisplayName(folder: string): Promise<string> {
+  const name = await packageNameIn(folder)
+  if (name) return name
+  const segments = folder.split('/').filter(Boolean)
+  return segments.length > 3 ? `.../${segments.slice(-2).join('/')}` : folder
+}
+
+async function packageNameIn(folder: string): Promise<string | null> {
+  try {
+    const { name } = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8')) as { name?: unknown }
+    return typeof name === 'string' && name !== '' ? name : null
+  } catch {
+    return null
+  }
 }

@@ -1,9 +1,11 @@
 import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { WORKSPACE_FILE_DISCOVERY_HINT_SOURCE } from './fileDiscoveryHints.ts'
 import { createTestCatalogue, type TestCatalogue } from './testCatalogue.ts'
-import type { ListWorkspaceFilesOptions } from './workspaceFileListing.ts'
+import {
+  type ListWorkspaceFilesOptions,
+  WORKSPACE_FILE_DISCOVERY_HINT_SOURCE,
+} from './workspaceFileListing.ts'
 
 let it: TestCatalogue
 beforeEach(() => {
@@ -49,7 +51,9 @@ test('what a listing found gives the next run its tools', async () => {
 
   const at = '2026-01-01T00:00:00.000Z'
   const git = { availableNextRun: true, matchedBy: 'x' }
-  expect(it.catalogue.persistableFileDiscoveryHints({ ...toolPackHints, git }, { at })).toEqual({
+  const kept = it.catalogue.persistableFileDiscoveryHints({ ...toolPackHints, git }, { at })
+  expect(kept).not.toHaveProperty('git')
+  expect(kept).toMatchObject({
     document: { ...toolPackHints.document, updatedAt: at },
     spreadsheet: {
       availableNextRun: true,
@@ -65,7 +69,7 @@ test('older receipts are understood, and nothing but file kinds is taken from an
   const keep = it.catalogue.persistableFileDiscoveryHints
   const files = { matchedFiles: ['a.pdf'], matchedExtensions: ['.pdf'] }
   const older = { availableNextRun: true, ...files, recommendedToolPack: 'document' }
-  expect(keep({ document: older })?.document).toEqual({
+  expect(keep({ document: older })?.document).toMatchObject({
     availableNextRun: true,
     matchedBy: WORKSPACE_FILE_DISCOVERY_HINT_SOURCE,
     reason: null,

@@ -1,15 +1,13 @@
 import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { extname, join } from 'node:path'
+import { DOCUMENT_EXTENSIONS } from '../../agent/intents/definitions/document.ts'
+import { SPREADSHEET_EXTENSIONS } from '../../agent/intents/definitions/spreadsheet.ts'
+import type { Intents } from '../../agent/intents/index.ts'
+import { isJsonObject, textOf } from '../../base/jsonValues.ts'
 import { SYSTEM_STATE_DIRS } from '../../base/systemPaths.ts'
 import { workspaceNotReadable } from './errors.ts'
-import {
-  FILE_DISCOVERY_HINT_KEYS,
-  type FileDiscoveryKey,
-  type FileDiscoveryNeeds,
-  hintsOfListing,
-  type ToolPackHints,
-} from './fileDiscoveryHints.ts'
+import { stringOf } from './projectConfig.ts'
 
 const DEFAULT_LIMIT = 200
 const MOST_FILES = 2000
@@ -21,7 +19,15 @@ const MOST_ENTRIES = 100_000
 /** Installed packages, build results and the like: folders whose files nobody looks for by name. */
 const EXCLUDED_DIRS = new Set([
   ...SYSTEM_STATE_DIRS,
-  ...['node_modules', '.git', '.venv', 'venv', '__pycache__', '.workspace', '.next', '.idea', '.vscode'],
+  'node_modules',
+  '.git',
+  '.venv',
+  'venv',
+  '__pycache__',
+  '.workspace',
+  '.next',
+  '.idea',
+  '.vscode',
 ])
 
 /** The filters as a tool or the query of a URL gives them: numbers may be texts. */
@@ -38,7 +44,7 @@ export interface ListWorkspaceFilesOptions {
   showHidden?: boolean | undefined
 }
 
-export interface ListedItem {
+interface ListedItem {
   /** Relative to the workspace, with "/". */
   path: string
   name: string
@@ -154,4 +160,71 @@ async function describe(
 function withinBounds(value: number | string | undefined, usual: number, most: number): number {
   const number = Math.trunc(Number(value))
   return number > 0 ? Math.min(number, most) : usual
+}
+
+/** Signs the hints that come from a listing of a workspace's files. */
+export const WORKSPACE_FILE_DISCOVERY_HINT_SOURCE = 'workspace_file_discovery'
+
+/**
+ * The tool packs whose need shows in file names, the more demanding one first. Anybody can put a file into
+ * a workspace, so a listing may never ask for any other pack.
+ */
+const FILE_DISCOVERY_HINT_KEYS = ['document', 'spreadsheet'] as const
+
+type FileDiscoveryKey = (typeof FILE_DISCOVERY_HINT_KEYS)[number]
+
+const EXTENSIONS: Record<FileDiscoveryKey, readonly string[]> = {
+  document: DOCUMENT_EXTENSIONS,
+  spreadsheet: SPREADSHEET_EXTENSIONS,
+}
+
+/** A hint names a few examples, not the whole folder. */
+const EXAMPLES = 20
+
+export interface FileDiscoveryNeeds {
+  intents: Pick<Intents, 'buildRuntimeHint' | 'fileEvidence'>
+}
+
+/** Hints by the tool pack that the next run should have. */
+export type ToolPackHints = Partial<Record<FileDiscoveryKey, object>>
+
+/** What a listing tells the next run: which packs its files need. */
+function hintsOfListing(needs: FileDiscoveryNeeds, paths: readonly string[]): ToolPackHints {
+  const hints: ToolPackHints = {}
+  for (const key of FILE_DISCOVERY_HINT_KEYS) {
+    const matched = paths.filter((path) => EXTENSIONS[key].includes(extname(path).toLowerCase()))
+    if (matched.length === 0) continue
+    hints[key] = needs.intents.buildRuntimeHint(key, {
+      matchedBy: WORKSPACE_FILE_DISCOVERY_HINT_SOURCE,
+      reason: `${key} files found in the workspace`,
+      evidence: {
+        matchedFiles: matched.slice(0, EXAMPLES),
+        matchedExtensions: [...new Set(matched.map((path) => extname(path).toLowerCase()))],
+      },
+      at: null,
+    })
+  }
+  return hints
+}
+
+/** The hints of a receipt in the form in which a conversation keeps them; null when there is nothing to keep. */
+export function persistableFileDiscoveryHints(
+  needs: FileDiscoveryNeeds,
+  toolPackHints: unknown,
+  { at = new Date() }: { at?: Date | string } = {},
+): ToolPackHints | null {
+  if (!isJsonObject(toolPackHints)) return null
+  const kept: ToolPackHints = {}
+  for (const key of FILE_DISCOVERY_HINT_KEYS) {
+    const hint = toolPackHints[key]
+    if (!isJsonObject(hint) || hint.availableNextRun !== true) continue
+    kept[key] = needs.intents.buildRuntimeHint(key, {
+      matchedBy: textOf(hint.matchedBy) || WORKSPACE_FILE_DISCOVERY_HINT_SOURCE,
+      reason: stringOf(hint.reason) || null,
+      // Older receipts carry their files at the top.
+      evidence: needs.intents.fileEvidence(isJsonObject(hint.evidence) ? hint.evidence : hint),
+      at,
+    })
+  }
+  return Object.keys(kept).length > 0 ? kept : null
 }

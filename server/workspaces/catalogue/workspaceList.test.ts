@@ -42,7 +42,7 @@ test('the list, its short form and every look-up agree on what is a workspace', 
   const names = list.map((project) => project.id)
   expect(names.toSorted()).toEqual(['a', 'a-b', 'deep', 'er', 'mivo', 'repo', 'sales', 'talked', '财务'])
   expect(names.at(-1)).toBe('er')
-  expect(list.find((project) => project.id === 'talked')?.sessions).toEqual([{ id: 's1' }])
+  expect(list.find((project) => project.id === 'talked')?.sessions).toMatchObject([{ id: 's1' }])
   expect(list.find((project) => project.id === 'mivo')?.type).toBe('mivo')
   expect(list.find((project) => project.id === '财务')).toMatchObject({
     displayName: '财务部',

@@ -3,40 +3,22 @@ import { lstat, readdir } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import { mapInOrder } from '../../base/mapInOrder.ts'
 import { pathExists } from '../../base/pathExists.ts'
+import type { UserId } from '../../base/userId.ts'
+import type { Sessions } from '../sessions/index.ts'
 import { refusal } from './errors.ts'
-import { mapInOrder } from './mapInOrder.ts'
-import type { ProjectConfigFile } from './projectConfig.ts'
-import { stringOf } from './projectEntry.ts'
+import { type ProjectConfigFile, stringOf } from './projectConfig.ts'
 import { encodeProjectKey, isProjectScanCandidate, isSystemFolder, scannedFolderName } from './projectKey.ts'
-import { type UserId, userIdText, type Workspace } from './workspace.ts'
-import { isManualProjectEntry, type WorkspaceRecords } from './workspaceRecords.ts'
+import { isManualProjectEntry, type Workspace, type WorkspaceRecords } from './workspace.ts'
 
 const SUMMARIES_PER_WORKSPACE = 20
 /** How many folders, and how many workspaces' transcripts, are read at the same time. */
 const FOLDERS_AT_ONCE = 16
 const SUMMARIES_AT_ONCE = 4
 
-export interface SessionSummaries {
-  sessions: unknown[]
-  hasMore: boolean
-  total: number
-  isLightweight?: boolean
-  hasArchived?: boolean
-}
-
 export interface WorkspaceListNeeds {
-  sessions: {
-    getSessionsSummary(
-      projectName: string,
-      limit: number,
-      offset: number,
-      userId: string | null,
-      options: { fallbackSessionFiles: () => Promise<string[]> },
-    ): Promise<SessionSummaries>
-    /** Every transcript file of the user, in whatever folder it lies. */
-    listAllSessionJsonlFiles(userId: string | null): Promise<string[]>
-  }
+  sessions: Pick<Sessions, 'getSessionsSummary' | 'listAllSessionJsonlFiles'>
 }
 
 export interface WorkspaceList {
@@ -84,10 +66,9 @@ export function createWorkspaceList(
   }
 
   async function withSummaries(projects: Workspace[], userId: UserId): Promise<Workspace[]> {
-    const user = userIdText(userId)
     let files: Promise<string[]> | undefined
     const fallbackSessionFiles = () => {
-      files ??= needs.sessions.listAllSessionJsonlFiles(user)
+      files ??= needs.sessions.listAllSessionJsonlFiles(userId)
       return files
     }
     return mapInOrder(projects, SUMMARIES_AT_ONCE, async (project) => {
@@ -96,7 +77,7 @@ export function createWorkspaceList(
           project.name,
           SUMMARIES_PER_WORKSPACE,
           0,
-          user,
+          userId,
           { fallbackSessionFiles },
         )
         const { sessions = [], hasMore, total, isLightweight = true, hasArchived } = summaries

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buildWorkspaceMetadata, normalizeWorkspaceIcon } from './workspaceMetadata.ts'
+import { buildWorkspaceMetadata, normalizeWorkspaceIcon } from './workspace.ts'
 
 test.each([
   [

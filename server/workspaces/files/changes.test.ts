@@ -1,6 +1,7 @@
 import { chmodSync, linkSync, lstatSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { SnapshotResult } from '../snapshots/takeSnapshot.ts'
 import { createTestFiles, type TestFiles } from './testFiles.ts'
 
 let it: TestFiles
@@ -17,7 +18,8 @@ test('a saved file is replaced as a whole and stays what it was otherwise', asyn
   const content = '\uFEFF第一行\r\n第二行'
   const saved = await it.ask('PUT', '/file', { filePath: 'run.sh', content })
   expect(saved.body).toEqual({
-    ...{ success: true, path: join(it.folder, 'run.sh') },
+    success: true,
+    path: join(it.folder, 'run.sh'),
     message: 'File saved successfully',
   })
   expect(statSync(join(it.folder, 'run.sh')).mode & 0o777).toBe(0o750)
@@ -28,7 +30,9 @@ test('a saved file is replaced as a whole and stays what it was otherwise', asyn
   expect(it.called[0]).toEqual([
     'edited',
     {
-      ...{ workspaceId: it.name, workspacePath: it.folder, userId: '7' },
+      workspaceId: it.name,
+      workspacePath: it.folder,
+      userId: '7',
       absolutePath: join(it.folder, 'run.sh'),
     },
   ])
@@ -88,7 +92,9 @@ test('a batch goes on after a failure and tells what became of each item', async
 
 test('folders are made and items renamed, but never over something else', async () => {
   expect((await it.ask('POST', '/directory', { dirPath: ' 一/二/三 ' })).body).toMatchObject({
-    ...{ success: true, relativePath: '一/二/三', path: join(it.folder, '一/二/三') },
+    success: true,
+    relativePath: '一/二/三',
+    path: join(it.folder, '一/二/三'),
   })
   await it.ask('POST', '/directory', { dirPath: '四', parentPath: join(it.folder, '一') })
   await it.ask('POST', '/directory', { dirPath: '四', parentPath: '一' })
@@ -97,8 +103,11 @@ test('folders are made and items renamed, but never over something else', async 
 
   const rename = (itemPath: string, nextName: string) => it.ask('PUT', '/item/rename', { itemPath, nextName })
   expect((await rename('一/Notes.txt', ' notes.txt ')).body).toEqual({
-    ...{ success: true, path: join(it.folder, '一/notes.txt'), relativePath: '一/notes.txt' },
-    ...{ message: 'Item renamed successfully', snapshot: { committed: true } },
+    success: true,
+    path: join(it.folder, '一/notes.txt'),
+    relativePath: '一/notes.txt',
+    message: 'Item renamed successfully',
+    snapshot: { committed: true },
   })
   expect((await rename('一/other.txt', 'OTHER.txt')).status).toBe(409)
   expect((await rename('一', '壹')).status).toBe(200)
@@ -119,7 +128,7 @@ test.each([
   it.needs.snapshots.createSnapshot = async () => {
     if (from === 'folder') mkdirSync(join(it.folder, to))
     else it.write({ [to]: 'theirs' })
-    return {}
+    return {} as SnapshotResult
   }
   expect(await it.ask('PUT', '/item/rename', { itemPath: from, nextName: to })).toMatchObject({
     status: 409,
@@ -208,7 +217,8 @@ test('a link is removed and renamed as a link, and nothing behind it that lies o
       file: { link: join(it.outside, 'diary.txt') },
       dir: { link: it.outside },
     },
-    ...{ nowhere: { link: join(it.outside, 'new.txt') }, broken: { link: 'gone' } },
+    nowhere: { link: join(it.outside, 'new.txt') },
+    broken: { link: 'gone' },
   })
   await it.ask('PUT', '/file', { filePath: 'inner', content: 'through the link' })
   expect([it.read('real.txt'), lstatSync(join(it.folder, 'inner')).isSymbolicLink()]).toEqual([

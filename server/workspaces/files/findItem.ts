@@ -2,14 +2,13 @@ import { lstat } from 'node:fs/promises'
 import { dirname, isAbsolute, resolve } from 'node:path'
 import { codeOf } from '../../base/errors.ts'
 import { isPathInside, resolveLinks } from '../../base/pathInside.ts'
+import type { UserId } from '../../base/userId.ts'
+import type { Catalogue } from '../catalogue/index.ts'
 import { refusal } from './errors.ts'
 import { resolveProjectPath, toRelativePath } from './itemPath.ts'
 
 export interface FindItemNeeds {
-  catalogue: {
-    /** Fails with 404 for a workspace that the user's list doesn't show. */
-    getProjectByName(projectName: string, userId?: string): Promise<{ fullPath: string }>
-  }
+  catalogue: Pick<Catalogue, 'getProjectByName'>
 }
 
 /** A place in a workspace at which something may exist or not. */
@@ -23,7 +22,7 @@ export interface ItemPlace {
 
 export type FindItem = (
   projectName: string,
-  userId: string | undefined,
+  userId: UserId,
   itemPath: unknown,
   options?: { allowEmpty?: boolean },
 ) => Promise<ItemPlace>

@@ -2,6 +2,7 @@ import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import type { AppError } from '../../base/errors.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
+import type { UserId } from '../../base/userId.ts'
 import { createArrangeRoutes } from './arrangeRoutes.ts'
 import { createDeletionRoutes } from './deletionRoutes.ts'
 import { createFileIdentities, type FileIdentities, type FileIdentitiesNeeds } from './fileIdentities.ts'
@@ -23,7 +24,7 @@ export interface Files
   extends Pick<FileIdentities, 'trackEditedFile' | 'trackDeletedItems' | 'reconcileFilesAfterRestore'>,
     Pick<FileTreeScans, 'clearProjectFileCache'> {
   /** The absolute path of what a client names in a workspace, confined to it by its text. */
-  resolveProjectFilePath(projectName: string, userId: string | undefined, itemPath: unknown): Promise<string>
+  resolveProjectFilePath(projectName: string, userId: UserId, itemPath: unknown): Promise<string>
   createAutoSnapshot: CreateAutoSnapshot
   routes: FastifyPluginAsync
 }

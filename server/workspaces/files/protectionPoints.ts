@@ -1,13 +1,9 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import type { Snapshots } from '../snapshots/index.ts'
 
 export interface ProtectionPointNeeds {
-  snapshots: {
-    createSnapshot(
-      projectName: string,
-      cause: { actor: string; reason: string; origin: string },
-    ): Promise<object>
-  }
+  snapshots: Pick<Snapshots, 'createSnapshot'>
 }
 
 /**

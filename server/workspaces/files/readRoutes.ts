@@ -4,6 +4,7 @@ import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
 import { lookup } from 'mime-types'
 import type { Environment } from '../../base/environment.ts'
 import { sniffFileMimeType } from '../../base/fileKinds/sniffMimeType.ts'
+import type { Catalogue } from '../catalogue/index.ts'
 import { refusal, tellingDiskErrors } from './errors.ts'
 import { type FindItem, type FindItemNeeds, resolveInWorkspace } from './findItem.ts'
 import { createFolderArchive } from './folderArchive.ts'
@@ -21,19 +22,7 @@ const NOT_CACHED = {
 }
 
 export interface ReadRoutesNeeds extends FindItemNeeds {
-  catalogue: FindItemNeeds['catalogue'] & {
-    listWorkspaceFiles(options: {
-      workspacePath: string
-      limit?: string | undefined
-      maxDepth?: string | undefined
-      fileTypes?: string[] | undefined
-      nameContains?: string | undefined
-      pathContains?: string | undefined
-      includeExcludedDirs?: string[] | undefined
-      includeDirectories: boolean
-      showHidden: boolean
-    }): Promise<object>
-  }
+  catalogue: Pick<Catalogue, 'getProjectByName' | 'listWorkspaceFiles'>
 }
 
 interface Asked extends OfProject {
@@ -113,11 +102,11 @@ export function createReadRoutes(
       const { fullPath } = await needs.catalogue.getProjectByName(projectName, userId)
       const listing = await needs.catalogue.listWorkspaceFiles({
         workspacePath: fullPath,
-        limit: textOf(query.limit),
-        maxDepth: textOf(query.maxDepth),
+        limit: stringOf(query.limit),
+        maxDepth: stringOf(query.maxDepth),
         fileTypes: listOf(query.fileTypes),
-        nameContains: textOf(query.nameContains),
-        pathContains: textOf(query.pathContains),
+        nameContains: stringOf(query.nameContains),
+        pathContains: stringOf(query.pathContains),
         includeExcludedDirs: listOf(query.includeExcludedDirs),
         includeDirectories: query.includeDirectories === 'true',
         showHidden: query.showHidden === 'true',
@@ -148,10 +137,10 @@ function asAttachment(fileName: string, type: string) {
 
 type QueryValue = Asked['Querystring'][string]
 
-const textOf = (value: QueryValue) => (typeof value === 'string' ? value : undefined)
+const stringOf = (value: QueryValue) => (typeof value === 'string' ? value : undefined)
 
 const listOf = (value: QueryValue) =>
-  textOf(value)
+  stringOf(value)
     ?.split(',')
     .map((part) => part.trim())
     .filter((part) => part !== '')

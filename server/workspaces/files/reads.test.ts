@@ -164,7 +164,10 @@ test('the listing gets its filters as they were asked for', async () => {
   )
   expect(response.headers['cache-control']).toBe('no-cache, no-store, must-revalidate')
   expect(body).toEqual({
-    ...{ workspacePath: it.folder, limit: '5', fileTypes: ['md', '.txt'] },
-    ...{ includeDirectories: true, showHidden: false },
+    workspacePath: it.folder,
+    limit: '5',
+    fileTypes: ['md', '.txt'],
+    includeDirectories: true,
+    showHidden: false,
   })
 })

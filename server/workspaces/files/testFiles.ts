@@ -4,6 +4,9 @@ import Fastify, { type InjectOptions } from 'fastify'
 import { AppError } from '../../base/errors.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import type { Workspace } from '../catalogue/workspace.ts'
+import type { WorkspaceFileListing } from '../catalogue/workspaceFileListing.ts'
+import type { SnapshotResult } from '../snapshots/takeSnapshot.ts'
 import { createFiles, type FilesNeeds } from './index.ts'
 
 /** One workspace with its routes, a folder outside it, and neighbours that write down what they are asked. */
@@ -23,15 +26,16 @@ export async function createTestFiles(name = '报表 100%') {
   const needs: FilesNeeds = {
     catalogue: {
       async getProjectByName(key, userId) {
-        if (key === name && userId === '7') return { fullPath: folder }
+        if (key === name && userId === '7') return { fullPath: folder } as Workspace
         throw new AppError('PROJECT_NOT_FOUND', 'Project not found', { statusCode: 404 })
       },
-      listWorkspaceFiles: async (options) => options,
+      // Answers what it was asked.
+      listWorkspaceFiles: async (options) => options as object as WorkspaceFileListing,
     },
     snapshots: {
-      async createSnapshot(_key, { reason }) {
+      async createSnapshot(_key, { reason } = {}) {
         called.push(['snapshot', reason])
-        return { committed: true }
+        return { committed: true } as SnapshotResult
       },
     },
     versions: {

@@ -1,7 +1,6 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
-import { DEFAULT_AUTHOR, type GitAuthor } from './defaultAuthor.ts'
 import { createGitGateway, type GitGateway } from './gateway/gitGateway.ts'
 import { createAskpass } from './remotes/askpass.ts'
 import { createReachRemote } from './remotes/remoteAccess.ts'
@@ -10,6 +9,7 @@ import { createRemoteLogins } from './remotes/remoteLogins.ts'
 import { createCloneRepository } from './repositories/cloneRepository.ts'
 import { createProjectGitStorage } from './repositories/projectGitStorage.ts'
 import { createRepositories, type RepositoriesNeeds } from './repositories/repositories.ts'
+import { createGitWorkTree } from './repositories/workTree.ts'
 import { createBranchRoutes } from './routes/branchRoutes.ts'
 import { type CloneNeeds, createCloneRoutes } from './routes/cloneRoutes.ts'
 import { tellFailure } from './routes/gitRequest.ts'
@@ -20,12 +20,14 @@ import { createSetupRoutes } from './routes/setupRoutes.ts'
 import { createSyncRoutes } from './routes/syncRoutes.ts'
 import { createWorkingTreeRoutes } from './routes/workingTreeRoutes.ts'
 
+export type { GitGateway } from './gateway/gitGateway.ts'
+
 export type GitNeeds = RepositoriesNeeds & CloneNeeds & ProtectionNeeds
 
 /** The workspaces' own repositories: people work with them, agents may look. */
 export interface Git extends GitGateway, Pick<RemoteCredentials, 'forgetRemoteCredentials'> {
-  /** Who makes commits where the person has said nothing. */
-  getDefaultGitAuthor(): GitAuthor
+  /** Makes the folder of a new workspace a work tree; fails on a machine without git. */
+  createGitWorkTree(folder: string): Promise<void>
   routes: FastifyPluginAsync
 }
 
@@ -40,7 +42,7 @@ export function createGit(env: Environment, needs: GitNeeds): Git {
 
   return {
     ...createGitGateway(env.processes),
-    getDefaultGitAuthor: () => ({ ...DEFAULT_AUTHOR }),
+    createGitWorkTree: (folder) => createGitWorkTree(env, folder),
     forgetRemoteCredentials: credentials.forgetRemoteCredentials,
 
     async routes(app) {

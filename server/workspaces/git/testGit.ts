@@ -5,6 +5,7 @@ import Fastify from 'fastify'
 import type { RequestUser } from '../../base/http/requestUser.ts'
 import type { Variables } from '../../base/processes.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import type { SnapshotResult } from '../snapshots/takeSnapshot.ts'
 import { createGit, type GitNeeds } from './index.ts'
 
 /** A workspace with a Chinese name and the routes, on real git. */
@@ -27,10 +28,10 @@ export async function createTestGit(variables: Variables = {}) {
       async broadcastProjectsUpdated() {},
     },
     snapshots: {
-      async createSnapshot(_project, { reason }) {
+      async createSnapshot(_project, { reason } = {}) {
         if (!isProtected) throw new Error('Snapshot lock timeout')
-        protectedBefore.push(reason)
-        return {}
+        protectedBefore.push(String(reason))
+        return {} as SnapshotResult
       },
     },
   }

@@ -1,4 +1,4 @@
-import type { Participant } from './sessionParticipants.ts'
+import type { Participant } from './sessionIdentity.ts'
 import type { TranscriptEntry } from './transcriptEntry.ts'
 
 export interface AssistantSessionsNeeds {

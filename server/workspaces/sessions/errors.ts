@@ -3,6 +3,7 @@ import { AppError } from '../../base/errors.ts'
 /** Refusals that say something about the request; the page shows their words. */
 const REFUSALS = {
   INVALID_PROJECT_NAME: [400, 'Invalid project name'],
+  INVALID_SESSION_ID: [400, 'Invalid session id'],
   SESSION_ID_REQUIRED: [400, 'sessionId is required'],
   ROOM_SCOPE_REQUIRED: [400, 'projectName and sessionId are required'],
   ROOM_DISABLED: [409, 'Session room is disabled'],
@@ -17,7 +18,10 @@ const REFUSALS = {
   ROOM_NOT_FOUND: [404, '会话不存在'],
   ROOM_METRICS_UNAVAILABLE: [503, '房间度量暂不可用'],
   POPULATION_UNAVAILABLE: [503, '会话统计暂不可用'],
-  PROJECT_FOLDER_UNKNOWN: [404, 'Project directory not found'],
+  INVALID_SNAPSHOT_REF: [400, 'Invalid snapshot ref'],
+  SNAPSHOT_LOCK_TIMEOUT: [423, 'Snapshot busy, please retry'],
+  RUN_CHANGE_SUMMARY_NOT_FOUND: [404, 'Run change summary not found'],
+  INVALID_PATH: [400, 'Path must stay within project directory'],
   METADATA_DAMAGED: [500, 'The session metadata is damaged and was left untouched'],
 } as const
 

@@ -1,7 +1,7 @@
 import { isSdkSyntheticTranscriptEntry } from '../../../contracts/conversation/transcriptEntries.ts'
 import { isRecord } from '../../../contracts/isRecord.ts'
 import { sortByTime } from '../../base/transcript/sortByTime.ts'
-import type { UserId } from '../catalogue/workspace.ts'
+import type { UserId } from '../../base/userId.ts'
 import type { SessionMetadataFile } from './sessionMetadata.ts'
 import type { TranscriptEntry } from './transcriptEntry.ts'
 
@@ -54,7 +54,7 @@ export function restoreFailedTurns(
       isUserMessage(entry) &&
       timeOf(entry.timestamp) >= timeOf(startedAt) - TOLERANCE_MS &&
       timeOf(entry.timestamp) <= timeOf(completedAt) &&
-      textOf(entry.message) === userMessage
+      wordsOf(entry.message) === userMessage
     if (userMessage && !restored.some(isStored)) {
       const message = { role: 'user', content: userMessage }
       restored.push({ uuid: `${runId}:user`, timestamp: startedAt, message })
@@ -72,7 +72,7 @@ function isUserMessage(entry: TranscriptEntry): boolean {
   return isRecord(entry.message) && entry.message.role === 'user' && !isSdkSyntheticTranscriptEntry(entry)
 }
 
-function textOf(message: unknown): string | null {
+function wordsOf(message: unknown): string | null {
   const content = isRecord(message) ? message.content : null
   if (typeof content === 'string') return content
   if (!Array.isArray(content)) return null

@@ -1,6 +1,6 @@
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
-import { streamHistory } from './historyAnswer.ts'
+import { streamHistory } from './replay.ts'
 
 test('an answer is whole, however its messages fall into pieces', async () => {
   const rest = { progressSnapshots: [{ runId: 'r1' }], historyOmitted: { binaryParts: 1 } }

@@ -1,40 +1,58 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
-import { type Branching, createBranching } from './branching.ts'
-import { createIsSessionDeleted, type DeletedSessionsNeeds } from './deletedSessions.ts'
 import { createFailedTurns, type FailedTurns } from './failedTurns.ts'
-import type { ListedSessionNeeds } from './listedSession.ts'
-import { createListRoutes } from './listRoutes.ts'
-import { createProjectDirectory, type ProjectDirectory } from './projectDirectory.ts'
-import { publishProjectSnapshots } from './projectSnapshots.ts'
-import { createRoomMetricsRoute, type RoomMetricsNeeds } from './roomMetricsRoute.ts'
+import { createListRoutes, createRoomMetricsRoute, type RoomMetricsNeeds } from './listRoutes.ts'
 import { createRunChangeSummaries, type RunChangeSummaries } from './runChangeSummaries.ts'
-import { createForkSessionTranscript } from './sessionFork.ts'
-import { createSessionHistory, type SessionHistory } from './sessionHistory.ts'
-import { createSessionIdentity, type SessionIdentity } from './sessionIdentity.ts'
-import { createSessionList, type SessionList } from './sessionList.ts'
-import { createSessionMetadataFile, type SessionMetadataFile } from './sessionMetadata.ts'
+import { createRunRoutes, type RunRoutesNeeds } from './runRoutes.ts'
 import {
+  createIsSessionDeleted,
+  createSessionDeletion,
+  type DeletedSessionsNeeds,
+  type SessionDeletion,
+  type SessionDeletionNeeds,
+} from './sessionDeletion.ts'
+import { type Branching, createBranching, createForkSessionTranscript } from './sessionFork.ts'
+import {
+  createReadSessionTranscriptTail,
+  createSessionHistory,
+  type SessionHistory,
+} from './sessionHistory.ts'
+import {
+  createSessionIdentity,
   createSessionParticipants,
+  createSessionTitles,
+  type SessionIdentity,
   type SessionParticipants,
   type SessionParticipantsNeeds,
-} from './sessionParticipants.ts'
+  type SessionTitles,
+} from './sessionIdentity.ts'
+import { createSessionList, type ListedSessionNeeds, type SessionList } from './sessionList.ts'
+import { createSessionMetadataFile, type SessionMetadataFile } from './sessionMetadata.ts'
 import { createSessionRecords, type SessionRecords } from './sessionRecords.ts'
 import { createSessionRoutes, type SessionRoutesNeeds } from './sessionRoutes.ts'
 import { createSessionState, type SessionState } from './sessionState.ts'
-import { createSessionTitles, type SessionTitles } from './sessionTitles.ts'
-import { createSessionTranscripts, type SessionTranscripts } from './sessionTranscripts.ts'
+import {
+  createOpenWorkspaceTranscripts,
+  createSessionTranscripts,
+  createTranscriptHeads,
+  type SessionTranscripts,
+  type WorkspaceTranscriptsNeeds,
+} from './sessionTranscripts.ts'
 import { createTranscriptFolders, type TranscriptFolders } from './transcriptFolders.ts'
-import { createTranscriptHeads } from './transcriptHeads.ts'
 import { createTranscriptReader } from './transcriptLines.ts'
-import { createReadSessionTranscriptTail } from './transcriptTail.ts'
-import { createOpenWorkspaceTranscripts, type WorkspaceTranscriptsNeeds } from './workspaceTranscripts.ts'
+
+export type { FailedTurn } from './failedTurns.ts'
+export type { SessionTitles } from './sessionIdentity.ts'
+export type { SessionMetadataById } from './sessionMetadata.ts'
+export type { SessionState } from './sessionState.ts'
 
 export type SessionsNeeds = WorkspaceTranscriptsNeeds &
   DeletedSessionsNeeds &
   ListedSessionNeeds &
   SessionParticipantsNeeds &
+  SessionDeletionNeeds &
   SessionRoutesNeeds &
+  RunRoutesNeeds &
   RoomMetricsNeeds
 
 /**
@@ -55,8 +73,7 @@ export interface Sessions
     RunChangeSummaries,
     FailedTurns,
     SessionState,
-    ProjectDirectory {
-  publishProjectSnapshots: typeof publishProjectSnapshots
+    SessionDeletion {
   routes: FastifyPluginAsync
 }
 
@@ -89,9 +106,18 @@ export function createSessions(env: Environment, needs: SessionsNeeds): Sessions
     forkSessionTranscript: createForkSessionTranscript(env),
   })
   const summaries = createRunChangeSummaries(metadataFile)
+  const deletion = createSessionDeletion(env, needs, { ...folders, ...transcripts, ...records, ...metadata })
   const routes = [
     createListRoutes(env, list),
-    createSessionRoutes(env, needs, { ...metadata, ...transcripts, ...history, ...summaries, ...branching }),
+    createSessionRoutes(env, needs, {
+      ...metadata,
+      ...transcripts,
+      ...history,
+      ...summaries,
+      ...branching,
+      ...deletion,
+    }),
+    createRunRoutes(env, needs, { ...metadata, ...summaries }),
     createRoomMetricsRoute(env, needs),
   ]
 
@@ -109,8 +135,7 @@ export function createSessions(env: Environment, needs: SessionsNeeds): Sessions
     ...summaries,
     ...createFailedTurns(metadataFile),
     ...createSessionState(env),
-    ...createProjectDirectory(env, needs),
-    publishProjectSnapshots,
+    ...deletion,
     async routes(app) {
       for (const each of routes) await app.register(each)
     },

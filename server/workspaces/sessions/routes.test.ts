@@ -1,8 +1,10 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import fastify, { type FastifyInstance } from 'fastify'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { VerifiedRoom } from '../../agent/rooms/roomResolver.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
 import { createListRoutes } from './listRoutes.ts'
-import { publishProjectSnapshots } from './projectSnapshots.ts'
 import { createTestSessions, type TestSessions, turnOf } from './testSessions.ts'
 
 let it: TestSessions
@@ -115,7 +117,7 @@ test('a session that works depend on is deleted only when the user knows', async
   const deleted: string[] = []
   const { progress, work } = it.needs
   progress.progressEventStore = {
-    owner: (id) => ({ user_id: id === 's1' ? '1' : '2' }),
+    owner: (id) => ({ conversation_id: id, user_id: id === 's1' ? '1' : '2', project_name: key }),
     delete: (id) => deleted.push(id),
   }
   progress.taskExecutionStore.deleteConversation = () => {
@@ -148,7 +150,7 @@ test('a room tells who is in it', async () => {
   expect(await ask('GET', '/s1/participants')).toEqual({ status: 404, body: { error: '会话不存在' } })
   const someone = { kind: 'user', id: '1', name: null, joinedAt: '2026-01-01', brainRef: null } as const
   const participants = (['founder', 'guest'] as const).map((role) => ({ ...someone, role }))
-  it.needs.rooms.createSessionRoomResolver = () => async () => ({ participants })
+  it.needs.rooms.createSessionRoomResolver = () => async () => ({ participants }) as VerifiedRoom
   expect((await ask('GET', '/s1/participants')).body).toEqual({ participants })
   it.needs.rooms.isSessionRoomEnabled = () => false
   expect((await ask('GET', '/s1/participants')).body).toEqual({ participants: [participants[0]] })
@@ -178,17 +180,82 @@ test('what can’t be counted is said', async () => {
   expect(await ask('GET', path)).toEqual({ status: 503, body: { error: '房间度量暂不可用' } })
 })
 
-test('every user hears of the own workspaces, once', async () => {
-  const sent: [string, object][] = []
-  await publishProjectSnapshots({
-    userIds: ['u1', 'u2', 'u1'],
-    getProjects: async (userId) => [`of ${userId}`],
-    send: (userId, message) => sent.push([userId, message]),
-    extra: { type: 'x', changeType: 'files' },
+test('a run is undone through the deliveries, and a conflict is told as one', async () => {
+  const url = '/s1/runs/r1/undo'
+  const clearCache = vi.fn()
+  const undo = vi.fn<typeof it.needs.deliveries.undoRunWithDeliveries>()
+  it.needs.files.clearProjectFileCache = clearCache
+  it.needs.deliveries.undoRunWithDeliveries = undo
+  const summary = { runId: 'r1', undoHistory: [{}, {}] }
+  await it.sessions.upsertSessionRunChangeSummary(key, 's1', summary, '1')
+
+  expect(await ask('POST', url, { preRef: 'HEAD' })).toEqual({
+    status: 400,
+    body: { error: 'Invalid snapshot ref' },
   })
-  const message = { type: 'projects_updated', changeType: 'files', timestamp: expect.any(String) }
-  expect(sent).toEqual([
-    ['u1', { ...message, projects: ['of u1'] }],
-    ['u2', { ...message, projects: ['of u2'] }],
-  ])
+  expect(await ask('POST', '/api/projects/none/sessions/s1/runs/r1/undo', { preRef: 'abcdef1' })).toEqual({
+    status: 404,
+    body: { error: 'Project not found' },
+  })
+  expect(undo).not.toHaveBeenCalled()
+
+  undo.mockImplementationOnce(async ({ markSummaryUndone }) => {
+    await markSummaryUndone({ backupRef: 'b1' })
+    return { opId: 'o1' }
+  })
+  expect(await ask('POST', url, { preRef: ' abcdef1 ' })).toMatchObject({
+    status: 200,
+    body: { success: true, opId: 'o1', runChangeSummary: { runId: 'r1', backupRef: 'b1' } },
+  })
+  expect(undo.mock.lastCall?.[0]).toMatchObject({
+    workspacePath: it.folderOf(key),
+    targetRef: 'abcdef1',
+    actor: 'somebody',
+    undoGeneration: 2,
+  })
+
+  undo.mockResolvedValueOnce({ conflict: true, reason: '撤销基线已失效' })
+  expect(await ask('POST', url, { preRef: 'abcdef1' })).toMatchObject({
+    status: 409,
+    body: { success: false, error: '撤销基线已失效', runChangeSummary: null },
+  })
+  undo.mockRejectedValueOnce(Object.assign(new Error('late'), { code: 'SNAPSHOT_LOCK_TIMEOUT' }))
+  expect(await ask('POST', url, { preRef: 'abcdef1' })).toEqual({
+    status: 423,
+    body: { error: 'Snapshot busy, please retry' },
+  })
+  expect(clearCache).toHaveBeenCalledTimes(3)
+
+  const marks = '/s1/run-change-summaries'
+  expect((await ask('PATCH', `${marks}/r1`, { undone: false })).body.runChangeSummary).toMatchObject({
+    undone: false,
+  })
+  expect(await ask('PATCH', `${marks}/r2`)).toEqual({
+    status: 404,
+    body: { error: 'Run change summary not found' },
+  })
+})
+
+test('deliverables are looked for inside the workspace only', async () => {
+  mkdirSync(join(it.folderOf(key), 'out'))
+  writeFileSync(join(it.folderOf(key), 'out/报表.xlsx'), '')
+  writeFileSync(join(it.env.root, 'secret.txt'), '')
+  const verdicts: unknown[] = []
+  it.needs.deliveries.aggregateProjectDeliverables = async (_metadata, { limit, resolvePath, exists }) => {
+    const inside = resolvePath('out\\报表.xlsx')
+    verdicts.push(limit, inside, await exists(inside), await exists(resolvePath('gone.txt')))
+    for (const path of ['../secret.txt', join(it.env.root, 'secret.txt'), '.', '']) {
+      expect(() => resolvePath(path), path).toThrow('Path must stay within project directory')
+    }
+    const stats = { missing: 1, outOfRoot: 0, capped: false }
+    return { deliverables: [{ path: 'out/报表.xlsx' }], total: 1, truncated: false, stats }
+  }
+  const answer = await ask('GET', `/api/projects/${encodeURIComponent(key)}/deliverables?limit=5`)
+  expect(answer.body).toEqual({
+    success: true,
+    deliverables: [{ path: 'out/报表.xlsx' }],
+    total: 1,
+    truncated: false,
+  })
+  expect(verdicts).toEqual(['5', join(it.folderOf(key), 'out/报表.xlsx'), true, false])
 })

@@ -1,4 +1,4 @@
-import type { UserId } from '../catalogue/workspace.ts'
+import type { UserId } from '../../base/userId.ts'
 import type { SessionMetadataFile } from './sessionMetadata.ts'
 
 const MAX_SUMMARIES = 50
@@ -60,7 +60,7 @@ export function createRunChangeSummaries({
     runId: string,
     change: (summary: RunChangeSummary) => RunChangeSummary | null,
   ): Promise<RunChangeSummary | null> {
-    const run = textOf(runId)
+    const run = trimmed(runId)
     let changed: RunChangeSummary | null = null
     if (!sessionId || !run) return null
     await changeSessionMetadata(projectName, sessionId, userId, (entry) => {
@@ -78,9 +78,9 @@ export function createRunChangeSummaries({
     },
 
     async upsertSessionRunChangeSummary(projectName, sessionId, summary, userId) {
-      const runId = textOf(summary.runId)
+      const runId = trimmed(summary.runId)
       if (!sessionId || !runId) return false
-      const createdAt = textOf(summary.createdAt) || new Date().toISOString()
+      const createdAt = trimmed(summary.createdAt) || new Date().toISOString()
       return changeSessionMetadata(projectName, sessionId, userId, (entry) => {
         const others = (entry?.runChangeSummaries ?? []).filter((known) => known.runId !== runId)
         const summaries = [...others, { ...summary, runId, sessionId, createdAt }]
@@ -92,8 +92,8 @@ export function createRunChangeSummaries({
       changeSummary([projectName, sessionId, userId], runId, (summary) => ({
         ...summary,
         undone: mark.undone !== false,
-        undoneAt: textOf(mark.undoneAt) || new Date().toISOString(),
-        backupRef: textOf(mark.backupRef) || null,
+        undoneAt: trimmed(mark.undoneAt) || new Date().toISOString(),
+        backupRef: trimmed(mark.backupRef) || null,
         ...(typeof mark.undoPartial === 'boolean' && { undoPartial: mark.undoPartial }),
         ...(Array.isArray(mark.deliveryReconcile) && { deliveryReconcile: mark.deliveryReconcile }),
       })),
@@ -106,8 +106,8 @@ export function createRunChangeSummaries({
           backupRef: summary.backupRef ?? null,
           undoPartial: summary.undoPartial === true,
           deliveryReconcile: listOf(summary.deliveryReconcile),
-          revertedAt: textOf(mark.revertedAt) || new Date().toISOString(),
-          revertedByOp: textOf(mark.revertedByOp) || null,
+          revertedAt: trimmed(mark.revertedAt) || new Date().toISOString(),
+          revertedByOp: trimmed(mark.revertedByOp) || null,
           undoOpIds: listOf(mark.undoOpIds),
           restored: listOf(mark.restored),
         }
@@ -124,6 +124,6 @@ export function createRunChangeSummaries({
   }
 }
 
-const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value).trim())
+const trimmed = (value: unknown) => (value === undefined || value === null ? '' : String(value).trim())
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])

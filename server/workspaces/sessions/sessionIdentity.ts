@@ -1,6 +1,12 @@
+import { isDeepStrictEqual } from 'node:util'
 import { isRecord } from '../../../contracts/isRecord.ts'
-import type { UserId } from '../catalogue/workspace.ts'
+import type { Rooms } from '../../agent/rooms/index.ts'
+import type { RoomParticipant } from '../../agent/rooms/participants.ts'
+import { textOf } from '../../base/jsonValues.ts'
+import { type UserId, userIdText } from '../../base/userId.ts'
+import { refusal } from './errors.ts'
 import type { SessionMetadata, SessionMetadataFile } from './sessionMetadata.ts'
+import type { SessionTranscripts } from './sessionTranscripts.ts'
 
 interface Employee {
   employeeId?: string | null
@@ -72,4 +78,117 @@ export function createSessionIdentity({
 /** The field counts, also without a value: a session that began without an employee stays without one. */
 export function isBound(entry: SessionMetadata | undefined): boolean {
   return entry !== undefined && Object.hasOwn(entry, 'employeeId')
+}
+
+interface TitleRule {
+  source?: string
+  /** Only titles from these sources, and missing ones, are replaced; without it every title is. */
+  replaceOnlySources?: readonly string[] | null
+}
+
+/** Titles from several writers, of which the user's own always stays. Each answers whether it wrote. */
+export interface SessionTitles {
+  setSessionDisplayNameIfAbsent(
+    projectName: string,
+    sessionId: string,
+    title: string,
+    userId?: UserId,
+  ): Promise<boolean>
+  setSessionDisplayName(
+    projectName: string,
+    sessionId: string,
+    title: string,
+    rule?: TitleRule,
+    userId?: UserId,
+  ): Promise<boolean>
+}
+
+export function createSessionTitles({
+  changeSessionMetadata,
+}: Pick<SessionMetadataFile, 'changeSessionMetadata'>): SessionTitles {
+  return {
+    async setSessionDisplayNameIfAbsent(projectName, sessionId, title, userId) {
+      const displayName = textOf(title)
+      if (!sessionId || !displayName) return false
+      return changeSessionMetadata(projectName, sessionId, userId, (entry) =>
+        textOf(entry?.displayName) ? undefined : { ...entry, displayName, displayNameSource: 'auto' },
+      )
+    },
+
+    async setSessionDisplayName(
+      projectName,
+      sessionId,
+      title,
+      { source = 'auto', replaceOnlySources } = {},
+      userId,
+    ) {
+      const displayName = textOf(title)
+      if (!sessionId || !displayName) return false
+      return changeSessionMetadata(projectName, sessionId, userId, (entry) => {
+        const present = textOf(entry?.displayName)
+        if (replaceOnlySources && present) {
+          // Without a source the title may be the user's.
+          if (!replaceOnlySources.includes(entry?.displayNameSource ?? '')) return undefined
+          if (present === displayName) return undefined
+        }
+        return { ...entry, displayName, displayNameSource: source }
+      })
+    },
+  }
+}
+
+/** Somebody in a session's room; `id` is missing only for the assistant. */
+export type Participant = RoomParticipant
+
+export interface SessionParticipantsNeeds {
+  rooms: Pick<Rooms, 'isSessionRoomEnabled' | 'normalizeGuestParticipant'>
+}
+
+export interface SessionParticipants {
+  /** Adds a guest to the session's room, or brings what is known about the guest up to date. */
+  upsertSessionParticipant(
+    projectName: string,
+    sessionId: string,
+    participant: unknown,
+    userId?: UserId,
+  ): Promise<{ participant: Participant; added: boolean }>
+}
+
+export function createSessionParticipants(
+  needs: SessionParticipantsNeeds,
+  { changeSessionMetadata }: Pick<SessionMetadataFile, 'changeSessionMetadata'>,
+  { getSessionTranscriptFiles }: Pick<SessionTranscripts, 'getSessionTranscriptFiles'>,
+): SessionParticipants {
+  return {
+    async upsertSessionParticipant(projectName, sessionId, given, userId) {
+      if (!projectName || !sessionId) throw refusal('ROOM_SCOPE_REQUIRED')
+      if (!needs.rooms.isSessionRoomEnabled()) throw refusal('ROOM_DISABLED')
+      let participant = needs.rooms.normalizeGuestParticipant(given)
+      let added = false
+
+      await changeSessionMetadata(projectName, sessionId, userId, async (entry) => {
+        if (!entry && (await getSessionTranscriptFiles(projectName, sessionId, userId)).length === 0) {
+          throw refusal('SESSION_NOT_FOUND')
+        }
+        const founderOfKind: Record<string, string | null | undefined> = {
+          employee: entry?.employeeId,
+          user: userIdText(userId) ?? 'default',
+        }
+        if (participant.id !== null && founderOfKind[participant.kind] === participant.id) {
+          throw refusal('FOUNDER_PARTICIPANT')
+        }
+        const guests = (entry?.participants ?? []) as Participant[]
+        const index = guests.findIndex(({ kind, id }) => kind === participant.kind && id === participant.id)
+        const known = guests[index]
+        if (!known) {
+          added = true
+          return { ...entry, participants: [...guests, participant] }
+        }
+        participant = { ...participant, joinedAt: known.joinedAt }
+        if (isDeepStrictEqual(known, participant)) return undefined
+        return { ...entry, participants: guests.with(index, participant) }
+      })
+      return { participant, added }
+    },
+  }
 }

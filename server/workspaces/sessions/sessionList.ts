@@ -1,15 +1,15 @@
+import type { Rooms } from '../../agent/rooms/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { mapInOrder } from '../catalogue/mapInOrder.ts'
-import type { UserId } from '../catalogue/workspace.ts'
-import { type ArchiveFilter, isSessionArchived, passesArchiveFilter } from './archive.ts'
-import type { IsSessionDeleted } from './deletedSessions.ts'
-import { type ListedSession, type ListedSessionNeeds, toListedSession } from './listedSession.ts'
-import type { SessionMetadataFile } from './sessionMetadata.ts'
-import { type SessionRecord, UNTITLED } from './sessionRecord.ts'
-import type { SessionRecords } from './sessionRecords.ts'
-import type { TranscriptFile } from './transcriptFile.ts'
-import type { OpenWorkspaceTranscripts } from './workspaceTranscripts.ts'
+import { mapInOrder } from '../../base/mapInOrder.ts'
+import { type UserId, userIdText } from '../../base/userId.ts'
+import type { AssistantSessionsNeeds } from './assistantSessions.ts'
+import type { IsSessionDeleted } from './sessionDeletion.ts'
+import type { Participant } from './sessionIdentity.ts'
+import type { SessionMetadata, SessionMetadataFile } from './sessionMetadata.ts'
+import { type SessionRecord, type SessionRecords, UNTITLED } from './sessionRecords.ts'
+import type { OpenWorkspaceTranscripts } from './sessionTranscripts.ts'
+import type { TranscriptFile } from './transcriptFolders.ts'
 
 const DEFAULT_LIMIT = 20
 const TRANSCRIPTS_AT_ONCE = 8
@@ -19,13 +19,13 @@ const TRANSCRIPTS_AT_ONCE = 8
  */
 const LOOK_AHEAD = 5
 
-export interface SessionPage {
+interface SessionPage {
   sessions: ListedSession[]
   hasMore: boolean
   total: number
 }
 
-export interface SessionSummaryPage extends SessionPage {
+interface SessionSummaryPage extends SessionPage {
   isLightweight: true
   /** Whether some of the workspace's sessions were put away. */
   hasArchived: boolean
@@ -199,4 +199,52 @@ function merge(known: SessionRecord | undefined, record: SessionRecord): Session
     createdAt: createdAt!,
     ...(cwd !== undefined && { cwd }),
   }
+}
+
+export interface ListedSessionNeeds extends AssistantSessionsNeeds {
+  rooms: Pick<Rooms, 'deriveSessionParticipants'>
+}
+
+/** A session as lists show it. What isn't known is left out. */
+interface ListedSession extends SessionRecord {
+  isLightweight?: true
+  displayName?: string
+  displayNameSource?: string
+  origin?: { kind: string; workId?: string }
+  progressSentence?: string
+  progressUpdatedAt?: string
+  participants: Participant[]
+}
+
+function toListedSession(
+  needs: ListedSessionNeeds,
+  session: SessionRecord,
+  entry: SessionMetadata | undefined,
+  userId: UserId,
+): ListedSession {
+  const { displayName, displayNameSource, origin, progressSentence, progressUpdatedAt } = entry ?? {}
+  const participants = needs.rooms.deriveSessionParticipants(session, entry, userIdText(userId) ?? 'default')
+  return {
+    ...session,
+    ...(displayName && { displayName }),
+    ...(displayNameSource && { displayNameSource }),
+    ...(origin?.kind && { origin }),
+    ...(progressSentence?.trim() && {
+      progressSentence,
+      ...(progressUpdatedAt && { progressUpdatedAt }),
+    }),
+    participants: needs.assistant.mivoParticipants(session.id, participants),
+  }
+}
+
+/** Which sessions a list shows: those in use, those put away, or both. */
+type ArchiveFilter = 'exclude' | 'only' | 'include'
+
+function passesArchiveFilter(filter: unknown, isArchived: boolean): boolean {
+  return filter === 'include' || isArchived === (filter === 'only')
+}
+
+/** A session that went on after it was put away is in use again. Times are in milliseconds. */
+function isSessionArchived(entry: SessionMetadata | undefined, lastActivity: number): boolean {
+  return Date.parse(entry?.archivedAt ?? '') >= (lastActivity || 0)
 }

@@ -1,7 +1,6 @@
 import { appendFileSync, statSync, truncateSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { createSessionRecords } from './sessionRecords.ts'
-import { buildSessionSummaryFromContent } from './sessionTitle.ts'
+import { buildSessionSummaryFromContent, createSessionRecords } from './sessionRecords.ts'
 import { createTestSessions, type TestSessions, turnOf } from './testSessions.ts'
 import { createTranscriptReader } from './transcriptLines.ts'
 

@@ -1,8 +1,10 @@
 import { statSync } from 'node:fs'
+import { stripInjectedPromptContext } from '../../../contracts/conversation/injectedPromptContext.ts'
+import { isSdkSyntheticTranscriptEntry } from '../../../contracts/conversation/transcriptEntries.ts'
+import { isRecord } from '../../../contracts/isRecord.ts'
 import type { Environment } from '../../base/environment.ts'
-import { createSessionCollector, type SessionRecord } from './sessionRecord.ts'
-import type { TranscriptReader } from './transcriptLines.ts'
-import { readWholeLines } from './wholeLines.ts'
+import { parseLine, sessionIdOf, type TranscriptEntry, toConversationEntry } from './transcriptEntry.ts'
+import { readWholeLines, type TranscriptReader } from './transcriptLines.ts'
 
 const MINUTE_MS = 60_000
 const TIME_TO_LIVE_MS = 60 * MINUTE_MS
@@ -82,4 +84,167 @@ export function createSessionRecords(
       return parsing
     },
   }
+}
+
+export const UNTITLED = 'New Session'
+
+const LINE_FEED = 0x0a
+
+/** What a transcript tells about a session, without its messages. */
+export interface SessionRecord {
+  id: string
+  /** The user's first words, until somebody gives the session a title. */
+  summary: string
+  messageCount: number
+  /** ISO times of the newest and the oldest entry. */
+  lastActivity: string
+  createdAt: string
+  /** The folder in which the session was started. */
+  cwd?: string
+}
+
+/** Collects one record for each session; transcripts of earlier releases held several. */
+interface SessionCollector {
+  /** Takes the next lines; only those that have to be understood are decoded. */
+  add(lines: Buffer): void
+  finish(): SessionRecord[]
+}
+
+function createSessionCollector(): SessionCollector {
+  const records = new Map<string, SessionRecord>()
+  let current: SessionRecord | undefined
+
+  function addEntry(entry: TranscriptEntry): void {
+    const id = sessionIdOf(entry)
+    if (!id || entry.isSidechain === true) return
+    // The program titles a branch when it makes it; the messages in it are as old as they were.
+    if (entry.type === 'custom-title') noteTime(records.get(id), entry)
+    const { message } = toConversationEntry(entry) ?? {}
+    if (!isRecord(message)) return
+    current = records.get(id) ?? { id, summary: UNTITLED, messageCount: 0, lastActivity: '', createdAt: '' }
+    records.set(id, current)
+    current.messageCount++
+    noteTime(current, entry)
+    if (current.cwd === undefined && typeof entry.cwd === 'string') current.cwd = entry.cwd
+    if (current.summary === UNTITLED) current.summary = titleFrom(entry, message) ?? UNTITLED
+  }
+
+  return {
+    add(lines) {
+      const look = createGlance(lines)
+      const parse = (from: number, to: number) => parseLine(lines.toString('utf8', from, to)).entries
+      /** Where the last message lies that was only counted: its time is still of interest. */
+      let lastFrom = -1
+      let lastTo = -1
+      const noteLast = () => {
+        if (lastFrom === -1) return
+        for (const entry of parse(lastFrom, lastTo)) noteTime(current, entry)
+        lastFrom = -1
+      }
+      for (let from = 0, to = 0; from < lines.length; from = to + 1) {
+        to = lines.indexOf(LINE_FEED, from)
+        if (to === -1) to = lines.length
+        const seen = look(from, to, current?.id)
+        if (seen === 'nothing') continue
+        if (current && (seen === 'answer' || (seen === 'words' && current.summary !== UNTITLED))) {
+          current.messageCount++
+          lastFrom = from
+          lastTo = to
+          continue
+        }
+        noteLast()
+        parse(from, to).forEach(addEntry)
+      }
+      noteLast()
+    },
+    finish: () => [...records.values()],
+  }
+}
+
+function noteTime(record: SessionRecord | undefined, { timestamp }: TranscriptEntry): void {
+  if (!record || typeof timestamp !== 'string') return
+  if (record.lastActivity === '' || timestamp > record.lastActivity) record.lastActivity = timestamp
+  if (record.createdAt === '' || timestamp < record.createdAt) record.createdAt = timestamp
+}
+
+/** Only words that somebody typed: what tools answer is stored in the user's name as well. */
+function titleFrom(entry: TranscriptEntry, { role, content }: Record<string, unknown>): string | null {
+  if (role !== 'user' || entry.promptSource === 'system' || isSdkSyntheticTranscriptEntry(entry)) return null
+  const isToolResult = Array.isArray(content) && content.some((part) => part?.type === 'tool_result')
+  return isToolResult ? null : buildSessionSummaryFromContent(content)
+}
+
+/**
+ * What a line is: a message of the session, which the user wrote or the agent, nothing of interest, or
+ * something that has to be parsed.
+ */
+type Glance = (from: number, to: number, sessionId?: string) => 'words' | 'answer' | 'nothing' | 'unclear'
+
+/** What tells entries apart stands within so much of their beginnings and ends; if not, they are parsed. */
+const EDGE_BYTES = 512
+
+/**
+ * Tells most lines apart without parsing them, which would take longer than everything else about a list: of a
+ * long line only both ends are looked at. It relies on one thing: inside a string every quotation mark is
+ * escaped.
+ */
+function createGlance(bytes: Buffer): Glance {
+  let glued = -1
+  let session = { id: '', mark: '' }
+
+  /** Where the line break between two entries was never written. */
+  function isGlued(from: number, to: number): boolean {
+    if (glued < from) glued = bytes.indexOf('}{"', from)
+    if (glued === -1) glued = Number.POSITIVE_INFINITY
+    return glued < to
+  }
+
+  return (from, to, sessionId = '') => {
+    const head = bytes.toString('latin1', from, Math.min(to, from + EDGE_BYTES))
+    if (head.startsWith('{"type":"api-request')) return 'nothing'
+    const start = MESSAGE_START.exec(head)
+    if (!start) {
+      const line = head.length === to - from ? head : bytes.subarray(from, to)
+      const isTitle = head.startsWith('{"type":"custom-title"')
+      return isTitle || line.includes('"message":') || line.includes('"queued_command"')
+        ? 'unclear'
+        : 'nothing'
+    }
+    if (session.id !== sessionId) session = { id: sessionId, mark: `"sessionId":"${sessionId}"` }
+    const tail = bytes.toString('latin1', Math.max(from, to - EDGE_BYTES), to)
+    if (!tail.includes(session.mark) || isGlued(from, to)) return 'unclear'
+    if (start[1] === 'user') return 'words'
+    return tail.includes('"type":"assistant"') ? 'answer' : 'unclear'
+  }
+}
+
+/** The user's entries say so in front of the message, the agent's behind it. */
+const MESSAGE_START =
+  /^\{"parentUuid":(?:null|"[^"]*"),"isSidechain":false,(?:"(?!type")\w+":"(?:[^"\\]|\\.)*",)*(?:"type":"(user)",)?"message":\{/
+
+const LONGEST = 50
+
+/** What people type to see whether anybody is there says nothing about the conversation. */
+const GREETINGS = new Set(['warmup', 'hello', 'hi', '你好', 'test', 'testing', 'start', 'begin'])
+
+/** The beginning of what the user said, as a title for want of a better one; null when it says nothing. */
+export function buildSessionSummaryFromContent(content: unknown): string | null {
+  const text = stripInjectedPromptContext(extractTextFromMessageContent(content)).trim()
+  if (text === '' || text.startsWith('<command-name>')) return null
+  if (GREETINGS.has(text.toLowerCase()) || text.includes('Automatically configured tool permissions'))
+    return null
+  if (text.length <= LONGEST) return text
+  // Half an emoji would show as a broken character.
+  return `${text.slice(0, LONGEST).replace(/[\uD800-\uDBFF]$/, '')}...`
+}
+
+function extractTextFromMessageContent(content: unknown): string {
+  if (typeof content === 'string') return content.trim()
+  if (Array.isArray(content)) return content.filter(isRecord).map(textOfPart).join('\n').trim()
+  return isRecord(content) ? textOfPart(content).trim() : ''
+}
+
+function textOfPart({ text, content }: Record<string, unknown>): string {
+  if (typeof text === 'string') return text
+  return typeof content === 'string' ? content : ''
 }

@@ -1,56 +1,32 @@
 import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
 import { isRecord } from '../../../contracts/isRecord.ts'
+import type { Progress } from '../../agent/progress/index.ts'
+import type { Rooms } from '../../agent/rooms/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../base/errors.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
 import { textOf } from '../../base/jsonValues.ts'
-import type { Branching } from './branching.ts'
-import { type RoomScope, roomScope } from './deletedSessions.ts'
+import type { Catalogue } from '../catalogue/index.ts'
 import { forkError, refusal } from './errors.ts'
-import { streamHistory } from './historyAnswer.ts'
+import { streamHistory } from './replay.ts'
 import type { RunChangeSummaries, RunChangeSummary } from './runChangeSummaries.ts'
+import { roomScope, type SessionDeletion } from './sessionDeletion.ts'
+import type { Branching } from './sessionFork.ts'
 import type { SessionHistory } from './sessionHistory.ts'
 import type { SessionMetadata, SessionMetadataFile } from './sessionMetadata.ts'
-import type { Participant } from './sessionParticipants.ts'
 import type { SessionTranscripts } from './sessionTranscripts.ts'
 import type { TranscriptEntry } from './transcriptEntry.ts'
 
 /** By characters as people count them. */
-export const SESSION_DISPLAY_NAME_MAX_CHARS = 200
+const SESSION_DISPLAY_NAME_MAX_CHARS = 200
 const FORK_TITLE_MAX_LENGTH = 200
 
 export interface SessionRoutesNeeds {
-  catalogue: {
-    broadcastProjectsUpdated(changeType: string): Promise<void>
-    deleteSession(projectName: string, sessionId: string, userId: string): Promise<void>
-  }
-  rooms: {
-    isSessionRoomEnabled(): boolean
-    /** One list by time, with what was said in the session's room between the rest. */
-    mergeRoomTimeline(
-      messages: TranscriptEntry[],
-      extra: TranscriptEntry[],
-      scope: RoomScope,
-    ): TranscriptEntry[] | Promise<TranscriptEntry[]>
-    /** Resolves to null for a session that has no room, or isn't this user's. */
-    createSessionRoomResolver(): (
-      session: { projectName: string; sessionId: string },
-      userId: string,
-    ) => Promise<{ participants: Participant[] } | null>
-  }
-  progress: {
-    restoreProgressHistory(
-      sessionId: string,
-      userId: string,
-      messages: TranscriptEntry[],
-    ): RestoredProgress | Promise<RestoredProgress>
-    /** The conversation that a session's progress is recorded under. */
-    resolveProgressId(sessionId: string): string
-    progressEventStore: {
-      owner(sessionId: string): { user_id: string } | null | undefined
-      delete(sessionId: string): unknown
-    }
-    taskExecutionStore: { deleteConversation(progressId: string): unknown }
+  catalogue: Pick<Catalogue, 'broadcastProjectsUpdated'>
+  rooms: Pick<Rooms, 'isSessionRoomEnabled' | 'mergeRoomTimeline' | 'createSessionRoomResolver'>
+  progress: Pick<Progress, 'restoreProgressHistory' | 'resolveProgressId'> & {
+    progressEventStore: Pick<Progress['progressEventStore'], 'owner' | 'delete'>
+    taskExecutionStore: Pick<Progress['taskExecutionStore'], 'deleteConversation'>
   }
   work: {
     continuousWorkService: {
@@ -61,11 +37,6 @@ export interface SessionRoutesNeeds {
       ): BoundWorks | Promise<BoundWorks>
     }
   }
-}
-
-interface RestoredProgress {
-  messages: TranscriptEntry[]
-  progressSnapshots: object[]
 }
 
 interface BoundWorks {
@@ -79,6 +50,7 @@ interface Parts
     Pick<SessionTranscripts, 'getSessionTranscriptFiles'>,
     Pick<SessionHistory, 'getSessionHistory'>,
     Pick<RunChangeSummaries, 'getSessionRunChangeSummaries'>,
+    Pick<SessionDeletion, 'deleteSession'>,
     Branching {}
 
 interface OfSession {
@@ -184,7 +156,7 @@ export function createSessionRoutes(
           reply.code(409)
           return { code: 'SESSION_HAS_ACTIVE_WORK', activeWorks, roles, error }
         }
-        await needs.catalogue.deleteSession(projectName, sessionId, userId)
+        await parts.deleteSession(projectName, sessionId, userId)
         await deleteProgress(sessionId, userId)
         reply.send({ success: true })
         await needs.catalogue.broadcastProjectsUpdated('session-deleted')

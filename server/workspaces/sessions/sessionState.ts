@@ -1,13 +1,12 @@
 import { isRecord } from '../../../contracts/isRecord.ts'
 import type { Environment } from '../../base/environment.ts'
-import { createKeptValues, removeOldest } from './keptValues.ts'
-import { openSharedStore, type SharedStore } from './sharedStore.ts'
+import { createKeptValues, openSharedStore, removeOldest, type SharedStore } from './keptValues.ts'
 
 const MAX_ENTRIES = 1000
 const DAY_MS = 24 * 60 * 60 * 1000
 
 /** What the next run of a conversation starts from. */
-export interface SessionContext {
+interface SessionContext {
   messageCount?: number
   estimatedTokens?: number
   /** In milliseconds. */

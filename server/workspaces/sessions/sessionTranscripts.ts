@@ -1,11 +1,161 @@
+import { realpath } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { mapInOrder } from '../../base/mapInOrder.ts'
 import { isPlainName } from '../../base/pathInside.ts'
-import { mapInOrder } from '../catalogue/mapInOrder.ts'
-import type { UserId } from '../catalogue/workspace.ts'
-import type { IsSessionDeleted } from './deletedSessions.ts'
+import type { UserId } from '../../base/userId.ts'
+import type { Catalogue } from '../catalogue/index.ts'
+import { encodeProjectKey } from '../catalogue/projectKey.ts'
+import type { IsSessionDeleted } from './sessionDeletion.ts'
 import type { SessionRecords } from './sessionRecords.ts'
-import { type TranscriptFile, transcriptsIn } from './transcriptFile.ts'
-import type { TranscriptHeads } from './transcriptHeads.ts'
-import type { OpenWorkspaceTranscripts, WorkspaceTranscripts } from './workspaceTranscripts.ts'
+import { parseLine, sessionIdOf } from './transcriptEntry.ts'
+import {
+  agentFolderName,
+  describeFiles,
+  isTranscriptName,
+  type TranscriptFile,
+  type TranscriptFolders,
+  transcriptsIn,
+} from './transcriptFolders.ts'
+import type { TranscriptReader } from './transcriptLines.ts'
+
+export interface WorkspaceTranscriptsNeeds {
+  catalogue: Pick<Catalogue, 'resolveProjectFullPath'>
+}
+
+/** The transcripts that belong to one workspace, wherever the agent program has filed them. */
+interface WorkspaceTranscripts {
+  folders: string[]
+  /** Every file that may belong to it; `isOwn` tells for certain once a file has been read. */
+  list(): Promise<TranscriptFile[]>
+  /** The files that are named after a session, and are the workspace's own. */
+  find(sessionId: string): Promise<TranscriptFile[]>
+  /** Whether a session in this file that was started in that folder belongs to the workspace. */
+  isOwn(file: string, startedIn: string | undefined): boolean
+}
+
+const NONE: WorkspaceTranscripts = {
+  folders: [],
+  list: async () => [],
+  find: async () => [],
+  isOwn: () => false,
+}
+
+export type OpenWorkspaceTranscripts = (
+  projectName: string,
+  userId?: UserId,
+  options?: { listAll?: (() => Promise<string[]>) | undefined },
+) => Promise<WorkspaceTranscripts>
+
+export function createOpenWorkspaceTranscripts(
+  needs: WorkspaceTranscriptsNeeds,
+  { getProjectDirCandidates, getReadableClaudeProjectsDirs, listAllSessionJsonlFiles }: TranscriptFolders,
+  heads: TranscriptHeads,
+): OpenWorkspaceTranscripts {
+  return async (projectName, userId, { listAll = () => listAllSessionJsonlFiles(userId) } = {}) => {
+    if (!isPlainName(projectName)) return NONE
+    const keyed = new Set(getProjectDirCandidates(projectName, userId))
+    const workspace = await needs.catalogue.resolveProjectFullPath(projectName)
+    // The agent program goes by the real path, whatever links lead there.
+    const places = workspace === null ? [] : [workspace, await realpath(workspace).catch(() => workspace)]
+    const agentNames = places.length > 0 ? places.map(agentFolderName) : [`-${projectName}`]
+    /** Named by the agent program, which gives `a-b` and `a_b` the same folder. */
+    const shared = new Set(
+      getReadableClaudeProjectsDirs(userId).flatMap((dir) => agentNames.map((name) => join(dir, name))),
+    )
+    const folders = [...new Set([...keyed, ...shared])]
+
+    const isHere = (startedIn: string) =>
+      places.length > 0 ? places.includes(startedIn) : encodeProjectKey(startedIn) === projectName
+
+    const isOwn = (file: string, startedIn: string | undefined) => {
+      const folder = dirname(file)
+      if (keyed.has(folder) && (startedIn === undefined || !shared.has(folder))) return true
+      return startedIn !== undefined && isHere(startedIn)
+    }
+
+    /** Under names that nobody would guess; one file tells where all the sessions of a folder were started. */
+    async function listElsewhere(): Promise<string[]> {
+      const found: string[] = []
+      for (const files of Map.groupBy(await listAll(), dirname).values()) {
+        const { cwd } = await heads.read(files[0]!)
+        if (cwd !== undefined && isHere(cwd)) found.push(...files)
+      }
+      return found
+    }
+
+    async function list(): Promise<TranscriptFile[]> {
+      const named = (await Promise.all(folders.map((folder) => transcriptsIn(folder).catch(() => [])))).flat()
+      return describeFiles(named.length > 0 || places.length === 0 ? named : await listElsewhere())
+    }
+
+    return {
+      folders,
+      list,
+      isOwn,
+
+      async find(sessionId) {
+        if (!isTranscriptName(`${sessionId}.jsonl`)) return []
+        const named = await describeFiles(folders.map((folder) => join(folder, `${sessionId}.jsonl`)))
+        const own: TranscriptFile[] = []
+        for (const file of named) {
+          const isCertain = !shared.has(dirname(file.path))
+          if (isCertain || isOwn(file.path, (await heads.read(file.path)).cwd)) own.push(file)
+        }
+        return own
+      },
+    }
+  }
+}
+
+const MAX_KNOWN = 50_000
+/** The agent program notes a few things about itself before the first message, which has both. */
+const MAX_LINES = 100
+const CHUNK_BYTES = 4096
+
+interface TranscriptHead {
+  /** The session of the first entry. */
+  sessionId?: string
+  /** The folder in which the session was started. */
+  cwd?: string
+}
+
+/** How a transcript begins. Nobody ever writes there again, so that it is read once. */
+interface TranscriptHeads {
+  /** Empty for a file that can't be read, or has hardly begun. */
+  read(file: string): Promise<TranscriptHead>
+}
+
+export function createTranscriptHeads(reader: TranscriptReader): TranscriptHeads {
+  const known = new Map<string, TranscriptHead>()
+
+  async function readHead(file: string): Promise<TranscriptHead> {
+    const head: TranscriptHead = {}
+    let count = 0
+    for await (const lines of reader.readLines(file, 'readTranscriptHead', CHUNK_BYTES)) {
+      for (const line of lines) {
+        for (const entry of parseLine(line).entries) {
+          const sessionId = sessionIdOf(entry)
+          if (head.sessionId === undefined && sessionId) head.sessionId = sessionId
+          if (head.cwd === undefined && typeof entry.cwd === 'string') head.cwd = entry.cwd
+        }
+        count++
+        if ((head.sessionId && head.cwd) || count === MAX_LINES) return head
+      }
+    }
+    return head
+  }
+
+  return {
+    async read(file) {
+      const before = known.get(file)
+      if (before) return before
+      const head = await readHead(file).catch((): TranscriptHead => ({}))
+      if (known.size >= MAX_KNOWN) known.clear()
+      if (head.sessionId && head.cwd) known.set(file, head)
+      return head
+    },
+  }
+}
 
 const FILES_AT_ONCE = 16
 

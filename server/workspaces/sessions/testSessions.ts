@@ -1,12 +1,14 @@
 import { mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { summarizeRoomMetrics } from '../../agent/rooms/roomMetrics.ts'
+import { AppError } from '../../base/errors.ts'
 import type { Variables } from '../../base/processes.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import { encodeProjectKey } from '../catalogue/projectKey.ts'
-import { agentFolderName } from './agentFolderName.ts'
+import type { Workspace } from '../catalogue/workspace.ts'
 import { createSessions, type SessionsNeeds } from './index.ts'
-import type { Participant } from './sessionParticipants.ts'
+import type { Participant } from './sessionIdentity.ts'
+import { agentFolderName } from './transcriptFolders.ts'
 
 const MINUTE_MS = 60_000
 
@@ -33,12 +35,13 @@ export function turnOf(sessionId: string, words: unknown, options: TurnOptions =
   ]
 }
 
-/** Sessions on a temporary workspace root, with neighbours that know nothing unless a test teaches them. */
-export function createTestSessions(variables: Variables = {}) {
-  const env = createTestEnvironment(variables)
-  const folders = new Map<string, string>()
-  const broadcasts: string[] = []
+type Neighbours = Omit<SessionsNeeds, 'catalogue'>
+
+/** What sessions ask of neighbours: they know nothing unless a test teaches them. */
+export function createNeighbours() {
   const deleted = new Set<string>()
+  const roomsDeleted: object[] = []
+  const held = { now: 0, ever: 0 }
   const participant = (kind: Participant['kind'], id: string, role: Participant['role']): Participant => ({
     kind,
     id,
@@ -47,17 +50,25 @@ export function createTestSessions(variables: Variables = {}) {
     joinedAt: '2026-01-01T00:00:00.000Z',
     brainRef: null,
   })
-
-  const needs: SessionsNeeds = {
-    catalogue: {
-      resolveProjectFullPath: async (key) => folders.get(key) ?? null,
-      broadcastProjectsUpdated: async (changeType) => void broadcasts.push(changeType),
-      deleteSession: async (_key, sessionId) => void deleted.add(sessionId),
-    },
+  const neighbours: Neighbours = {
     rooms: {
       isSessionRoomEnabled: () => true,
+      abortSessionRoom() {
+        held.now++
+        held.ever++
+        return () => held.now--
+      },
       sessionRoomStore: {
         isSessionDeleted: ({ scope }) => deleted.has(scope.conversationId),
+        deleteSession({ scope }) {
+          deleted.add(scope.conversationId)
+          roomsDeleted.push(scope)
+          return { ok: true, persisted: true, deleted: 0, failedTakeovers: [] }
+        },
+        deleteWorkspace({ scope }) {
+          roomsDeleted.push(scope)
+          return { ok: true, persisted: true, deleted: 0 }
+        },
         listMetricRows: () => ({ ok: true, rows: [], deliveries: [] }),
       },
       normalizeGuestParticipant: (value) => ({
@@ -65,7 +76,7 @@ export function createTestSessions(variables: Variables = {}) {
         ...(value as Participant),
       }),
       deriveSessionParticipants: (_session, entry, userId) => [
-        participant('user', userId, 'founder'),
+        participant('user', String(userId), 'founder'),
         ...((entry?.participants ?? []) as Participant[]),
       ],
       mergeRoomTimeline: (messages, extra) =>
@@ -75,7 +86,7 @@ export function createTestSessions(variables: Variables = {}) {
       summarizeRoomMetrics,
     },
     progress: {
-      restoreProgressHistory: (_id, _userId, messages) => ({ messages, progressSnapshots: [] }),
+      restoreProgressHistory: (_id, _userId, messages = []) => ({ messages, progressSnapshots: [] }),
       resolveProgressId: (id) => id,
       progressEventStore: { owner: () => null, delete() {} },
       taskExecutionStore: { deleteConversation() {} },
@@ -87,6 +98,34 @@ export function createTestSessions(variables: Variables = {}) {
       annotateSessionEntry: (_id, entry) => entry,
       mivoParticipants: (_id, participants) => participants,
     },
+    files: { clearProjectFileCache() {}, reconcileFilesAfterRestore() {} },
+    deliveries: {
+      undoRunWithDeliveries: async () => ({}),
+      aggregateProjectDeliverables: async () => {
+        throw new Error('not used')
+      },
+    },
+  }
+  return { neighbours, deleted, roomsDeleted, held }
+}
+
+/** Sessions on a temporary workspace root. */
+export function createTestSessions(variables: Variables = {}) {
+  const env = createTestEnvironment(variables)
+  const { neighbours, deleted, roomsDeleted, held } = createNeighbours()
+  const folders = new Map<string, string>()
+  const broadcasts: string[] = []
+  const needs: SessionsNeeds = {
+    ...neighbours,
+    catalogue: {
+      resolveProjectFullPath: async (key) => folders.get(String(key)) ?? null,
+      async getProjectByName(key) {
+        const folder = folders.get(String(key))
+        if (folder) return { fullPath: folder } as Workspace
+        throw new AppError('PROJECT_NOT_FOUND', 'Project not found', { statusCode: 404 })
+      },
+      broadcastProjectsUpdated: async (changeType) => void broadcasts.push(changeType),
+    },
   }
 
   return {
@@ -94,6 +133,8 @@ export function createTestSessions(variables: Variables = {}) {
     needs,
     broadcasts,
     deleted,
+    roomsDeleted,
+    held,
     sessions: createSessions(env, needs),
     /** Makes a folder below the root a workspace and answers its key. */
     addWorkspace(name: string): string {

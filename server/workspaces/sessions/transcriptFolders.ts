@@ -1,10 +1,11 @@
+import { type Stats, stat, statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
+import { codeOf } from '../../base/errors.ts'
 import { isMultiUserMode } from '../../base/multiUserMode.ts'
 import { isPlainName } from '../../base/pathInside.ts'
-import { type UserId, userIdText } from '../catalogue/workspace.ts'
-import { transcriptsIn } from './transcriptFile.ts'
+import { type UserId, userIdText } from '../../base/userId.ts'
 
 /** Where the agent program files the sessions of a user. */
 export interface TranscriptFolders {
@@ -51,4 +52,93 @@ export function createTranscriptFolders(env: Environment): TranscriptFolders {
       return (await Promise.all(folders.flat().map((folder) => transcriptsIn(folder).catch(() => [])))).flat()
     },
   }
+}
+
+const LONGEST = 200
+
+/**
+ * The name under which the agent program files the sessions that it started in a folder. Several folders
+ * can have the same one: `a-b`, `a_b` and `a/b` for instance.
+ */
+export function agentFolderName(folder: string): string {
+  const name = folder.replace(/[^A-Za-z0-9]/g, '-')
+  return name.length <= LONGEST ? name : `${name.slice(0, LONGEST)}-${digest(folder)}`
+}
+
+function digest(text: string): string {
+  let sum = 0
+  for (let at = 0; at < text.length; at++) sum = (sum * 31 + text.charCodeAt(at)) | 0
+  return Math.abs(sum).toString(36)
+}
+
+const ENDING = '.jsonl'
+
+export interface TranscriptFile {
+  path: string
+  /** The file's name without its ending: the session whose transcript it is. */
+  sessionId: string
+  /** When it was last written to, in milliseconds. */
+  changedAt: number
+  size: number
+}
+
+/** None for a folder that isn't there. */
+export async function transcriptsIn(folder: string, isWanted = isTranscriptName): Promise<string[]> {
+  const names = await readdir(folder).catch((error) => {
+    if (codeOf(error) === 'ENOENT') return []
+    throw error
+  })
+  return names.filter(isWanted).map((name) => folder + sep + name)
+}
+
+/** Earlier releases of the agent program filed what its helpers did beside the sessions: those are left out. */
+export function isTranscriptName(name: string): boolean {
+  return name.endsWith(ENDING) && !name.startsWith('agent-')
+}
+
+/** For so long the answers are awaited on the spot. */
+const PATIENCE_MS = 10
+
+/** In the order given; what is no file, is empty, or has just gone is left out. */
+export async function describeFiles(paths: string[]): Promise<TranscriptFile[]> {
+  // A workspace has thousands of them. While the system knows the answers, handing a question to another thread
+  // takes longer than the answer; when it has to ask the disk, nobody else may wait for it.
+  const found: (Stats | undefined)[] = []
+  const deadline = performance.now() + PATIENCE_MS
+  while (found.length < paths.length && performance.now() < deadline) {
+    found.push(statNow(paths[found.length]!))
+  }
+  found.push(...(await statLater(paths.slice(found.length))))
+
+  const files: TranscriptFile[] = []
+  for (const [index, path] of paths.entries()) {
+    const status = found[index]
+    if (!status?.isFile() || status.size === 0) continue
+    const sessionId = path.slice(path.lastIndexOf(sep) + 1, -ENDING.length)
+    files.push({ path, sessionId, changedAt: status.mtimeMs, size: status.size })
+  }
+  return files
+}
+
+function statNow(path: string): Stats | undefined {
+  try {
+    return statSync(path, { throwIfNoEntry: false })
+  } catch {
+    return undefined
+  }
+}
+
+/** With callbacks, which take a fifth of the time that promises need. */
+function statLater(paths: string[]): Promise<(Stats | undefined)[]> {
+  return new Promise((resolve) => {
+    const found: (Stats | undefined)[] = new Array(paths.length)
+    let left = paths.length
+    if (left === 0) resolve(found)
+    for (const [index, path] of paths.entries()) {
+      stat(path, (error, status) => {
+        if (!error) found[index] = status
+        if (--left === 0) resolve(found)
+      })
+    }
+  })
 }

@@ -31,7 +31,7 @@ export async function runSnapshotCommand(
   const workspace = resolve(folder)
   const ensureSnapshotRepo = () => createSnapshotRepositories(env)(workspace)
   const printJson = (value: unknown) => print(JSON.stringify(value, null, 2))
-  const textOf = (parts: readonly string[]) => parts.join(' ').trim()
+  const joined = (parts: readonly string[]) => parts.join(' ').trim()
   const [ref, ...rest] = words
 
   try {
@@ -40,11 +40,11 @@ export async function runSnapshotCommand(
       print(`Workspace snapshot repo ready at ${workspace}`)
     } else if (command === 'snapshot') {
       printJson(
-        await createWorkspaceSnapshot(await ensureSnapshotRepo(), { reason: textOf(words) || 'snapshot' }),
+        await createWorkspaceSnapshot(await ensureSnapshotRepo(), { reason: joined(words) || 'snapshot' }),
       )
     } else if (command === 'rollback' && ref) {
       printJson(
-        await rollbackWorkspaceSnapshot(env, await ensureSnapshotRepo(), ref, { reason: textOf(rest) }),
+        await rollbackWorkspaceSnapshot(env, await ensureSnapshotRepo(), ref, { reason: joined(rest) }),
       )
     } else if (command === 'diff' && ref) {
       printJson(await diffWorkspaceSnapshot(await ensureSnapshotRepo(), ref, rest[0]))

@@ -15,6 +15,9 @@ import { createSnapshotService, type ServiceNeeds, type WorkspaceSnapshotService
 import { createSnapshotLock } from './snapshotLock.ts'
 import { listSnapshotIgnoredUnder, readHead } from './staging.ts'
 
+export type { DiffFile } from './diff.ts'
+export type { WorkspaceSnapshotService } from './service.ts'
+
 export type SnapshotsNeeds = ServiceNeeds & SnapshotRoutesNeeds
 
 /**

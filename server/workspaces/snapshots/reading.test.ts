@@ -54,11 +54,21 @@ test('reads a file as it was, within limits', async () => {
     it.snapshots.fileBytesAtRef(it.name, at, path, options)
 
   expect(await text('a*')).toEqual({
-    ...{ exists: true, path: 'a*', ref, binary: false, size: 7 },
-    ...{ truncated: false, content: '报表\n' },
+    exists: true,
+    path: 'a*',
+    ref,
+    binary: false,
+    size: 7,
+    truncated: false,
+    content: '报表\n',
   })
   expect(await text('large', { maxBytes: 10_000 })).toEqual({
-    ...{ exists: true, path: 'large', ref, binary: false, size: 20_000, truncated: true },
+    exists: true,
+    path: 'large',
+    ref,
+    binary: false,
+    size: 20_000,
+    truncated: true,
   })
   expect(await text('binary', { maxBytes: 1 })).toMatchObject({ binary: true, size: 3 })
   expect(await text('missing')).toEqual({ exists: false, path: 'missing', ref })

@@ -32,7 +32,7 @@ export interface SnapshotHead {
 }
 
 /** What this process knows of a repository, so that it needn't look through all of it every time. */
-export interface StagingMemory {
+interface StagingMemory {
   /** The newest protection point that was seen. */
   head: SnapshotHead | null
   /** The ignore rules that hold for it, without those in the workspace. */
@@ -189,7 +189,8 @@ function describe(
 
   function call({ folder, variables, paths, input }: CallOptions = {}) {
     return {
-      ...{ gitDir: repoDir, cwd: folder ?? repoDir },
+      gitDir: repoDir,
+      cwd: folder ?? repoDir,
       ...(folder && { workTree: folder }),
       ...(variables && { variables }),
       input: paths ? encodeList(paths) : (input ?? ''),

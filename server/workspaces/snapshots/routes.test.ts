@@ -43,7 +43,9 @@ test('takes, lists, compares and reads protection points, and restores a file', 
   const file = encodeURIComponent('文件.txt')
   expect((await ask('GET', `/file-history?filePath=${file}`)).history).toHaveLength(2)
   expect(await ask('GET', `/${first.commitId}/diff?maxFiles=0`)).toMatchObject({
-    ...{ success: true, totalFiles: 2, truncated: true },
+    success: true,
+    totalFiles: 2,
+    truncated: true,
     files: [{ path: 'new' }],
   })
   expect(await ask('GET', `/${first.commitId}/file?filePath=${file}`)).toMatchObject({ content: 'a\n' })
@@ -51,7 +53,11 @@ test('takes, lists, compares and reads protection points, and restores a file', 
   expect(patch.patch).toContain('-a\n+b\n')
 
   expect(await ask('POST', `/${first.commitId}/restore-file`, { filePath: 'new' })).toMatchObject({
-    ...{ status: 200, success: true, restored: true, removed: true, backupRef: commitId },
+    status: 200,
+    success: true,
+    restored: true,
+    removed: true,
+    backupRef: commitId,
   })
   expect(it.called).toEqual([
     ['cache', it.name],
@@ -67,10 +73,15 @@ test('rolls back together with the deliveries', async () => {
     return { conflict: true, reason: '工作空间在撤销后已推进', input }
   }
   expect(await ask('POST', `/${ref}/rollback`, { operationId: 'op' })).toMatchObject({
-    ...{ status: 409, success: false, error: '工作空间在撤销后已推进' },
+    status: 409,
+    success: false,
+    error: '工作空间在撤销后已推进',
     input: {
-      ...{ projectName: it.name, workspacePath: it.folder, targetRef: ref },
-      ...{ actor: 'ada', operationId: 'op' },
+      projectName: it.name,
+      workspacePath: it.folder,
+      targetRef: ref,
+      actor: 'ada',
+      operationId: 'op',
     },
   })
   expect(it.called).toEqual([

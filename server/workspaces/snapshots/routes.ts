@@ -3,6 +3,9 @@ import type { Environment } from '../../base/environment.ts'
 import { AppError, codeOf } from '../../base/errors.ts'
 import { isCommitId } from '../../base/git/safeRef.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
+import type { Catalogue } from '../catalogue/index.ts'
+import type { Files } from '../files/index.ts'
+import type { Sessions } from '../sessions/index.ts'
 import { projectNotFound, refUnavailable } from './errors.ts'
 import { isUnknownRef } from './readTree.ts'
 import type { WorkspaceSnapshotService } from './service.ts'
@@ -10,22 +13,9 @@ import type { WorkspaceSnapshotService } from './service.ts'
 type UndoMark = Record<string, unknown>
 
 export interface SnapshotRoutesNeeds {
-  catalogue: {
-    findProjectByName(projectName: string, userId: string): Promise<{ fullPath: string } | null>
-  }
-  sessions: {
-    markSessionRunChangeSummaryUndoReverted(
-      projectName: string,
-      sessionId: string,
-      runId: string,
-      mark: UndoMark,
-      userId: string,
-    ): Promise<unknown>
-  }
-  files: {
-    clearProjectFileCache(projectName: string): void
-    reconcileFilesAfterRestore(projectName: string, userId: string, path?: string): void
-  }
+  catalogue: Pick<Catalogue, 'findProjectByName'>
+  sessions: Pick<Sessions, 'markSessionRunChangeSummaryUndoReverted'>
+  files: Pick<Files, 'clearProjectFileCache' | 'reconcileFilesAfterRestore'>
   deliveries: {
     /** Rolls the workspace back together with the deliveries that were published from its files. */
     undoRunWithDeliveries(input: {
@@ -68,7 +58,7 @@ export function createSnapshotRoutes(
     app.post<OfProject>('/', async (request) => {
       const { reason, allowEmpty } = bodyOf(request)
       const result = await service.createSnapshot(request.params.projectName, {
-        reason: textOf(reason),
+        reason: stringOf(reason),
         allowEmpty: allowEmpty === true,
         actor: actorOf(request),
       })
@@ -124,7 +114,7 @@ export function createSnapshotRoutes(
           workspacePath: project.fullPath,
           targetRef,
           actor: actorOf(request),
-          operationId: textOf(bodyOf(request).operationId) || null,
+          operationId: stringOf(bodyOf(request).operationId) || null,
           async markUndoReverted({ sessionId, runId, patch }) {
             const markReverted = needs.sessions.markSessionRunChangeSummaryUndoReverted
             await markReverted(projectName, sessionId, runId, patch, userId)
@@ -176,7 +166,7 @@ function integerOf(value: unknown): number | undefined {
   return Number.isNaN(number) ? undefined : number
 }
 
-function textOf(value: unknown): string | undefined {
+function stringOf(value: unknown): string | undefined {
   return typeof value === 'string' ? value : undefined
 }
 

@@ -1,5 +1,6 @@
 import { relative, resolve } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
+import type { Catalogue } from '../catalogue/index.ts'
 import { parseSnapshotMessage, sanitizeLabel } from './commitSubject.ts'
 import { type DiffSummary, diffWorkspaceSnapshot, type FilePatch, getSnapshotFilePatch } from './diff.ts'
 import { projectNotFound, targetRefRequired } from './errors.ts'
@@ -21,10 +22,7 @@ import {
 } from './takeSnapshot.ts'
 
 export interface ServiceNeeds {
-  catalogue: {
-    resolveProjectFullPath(projectName: string): Promise<string | null>
-    findProjectByName(projectName: string): Promise<{ fullPath: string } | null>
-  }
+  catalogue: Pick<Catalogue, 'resolveProjectFullPath' | 'findProjectByName'>
   runs: {
     /** The agent runs of this process, with the workspace that each belongs to. */
     listActiveConversations(): { projectName?: string | null; projectPath?: string | null }[]
@@ -44,7 +42,7 @@ export interface ServiceNeeds {
   }
 }
 
-export interface SnapshotProject {
+interface SnapshotProject {
   name: string
   fullPath: string
 }
@@ -53,7 +51,7 @@ type CreateOptions = Omit<TakeSnapshotOptions, 'captureContext'>
 type ListedSnapshot = ReturnType<typeof describeRecord> & { targetRef: string | null; summary: string }
 
 /** The paths of the warnings are relative to the workspace. */
-export interface ProjectRollback extends Omit<RollbackResult, 'warnings'> {
+interface ProjectRollback extends Omit<RollbackResult, 'warnings'> {
   warnings: { path: string; dirty: boolean; error: string | null }[]
 }
 

@@ -12,6 +12,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import type { Workspace } from '../catalogue/workspace.ts'
 import { createSnapshots, type SnapshotsNeeds } from './index.ts'
 
 /** What `write` makes: a text, bytes, a link, a program, or nothing for a file that shall be gone. */
@@ -32,7 +33,7 @@ export function createTestWorkspace(name = '报表 2026') {
   const needs: SnapshotsNeeds = {
     catalogue: {
       resolveProjectFullPath: async (key) => (key === name ? folder : null),
-      findProjectByName: async (key) => (key === name ? { name, fullPath: folder } : null),
+      findProjectByName: async (key) => (key === name ? ({ name, fullPath: folder } as Workspace) : null),
     },
     runs: { listActiveConversations: () => [] },
     deliveries: {
@@ -41,7 +42,12 @@ export function createTestWorkspace(name = '报表 2026') {
       undoRunWithDeliveries: async () => ({}),
     },
     versions: { persistUnstoredVersionsBeforeRotation: async () => ({}) },
-    sessions: { markSessionRunChangeSummaryUndoReverted: async (...args) => note('reverted')(...args) },
+    sessions: {
+      async markSessionRunChangeSummaryUndoReverted(...args) {
+        note('reverted')(...args)
+        return null
+      },
+    },
     files: { clearProjectFileCache: note('cache'), reconcileFilesAfterRestore: note('reconcile') },
   }
   const snapshots = createSnapshots(env, needs)

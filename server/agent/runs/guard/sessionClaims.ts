@@ -1,7 +1,7 @@
 import { isTemporarySessionId } from '../../../../contracts/conversation/isTemporarySessionId.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { type UserId, userIdText } from '../../../workspaces/catalogue/workspace.ts'
+import { type UserId, userIdText } from '../../../base/userId.ts'
 import type {
   ConversationProject,
   ConversationRegistry,

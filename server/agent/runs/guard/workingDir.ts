@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isRealPathInside } from '../../../base/pathInside.ts'
-import type { UserId } from '../../../workspaces/catalogue/workspace.ts'
+import type { UserId } from '../../../base/userId.ts'
 import { type CommandOptions, type OptionsSource, textOf } from './clientOptions.ts'
 
 export interface WorkingDirNeeds {

@@ -1,7 +1,7 @@
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import { withTimeout } from '../../../base/withTimeout.ts'
-import type { WorkspaceSnapshotService } from '../../../workspaces/snapshots/service.ts'
+import type { WorkspaceSnapshotService } from '../../../workspaces/snapshots/index.ts'
 import type { Turn } from './openRun.ts'
 import type { RunReports } from './reports/runReports.ts'
 

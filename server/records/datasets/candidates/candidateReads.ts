@@ -1,10 +1,10 @@
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
+import { normalizeDatasetId } from '../../ledger/cites.ts'
 import { type DatasetCatalogue, MAX_LIST_LIMIT } from '../catalogue/datasetCatalogue.ts'
-import { clampLimit } from '../clampLimit.ts'
-import { normalizeDatasetId } from '../datasetId.ts'
 import type { RecordsDatabase } from '../recordsDatabase.ts'
 import { type Refusal, refuse } from '../refusal.ts'
+import { clampLimit } from '../valueText.ts'
 import { type DatasetRecord, type RecordRow, toDatasetRecord } from '../writes/record.ts'
 
 const USUAL_LIMIT = 50

@@ -1,14 +1,12 @@
 import { firstCharacters } from '../../../base/clipText.ts'
 import { type Refusal, refuse } from '../refusal.ts'
-import { textOrNull } from '../valueText.ts'
-import type { InvalidRows, WriteRequest } from '../writes/importRecords.ts'
-import { withoutPause } from '../writes/inTurns.ts'
-import { readBatch } from '../writes/readBatch.ts'
+import { valueTextOrNull } from '../valueText.ts'
+import { readBatch, withoutPause } from '../writes/checkRows.ts'
 import { type DatasetRecord, normalizeBusinessKey, readPayload, toDatasetRecord } from '../writes/record.ts'
 import type { Change, RecordTable } from '../writes/recordTable.ts'
-import type { RevisionListeners } from '../writes/revisionListeners.ts'
+import type { InvalidRows, WriteRequest } from '../writes/recordWrites.ts'
 import type { WriteCounts } from '../writes/stagedBatches.ts'
-import type { NotWritable, WritableDataset, WriteGate } from '../writes/writeGate.ts'
+import type { NotWritable, RevisionListeners, WritableDataset, WriteGate } from '../writes/writeGate.ts'
 
 const MAX_REASON_LENGTH = 500
 
@@ -152,5 +150,5 @@ export function createCandidateWrites(
 }
 
 function readReason(reason: string | null | undefined): string | null {
-  return firstCharacters(textOrNull(reason) ?? '', MAX_REASON_LENGTH) || null
+  return firstCharacters(valueTextOrNull(reason) ?? '', MAX_REASON_LENGTH) || null
 }

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { Prepare } from '../../../base/preparedStatements.ts'
-import { toNumber } from '../toNumber.ts'
+import { toNumber } from '../valueText.ts'
 import type { Dataset } from './dataset.ts'
 
 /**

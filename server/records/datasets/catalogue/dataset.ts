@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { contentHash } from '../../../base/canonicalJson.ts'
-import { readJson } from '../storedJson.ts'
-import { textOrNull } from '../valueText.ts'
+import { readJson } from '../../ledger/facts/normalise.ts'
+import { valueTextOrNull } from '../valueText.ts'
 
 /** A deprecated dataset can still be read; nothing more is written into it. */
 export const DATASET_STATUSES = ['active', 'deprecated'] as const
@@ -9,7 +9,7 @@ export type DatasetStatus = (typeof DATASET_STATUSES)[number]
 
 /** Nothing but a skill's declaration, a checked package of master data, or what was written here. */
 export const DATASET_SOURCE_KINDS = ['declared', 'file_package', 'records'] as const
-export type DatasetSourceKind = (typeof DATASET_SOURCE_KINDS)[number]
+type DatasetSourceKind = (typeof DATASET_SOURCE_KINDS)[number]
 
 export type SourceReference = Record<string, unknown>
 
@@ -68,18 +68,18 @@ export function toDataset(row: DatasetRow): Dataset {
   return {
     id: row.id,
     label: row.label || row.id,
-    ownerOrgId: textOrNull(row.owner_org_id),
-    declaredBy: textOrNull(row.declared_by),
-    declaredVersion: textOrNull(row.declared_version),
+    ownerOrgId: valueTextOrNull(row.owner_org_id),
+    declaredBy: valueTextOrNull(row.declared_by),
+    declaredVersion: valueTextOrNull(row.declared_version),
     schema: readJson(row.schema_json),
     schemaRaw: row.schema_json || null,
-    businessKey: textOrNull(row.business_key),
+    businessKey: valueTextOrNull(row.business_key),
     currentSourceKind: row.current_source_kind || 'declared',
     currentSourceRef,
     sourceFingerprint: sourceFingerprint(currentSourceRef),
     materialize: readJson(row.materialize_json),
     package: readJson(row.package_json),
-    importedSourceFingerprint: textOrNull(row.imported_source_fingerprint),
+    importedSourceFingerprint: valueTextOrNull(row.imported_source_fingerprint),
     consumers: Array.isArray(consumers) ? consumers : [],
     revision: Number(row.revision) || 0,
     status: row.status || 'active',
@@ -94,3 +94,15 @@ export function sourceFingerprint(reference: SourceReference | null): string | n
   const { syncedAt: _, ...source } = reference
   return contentHash(source)
 }
+
+/** A dataset without an owner is everybody's, and an installation without an organisation sees all. */
+export function isVisibleTo(
+  { ownerOrgId }: Pick<Dataset, 'ownerOrgId'>,
+  orgId: string | null | undefined,
+): boolean {
+  return !ownerOrgId || !orgId || ownerOrgId === orgId
+}
+
+/** The same as a condition on the table `d`, for the parameter `orgId`. */
+export const VISIBLE =
+  "(COALESCE(d.owner_org_id, '') = '' OR COALESCE(@orgId, '') = '' OR d.owner_org_id = @orgId)"

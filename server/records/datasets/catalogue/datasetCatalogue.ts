@@ -1,10 +1,9 @@
 import type { Log } from '../../../base/log.ts'
-import { clampLimit } from '../clampLimit.ts'
-import { normalizeDatasetId } from '../datasetId.ts'
+import { normalizeDatasetId } from '../../ledger/cites.ts'
+import { toJsonText } from '../../ledger/facts/normalise.ts'
 import type { RecordsDatabase } from '../recordsDatabase.ts'
 import { type Refusal, refuse } from '../refusal.ts'
-import { toJsonText } from '../storedJson.ts'
-import { textOrNull } from '../valueText.ts'
+import { clampLimit, valueTextOrNull } from '../valueText.ts'
 import { ensureBusinessKeyIndex } from './businessKeyIndex.ts'
 import {
   DATASET_SOURCE_KINDS,
@@ -24,7 +23,7 @@ export const MAX_LIST_LIMIT = 200
 export const DATASET_STATUS = "COALESCE(NULLIF(d.status, ''), 'active')"
 
 /** What a skill declares, or a package of master data brings before any skill has declared it. */
-export interface DatasetRegistration {
+interface DatasetRegistration {
   id: unknown
   label?: string | null | undefined
   /** From the identity of the installation, never from a declaration. */
@@ -112,8 +111,8 @@ export function createDatasetCatalogue(records: RecordsDatabase, log: Log): Data
     const row = {
       ...contractOf(id, registration),
       id,
-      owner_org_id: textOrNull(registration.ownerOrgId),
-      declared_by: textOrNull(registration.declaredBy),
+      owner_org_id: valueTextOrNull(registration.ownerOrgId),
+      declared_by: valueTextOrNull(registration.declaredBy),
       now: new Date().toISOString(),
     }
     prepare(
@@ -126,10 +125,10 @@ export function createDatasetCatalogue(records: RecordsDatabase, log: Log): Data
 
   /** Whether the registration may change the declaration, and whether anything is different now. */
   function update(stored: DatasetRow, registration: DatasetRegistration) {
-    const declarer = textOrNull(registration.declaredBy)
+    const declarer = valueTextOrNull(registration.declaredBy)
     const mutable = declarer !== null && (stored.declared_by || declarer) === declarer
     const next: Partial<DatasetRow> = {
-      owner_org_id: stored.owner_org_id || textOrNull(registration.ownerOrgId),
+      owner_org_id: stored.owner_org_id || valueTextOrNull(registration.ownerOrgId),
       declared_by: stored.declared_by || declarer,
       ...(mutable && contractOf(stored.id, registration)),
     }
@@ -171,7 +170,7 @@ export function createDatasetCatalogue(records: RecordsDatabase, log: Log): Data
       )
         .all({
           statuses: JSON.stringify(wanted),
-          owner: textOrNull(ownerOrgId),
+          owner: valueTextOrNull(ownerOrgId),
           limit: clampLimit(limit, { usual: MAX_LIST_LIMIT, most: MAX_LIST_LIMIT }),
         })
         .map(toDataset)
@@ -199,7 +198,7 @@ export function createDatasetCatalogue(records: RecordsDatabase, log: Log): Data
 
     setDatasetImportedFingerprint: (givenId, given) =>
       withRow(givenId, ({ id }) => {
-        const fingerprint = textOrNull(given)
+        const fingerprint = valueTextOrNull(given)
         setColumns(id, { imported_source_fingerprint: fingerprint })
         return { ok: true, fingerprint }
       }),
@@ -217,16 +216,16 @@ export function createDatasetCatalogue(records: RecordsDatabase, log: Log): Data
 
 /** The statuses that a filter lets through: none for a word that isn't one, so that a slip never shows everything. */
 export function readStatusFilter(value: unknown): readonly DatasetStatus[] {
-  const status = textOrNull(value)?.toLowerCase() ?? 'all'
+  const status = valueTextOrNull(value)?.toLowerCase() ?? 'all'
   return status === 'all' ? DATASET_STATUSES : DATASET_STATUSES.filter((known) => known === status)
 }
 
 function contractOf(id: string, registration: DatasetRegistration): Contract {
   return {
-    label: textOrNull(registration.label) ?? id,
-    declared_version: textOrNull(registration.declaredVersion),
+    label: valueTextOrNull(registration.label) ?? id,
+    declared_version: valueTextOrNull(registration.declaredVersion),
     schema_json: toJsonText(registration.schema),
-    business_key: textOrNull(registration.businessKey),
+    business_key: valueTextOrNull(registration.businessKey),
     materialize_json: toJsonText(registration.materialize),
     package_json: toJsonText(registration.package),
   }

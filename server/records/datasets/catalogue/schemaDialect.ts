@@ -1,8 +1,8 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { textOf } from '../valueText.ts'
+import { valueText } from '../valueText.ts'
 
-export const SCHEMA_FIELD_TYPES = ['string', 'number', 'integer', 'boolean', 'date', 'enum'] as const
-export type SchemaFieldType = (typeof SCHEMA_FIELD_TYPES)[number]
+const SCHEMA_FIELD_TYPES = ['string', 'number', 'integer', 'boolean', 'date', 'enum'] as const
+type SchemaFieldType = (typeof SCHEMA_FIELD_TYPES)[number]
 
 export interface SchemaField {
   name: string
@@ -37,7 +37,7 @@ export function readSchemaDialect(schema: unknown): SchemaDialect {
   const declared = isRecord(schema) && Array.isArray(schema.fields) ? schema : { fields: [] }
   for (const declaration of declared.fields as unknown[]) {
     if (!isRecord(declaration)) continue
-    const name = textOf(declaration.name).trim()
+    const name = valueText(declaration.name).trim()
     if (name && !byName.has(name)) byName.set(name, readField(name, declaration, warnings))
   }
   return {
@@ -54,13 +54,13 @@ function readField(
   declaration: Record<string, unknown>,
   warnings: SchemaWarning[],
 ): SchemaField {
-  const declaredType = textOf(declaration.type).trim().toLowerCase() || null
+  const declaredType = valueText(declaration.type).trim().toLowerCase() || null
   const type = SCHEMA_FIELD_TYPES.find((known) => known === declaredType) ?? null
   if (declaredType && !type) warnings.push({ field: name, reason: 'unknown_type', detail: declaredType })
 
   const values =
     type === 'enum' && Array.isArray(declaration.values)
-      ? declaration.values.map(textOf).filter((value) => value !== '')
+      ? declaration.values.map(valueText).filter((value) => value !== '')
       : null
   if (type === 'enum' && !values?.length) warnings.push({ field: name, reason: 'enum_without_values' })
 

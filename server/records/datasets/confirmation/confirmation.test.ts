@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { codeThrownBy } from '../../ledger/testLedger.ts'
 import { actor, register } from '../testDatasets.ts'
-import { parseRecordSourceRef } from './recordSourceRef.ts'
+import { parseRecordSourceRef } from './confirmationGate.ts'
 import { createTestConfirmation } from './testConfirmation.ts'
 
 let it: ReturnType<typeof createTestConfirmation>

@@ -1,19 +1,17 @@
 import { AppError } from '../../../base/errors.ts'
-import { buildFactCite } from '../../ledger/cites/factCites.ts'
-import type { FactWrites } from '../../ledger/facts/factWrites.ts'
-import type { FactReferences } from '../../ledger/reads/factReferences.ts'
+import type { UserId } from '../../../base/userId.ts'
+import { buildFactCite, normalizeDatasetId } from '../../ledger/cites.ts'
+import type { Ledger } from '../../ledger/index.ts'
 import type { Dataset } from '../catalogue/dataset.ts'
-import { normalizeDatasetId } from '../datasetId.ts'
-import type { ConfirmationLinks } from '../links/confirmationLinks.ts'
 import { type Refusal, refuse } from '../refusal.ts'
 import { type DatasetRecord, normalizeBusinessKey, type RecordKey } from '../writes/record.ts'
+import type { ConfirmationLinks } from './confirmationLinks.ts'
 import type { AccessRefusal, DatasetAccess } from './datasetAccess.ts'
-import { buildRecordSourceRef } from './recordSourceRef.ts'
 import type { RecordsLayer } from './recordsLayer.ts'
 import type { Standings } from './standing.ts'
 
 export interface ConfirmationGateNeeds {
-  ledger: Pick<FactReferences, 'recordFactReferences'> & Pick<FactWrites, 'stampFactBoundRecordHash'>
+  ledger: Pick<Ledger, 'recordFactReferences' | 'stampFactBoundRecordHash'>
 }
 
 /** What already confirms a record, so that it can be cited instead. */
@@ -25,7 +23,7 @@ interface ConfirmedRecord {
   confirmedRevision: number | null
 }
 
-export interface AttachRequest extends RecordKey {
+interface AttachRequest extends RecordKey {
   factId: string
   confirmedRevision?: number | null
   confirmedAt?: string | null
@@ -36,7 +34,7 @@ export interface AttachRequest extends RecordKey {
     conversationId?: string | null
     workspaceId?: string | null
     employeeId?: string | null
-    userId?: string | number | null
+    userId?: UserId
   }
   /** Set by whoever calls this in the transaction that writes the fact: a failure then takes the fact back. */
   inTransaction?: boolean
@@ -155,3 +153,22 @@ const notBound = (reason: LinkRefusal | 'record_ref_invalid') =>
     statusCode: 409,
     details: { reason },
   })
+
+const PREFIX = 'record:'
+
+/** How the trail of a fact's references names a record: as it is stored, without any escaping. */
+export function buildRecordSourceRef({ datasetId, businessKey }: RecordKey): string | null {
+  const id = normalizeDatasetId(datasetId)
+  const key = normalizeBusinessKey(businessKey)
+  return id && key ? `${PREFIX}${id}/${key}` : null
+}
+
+/** Null for what names no record. */
+export function parseRecordSourceRef(sourceRef: unknown): { datasetId: string; businessKey: string } | null {
+  const text = typeof sourceRef === 'string' ? sourceRef.trim() : ''
+  if (!text.startsWith(PREFIX)) return null
+  const [id = '', ...key] = text.slice(PREFIX.length).split('/')
+  const datasetId = normalizeDatasetId(id)
+  const businessKey = normalizeBusinessKey(key.join('/'))
+  return datasetId && businessKey ? { datasetId, businessKey } : null
+}

@@ -1,24 +1,28 @@
 import {
+  buildRecordSourceRef,
   type ConfirmationGate,
   type ConfirmationGateNeeds,
   createConfirmationGate,
+  parseRecordSourceRef,
 } from './confirmationGate.ts'
-import { createDescribeConfirmOffer } from './confirmOffer.ts'
 import { createDatasetAccess, type DatasetAccess } from './datasetAccess.ts'
 import { createDescribeRecordFully, type DescribeRecordFully, type DescriptionNeeds } from './description.ts'
 import { createOrgFacts, type OrgFacts, type OrgFactsNeeds } from './digest/index.ts'
 import {
+  createDescribeConfirmOffer,
   createDrawerConfirmation,
   type DrawerConfirmation,
   type DrawerConfirmationNeeds,
 } from './drawerConfirmation.ts'
-import { createFactRecordBlocks, type FactRecordBlocks } from './factRecordBlocks.ts'
-import { createFactRecords, type FactRecordsNeeds } from './factRecords.ts'
-import { createQuietly } from './quietly.ts'
+import {
+  createFactRecordBlocks,
+  createFactRecords,
+  type FactRecordBlocks,
+  type FactRecordsNeeds,
+} from './factRecords.ts'
 import { createRecordReceipts, type RecordReceipts } from './receipts.ts'
 import { createRecordReferences, type RecordReferences } from './recordReferences.ts'
-import { buildRecordSourceRef, parseRecordSourceRef } from './recordSourceRef.ts'
-import type { RecordsLayer } from './recordsLayer.ts'
+import { createQuietly, type RecordsLayer } from './recordsLayer.ts'
 import { createRecordView, type RecordView } from './recordView.ts'
 import { createStandings, type StandingNeeds, type Standings } from './standing.ts'
 

@@ -1,19 +1,17 @@
 import { describeRecordConclusion } from '../../../../contracts/records/recordConclusion.ts'
 import { describeRecordInUserWords } from '../../../../contracts/records/recordWording.ts'
-import { type NameOf, requireActorNameResolver } from '../../ledger/actorNames.ts'
-import type { CiteLink } from '../../ledger/cites/citeLink.ts'
-import { buildFactCite } from '../../ledger/cites/factCites.ts'
-import { buildRecordCite } from '../../ledger/cites/recordCites.ts'
+import { requireActorNameResolver } from '../../ledger/actorNames.ts'
+import { buildFactCite, buildRecordCite } from '../../ledger/cites.ts'
+import type { CiteLink, NameOf } from '../../ledger/index.ts'
 import type { Dataset } from '../catalogue/dataset.ts'
-import type { RecordState } from '../links/recordState.ts'
 import type { DatasetRecord } from '../writes/record.ts'
-import type { DescribeRecordFully } from './description.ts'
+import type { RecordState } from './confirmationLinks.ts'
+import type { DescribeRecordFully, RecordResponsibility } from './description.ts'
 import type { RecordsLayer } from './recordsLayer.ts'
-import type { RecordResponsibility } from './responsibility.ts'
 import type { Standing, Standings } from './standing.ts'
 
 /** What confirms a record, and which of its versions. */
-export interface ConfirmationBlock {
+interface ConfirmationBlock {
   /** The fact that came first. The citation leads to the one in force. */
   factId: string
   cite: string | null
@@ -26,7 +24,7 @@ export interface ConfirmationBlock {
 }
 
 /** What a tool tells an employee of a record. The sentences are there to be repeated, not interpreted. */
-export interface RecordReceipt extends CiteLink {
+interface RecordReceipt extends CiteLink {
   fingerprint: string | null
   state: RecordState
   responsible: Pick<RecordResponsibility, 'kind' | 'role' | 'name' | 'at' | 'original'>

@@ -1,12 +1,12 @@
-import { type NameOf, requireActorNameResolver } from '../../ledger/actorNames.ts'
-import { parseRecordCite } from '../../ledger/cites/recordCites.ts'
+import { requireActorNameResolver } from '../../ledger/actorNames.ts'
+import { parseRecordCite } from '../../ledger/cites.ts'
+import type { NameOf } from '../../ledger/index.ts'
 import type { Dataset } from '../catalogue/dataset.ts'
-import type { RecordState } from '../links/recordState.ts'
 import type { DatasetRecord, RecordKey } from '../writes/record.ts'
+import type { RecordState } from './confirmationLinks.ts'
 import type { DatasetAccess } from './datasetAccess.ts'
-import type { DescribeRecordFully } from './description.ts'
+import type { DescribeRecordFully, RecordResponsibility } from './description.ts'
 import type { RecordsLayer } from './recordsLayer.ts'
-import type { RecordResponsibility } from './responsibility.ts'
 import type { Standings } from './standing.ts'
 
 /** As much of a record as its reference in a text shows. */

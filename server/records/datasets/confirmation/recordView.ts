@@ -1,14 +1,14 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { type NameOf, requireActorNameResolver, signerNameOf, writerNameOf } from '../../ledger/actorNames.ts'
-import { buildFactCite } from '../../ledger/cites/factCites.ts'
+import { requireActorNameResolver, signerNameOf, writerNameOf } from '../../ledger/actorNames.ts'
+import { buildFactCite, normalizeDatasetId } from '../../ledger/cites.ts'
+import type { NameOf } from '../../ledger/index.ts'
 import type { Dataset } from '../catalogue/dataset.ts'
-import { normalizeDatasetId } from '../datasetId.ts'
 import { refuse } from '../refusal.ts'
-import { textOrNull } from '../valueText.ts'
+import { valueTextOrNull } from '../valueText.ts'
 import { type DatasetRecord, normalizeBusinessKey, type RecordKey } from '../writes/record.ts'
-import type { DescribeConfirmOffer } from './confirmOffer.ts'
 import type { DatasetAccess } from './datasetAccess.ts'
 import type { DescribeRecordFully, RecordDescription } from './description.ts'
+import type { DescribeConfirmOffer } from './drawerConfirmation.ts'
 import type { RecordsLayer } from './recordsLayer.ts'
 
 export type RecordView = ReturnType<typeof createRecordView>
@@ -100,7 +100,7 @@ function fieldLabelsOf({ schema }: Dataset): Record<string, string> {
   const fields = isRecord(schema) && Array.isArray(schema.fields) ? schema.fields.filter(isRecord) : []
   return Object.fromEntries(
     fields.flatMap(({ name, label, title }) => {
-      const field = textOrNull(name)
+      const field = valueTextOrNull(name)
       const text = [label, title]
         .map((given) => (typeof given === 'string' ? given.trim() : ''))
         .find(Boolean)

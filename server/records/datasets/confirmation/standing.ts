@@ -1,13 +1,11 @@
-import type { Fact } from '../../ledger/facts/fact.ts'
-import type { FactChains } from '../../ledger/reads/factChains.ts'
-import type { FactQueries } from '../../ledger/reads/factQueries.ts'
-import { deriveRecordState, isDrawerConfirmationRef, type RecordState } from '../links/recordState.ts'
+import { toFingerprint } from '../../../base/canonicalJson.ts'
+import type { Fact, Ledger } from '../../ledger/index.ts'
 import type { DatasetRecord } from '../writes/record.ts'
+import { deriveRecordState, isDrawerConfirmationRef, type RecordState } from './confirmationLinks.ts'
 import type { RecordsLayer } from './recordsLayer.ts'
-import { coverageOf, type Signature, signatureOf } from './signature.ts'
 
 export interface StandingNeeds {
-  ledger: Pick<FactQueries, 'getFact'> & Pick<FactChains, 'getFactChainHead'>
+  ledger: Pick<Ledger, 'getFact' | 'getFactChainHead'>
 }
 
 /** Where a record stands, with the facts that say so. Facts that can't be read are null. */
@@ -46,5 +44,47 @@ export function createStandings(needs: StandingNeeds, { quietly }: RecordsLayer)
       const coversCurrent = coverageOf(state, record, signature, headFact)
       return { state, originalFact, headFact, signingFact, signature, coversCurrent }
     },
+  }
+}
+
+/** Which version of a record a fact signed, beside the one that stands now. */
+interface Signature {
+  signedHash: string | null
+  signedFingerprint: string | null
+  currentFingerprint: string | null
+  /** Null while either hash is missing: rows of an earlier release must not look changed. */
+  matchesCurrent: boolean | null
+}
+
+type Signed = Pick<Fact, 'boundRecordHash'> | null
+
+function signatureOf(fact: Signed, { contentHash, fingerprint }: DatasetRecord): Signature {
+  const signedHash = fact?.boundRecordHash ?? null
+  return {
+    signedHash,
+    signedFingerprint: toFingerprint(signedHash),
+    currentFingerprint: fingerprint,
+    matchesCurrent: signedHash && contentHash ? signedHash === contentHash : null,
+  }
+}
+
+/** Whether the fact in force covers the record's current content; undefined when nothing confirms the record. */
+function coverageOf(
+  state: RecordState,
+  { contentHash, revision, confirmedRevision }: DatasetRecord,
+  { matchesCurrent }: Signature,
+  head: Signed,
+): boolean | null | undefined {
+  switch (state) {
+    case 'confirmed':
+      return matchesCurrent !== false
+    case 'confirmed_drifted':
+      return false
+    case 'corrected':
+      // A correction takes over the signature of the fact that it replaces, and that one need not be the first.
+      if (head?.boundRecordHash && contentHash) return head.boundRecordHash === contentHash
+      return confirmedRevision === null ? null : revision <= confirmedRevision
+    default:
+      return undefined
   }
 }

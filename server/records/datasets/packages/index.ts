@@ -2,7 +2,7 @@ import type { CapabilitySnapshot } from '../../../agent/intents/runRequest.ts'
 import type { Environment } from '../../../base/environment.ts'
 import type { DatasetCatalogue } from '../catalogue/datasetCatalogue.ts'
 import type { ActiveRecords } from '../reads/activeRecords.ts'
-import type { RecordImports } from '../writes/importRecords.ts'
+import type { RecordImports } from '../writes/recordWrites.ts'
 import { collectDatasetDeclarations } from './declarations/collectDatasetDeclarations.ts'
 import {
   createDeclarationRegistry,
@@ -14,22 +14,23 @@ import {
   type InstanceScanNeeds,
   type ScanInstanceDatasetDeclarations,
 } from './declarations/instanceScan.ts'
-import { readSkillDatasetDeclarations, readSkillDatasetUsage } from './declarations/skillDatasets.ts'
 import {
   createReadSkillLedgerFactTypes,
   type ReadSkillLedgerFactTypes,
+  readSkillDatasetDeclarations,
+  readSkillDatasetUsage,
   readSkillLedgerRequirement,
-} from './declarations/skillFactTypes.ts'
+} from './declarations/skillDeclarations.ts'
 import {
   type CatalogueSync,
   type CatalogueSyncNeeds,
   createCatalogueSync,
 } from './masterData/catalogueSync.ts'
+import { inspectMasterDataAsset } from './masterData/checkMasterDataAsset.ts'
 import {
   createPublishMasterDataDiscovery,
   type PublishMasterDataDiscovery,
 } from './masterData/discoveryReceipts.ts'
-import { inspectMasterDataAsset } from './masterData/inspectMasterDataAsset.ts'
 import { masterDataHash } from './masterData/packageFile.ts'
 import { createPackageImport } from './masterData/packageImport.ts'
 import { createDatasetFiles, type DatasetFiles } from './materialized/datasetFiles.ts'

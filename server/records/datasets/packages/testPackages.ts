@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { contentHash } from '../../../base/canonicalJson.ts'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
+import type { BindingRow } from '../../../host/identity/binding.ts'
 import { openDatasets, rosterSchema } from '../testDatasets.ts'
 import { masterDataHash } from './masterData/packageFile.ts'
 
@@ -9,7 +10,7 @@ import { masterDataHash } from './masterData/packageFile.ts'
 export function createTestPackages() {
   const env = createTestEnvironment()
   const system = openDatasets(env)
-  const binding = { org_id: 'org-1' as string | null, username: null }
+  const binding = { org_id: 'org-1' } as BindingRow
   system.identity = { kavroDb: { getBinding: () => binding }, currentEpoch: () => null }
   const masterRoot = join(env.paths.getUserDataDir(), 'master-data')
   mkdirSync(masterRoot, { recursive: true })

@@ -1,5 +1,5 @@
+import { normalizeDatasetId } from '../../ledger/cites.ts'
 import type { DatasetCatalogue } from '../catalogue/datasetCatalogue.ts'
-import { normalizeDatasetId } from '../datasetId.ts'
 import type { RecordsDatabase } from '../recordsDatabase.ts'
 import { refuse } from '../refusal.ts'
 import { type DatasetRecord, type RecordRow, type RecordStatus, toDatasetRecord } from '../writes/record.ts'
@@ -26,7 +26,7 @@ export interface ActiveRecords {
 }
 
 /** Only the first two for what isn't a dataset. */
-export interface RecordSummary {
+interface RecordSummary {
   enabled: boolean
   total: number
   datasetId?: string

@@ -1,11 +1,11 @@
 import type { Database } from '../../../base/databases.ts'
+import { VISIBLE } from '../catalogue/dataset.ts'
 import { DATASET_STATUS, MAX_LIST_LIMIT, readStatusFilter } from '../catalogue/datasetCatalogue.ts'
-import { clampLimit } from '../clampLimit.ts'
-import { isDrawerConfirmationRef } from '../links/recordState.ts'
+import { isDrawerConfirmationRef } from '../confirmation/confirmationLinks.ts'
 import { hasTable, type RecordsDatabase } from '../recordsDatabase.ts'
+import { clampLimit } from '../valueText.ts'
 import { RECORD_CHANGE_KINDS, type RecordChangeKind } from '../writes/record.ts'
 import { SAVED } from '../writes/recordTable.ts'
-import { VISIBLE } from './visibility.ts'
 
 interface OfOrganisation {
   orgId?: string | null | undefined

@@ -1,22 +1,20 @@
+import { isRecord } from '../../../../contracts/isRecord.ts'
+import { normalizeDatasetId } from '../../ledger/cites.ts'
 import { businessKeyCondition } from '../catalogue/businessKeyIndex.ts'
 import type { Dataset } from '../catalogue/dataset.ts'
 import { type DatasetCatalogue, MAX_LIST_LIMIT } from '../catalogue/datasetCatalogue.ts'
-import { clampLimit } from '../clampLimit.ts'
-import { normalizeDatasetId } from '../datasetId.ts'
 import type { RecordsDatabase } from '../recordsDatabase.ts'
 import { type Refusal, refuse } from '../refusal.ts'
-import { toNumber } from '../toNumber.ts'
-import { textOf } from '../valueText.ts'
+import { clampLimit, toNumber, valueText } from '../valueText.ts'
 import {
   type DatasetRecord,
+  fieldOf,
   type Payload,
   type RecordRow,
   readPayload,
   toDatasetRecord,
 } from '../writes/record.ts'
 import { SAVED } from '../writes/recordTable.ts'
-import { matchesFilter, type RecordFilter, readFilters } from './recordFilters.ts'
-import { compareSortKeys, type RecordOrder, readOrder, type SortKey, sortKeyOf } from './recordOrder.ts'
 
 /** Candidates have to be asked for: they don't count yet. */
 const SCOPES = {
@@ -24,7 +22,7 @@ const SCOPES = {
   candidate: "status = 'candidate'",
   all: "status <> 'deleted'",
 } as const
-export type QueryScope = keyof typeof SCOPES
+type QueryScope = keyof typeof SCOPES
 
 export interface RecordQuery {
   datasetId: unknown
@@ -175,6 +173,65 @@ function toSnapshotRecord(row: VersionRow): SnapshotRecord {
 
 /** Anything that isn't a scope is the narrow one. */
 function readScope(value: unknown): QueryScope {
-  const scope = textOf(value).trim()
+  const scope = valueText(value).trim()
   return scope === 'candidate' || scope === 'all' ? scope : 'saved'
+}
+
+interface RecordFilter {
+  field: string
+  op: 'equals' | 'contains'
+  text: string
+}
+
+/** A list of `{ field, op, value }`, or `{ field: value }` for what has to be equal. */
+function readFilters(given: unknown): RecordFilter[] {
+  if (!isRecord(given)) return []
+  const entries = Array.isArray(given)
+    ? given.filter(isRecord)
+    : Object.entries(given).map(([field, value]) => ({ field, op: 'equals', value }))
+  return entries
+    .map(({ field, op, value }) => ({
+      field: valueText(field).trim(),
+      op: valueText(op).trim().toLowerCase() === 'contains' ? ('contains' as const) : ('equals' as const),
+      text: valueText(value),
+    }))
+    .filter(({ field }) => field !== '')
+}
+
+function matchesFilter(payload: Payload, { field, op, text }: RecordFilter): boolean {
+  const value = fieldOf(payload, field)
+  if (op === 'equals') return valueText(value) === text
+  if (value === null || value === undefined) return false
+  return valueText(value).toLowerCase().includes(text.toLowerCase())
+}
+
+interface RecordOrder {
+  field: string
+  descending: boolean
+}
+
+interface SortKey {
+  text: string
+  /** Null when it isn't one. Two numbers are compared as such. */
+  number: number | null
+}
+
+const collator = new Intl.Collator()
+
+/** "field", or "-field" for the largest first. */
+function readOrder(sort: unknown): RecordOrder | null {
+  const text = valueText(sort).trim()
+  const descending = text.startsWith('-')
+  const field = descending ? text.slice(1).trim() : text
+  return field ? { field, descending } : null
+}
+
+function sortKeyOf(payload: Payload, { field }: RecordOrder): SortKey {
+  const value = fieldOf(payload, field)
+  return { text: valueText(value), number: toNumber(value) }
+}
+
+function compareSortKeys(a: SortKey, b: SortKey): number {
+  if (a.number !== null && b.number !== null) return a.number - b.number
+  return collator.compare(a.text, b.text)
 }

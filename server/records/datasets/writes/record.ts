@@ -1,14 +1,14 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { contentHash, parseJsonInput, toFingerprint } from '../../../base/canonicalJson.ts'
-import { readJson } from '../storedJson.ts'
-import { textOf } from '../valueText.ts'
+import { readJson } from '../../ledger/facts/normalise.ts'
+import { valueText } from '../valueText.ts'
 
 /** A candidate waits for a person to take it over; a deleted record keeps its row and its history. */
-export const RECORD_STATUSES = ['saved', 'candidate', 'deleted'] as const
+const RECORD_STATUSES = ['saved', 'candidate', 'deleted'] as const
 export type RecordStatus = (typeof RECORD_STATUSES)[number]
 
 /** Whether the last write was a whole batch or a single one. */
-export const RECORD_SOURCE_KINDS = ['import', 'tool'] as const
+const RECORD_SOURCE_KINDS = ['import', 'tool'] as const
 export type RecordSourceKind = (typeof RECORD_SOURCE_KINDS)[number]
 
 export const RECORD_CHANGE_KINDS = ['create', 'update', 'delete', 'adopt'] as const
@@ -121,7 +121,7 @@ export function fieldOf(payload: Payload, name: string): unknown {
  * could read the same.
  */
 export function normalizeBusinessKey(value: unknown): string {
-  return typeof value === 'object' ? '' : textOf(value).trim()
+  return typeof value === 'object' ? '' : valueText(value).trim()
 }
 
 /** The hash of one version's content. When it was written, and by whom, stays outside. */

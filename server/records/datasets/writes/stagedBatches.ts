@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Database } from '../../../base/databases.ts'
 import type { RecordsDatabase } from '../recordsDatabase.ts'
-import type { BatchRow } from './readBatch.ts'
+import type { BatchRow } from './checkRows.ts'
 import { type RecordRow, recordContentHash } from './record.ts'
 import { appendToHistory, type Change, SAVED, stampOf } from './recordTable.ts'
 

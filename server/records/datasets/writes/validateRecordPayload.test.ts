@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { readSchemaDialect } from '../catalogue/schemaDialect.ts'
-import { checkFieldValue } from './checkFieldValue.ts'
-import { validateRecordPayload } from './validateRecordPayload.ts'
+import { checkFieldValue, validateRecordPayload } from './validateRecordPayload.ts'
 
 test.each<[string, unknown[], unknown[]]>([
   ['string', ['a', 3], [true, {}]],

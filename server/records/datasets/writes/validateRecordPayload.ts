@@ -1,6 +1,7 @@
+import { z } from 'zod'
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import type { SchemaDialect } from '../catalogue/schemaDialect.ts'
-import { checkFieldValue } from './checkFieldValue.ts'
+import type { SchemaDialect, SchemaField } from '../catalogue/schemaDialect.ts'
+import { valueText } from '../valueText.ts'
 import { fieldOf, normalizeBusinessKey, type Payload } from './record.ts'
 
 /** What is wrong with one field of one row, counted from 1; the field is null when it is the whole row. */
@@ -10,7 +11,7 @@ export interface RecordError {
   reason: string
 }
 
-export type CheckedPayload =
+type CheckedPayload =
   | { ok: true; payload: Payload; businessKey: string; errors: []; dropped: string[] }
   | { ok: false; errors: RecordError[]; dropped: string[] }
 
@@ -58,4 +59,41 @@ export function validateRecordPayload({
   return errors.length > 0
     ? { ok: false, errors, dropped }
     : { ok: true, payload, businessKey, errors: [], dropped }
+}
+
+const dateOrTime = z.union([z.iso.date(), z.iso.datetime({ offset: true, local: true })])
+
+/** What is wrong with a field's value, in words for whoever fills it in; null when it fits. */
+export function checkFieldValue(
+  field: Pick<SchemaField, 'type' | 'required' | 'values'>,
+  value: unknown,
+  { enforceRequired = true }: { enforceRequired?: boolean } = {},
+): string | null {
+  if (value === null || value === undefined || value === '') {
+    return field.required && enforceRequired ? '必填字段缺失或为空' : null
+  }
+  switch (field.type) {
+    case 'string':
+      return typeof value === 'string' || typeof value === 'number' ? null : '应为文本'
+    case 'number':
+      return Number.isFinite(numberOf(value)) ? null : '应为数字'
+    case 'integer':
+      return Number.isInteger(numberOf(value)) ? null : '应为整数'
+    case 'boolean':
+      return [true, false, 'true', 'false'].includes(value as boolean) ? null : '应为是/否'
+    case 'date':
+      return typeof value === 'string' && dateOrTime.safeParse(value.trim()).success
+        ? null
+        : '应为日期（YYYY-MM-DD 或 ISO 时间）'
+    case 'enum':
+      return !field.values?.length || field.values.includes(valueText(value))
+        ? null
+        : `应为其中之一：${field.values.join(' / ')}`
+    default:
+      return null
+  }
+}
+
+function numberOf(value: unknown): number {
+  return ['number', 'boolean', 'string'].includes(typeof value) ? Number(value) : Number.NaN
 }

@@ -2,11 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
-import { readJson } from '../../datasets/storedJson.ts'
 import type { LedgerDatabase } from '../ledgerDatabase.ts'
-import { clampLimit, textOrNull } from './normalise.ts'
+import { readJson, readLimit, textOrNull } from './normalise.ts'
 
-export type AuditAction =
+type AuditAction =
   | 'register_type'
   | 'backfill_field_hints'
   | 'record'
@@ -102,7 +101,7 @@ export function createLedgerAudit(database: LedgerDatabase, log: Log) {
         `SELECT id, action, fact_id AS factId, fact_type AS factType, actor, detail, created_at AS createdAt
          FROM ledger_audit WHERE ${where} ORDER BY created_at DESC, rowid DESC LIMIT @limit`,
       )
-        .all({ ...filter, limit: clampLimit(limit, 100, 1000) })
+        .all({ ...filter, limit: readLimit(limit, 100, 1000) })
         .map((entry) => ({ ...entry, detail: readJson(entry.detail) }))
     },
   }

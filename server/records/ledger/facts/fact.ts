@@ -1,6 +1,6 @@
 import { contentHash, parseJsonInput, toFingerprint } from '../../../base/canonicalJson.ts'
-import { readJson } from '../../datasets/storedJson.ts'
 import type { ActorKind, FactStatus } from '../vocabulary.ts'
+import { readJson } from './normalise.ts'
 
 /** Where a fact comes from. The host fills it in; a session can't say it of itself. */
 export interface Provenance {

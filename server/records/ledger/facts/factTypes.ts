@@ -1,5 +1,4 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { readJson } from '../../datasets/storedJson.ts'
 import {
   choiceInvalid,
   factTypeDescriptionRequired,
@@ -20,10 +19,10 @@ import {
   type Sensitivity,
 } from '../vocabulary.ts'
 import type { LedgerAudit } from './audit.ts'
-import { normalizeFactType, textOrNull } from './normalise.ts'
+import { normalizeFactType, readJson, textOrNull } from './normalise.ts'
 
 /** An account of the ledger: what its facts record, and how their subjects are named. */
-export interface FactType {
+interface FactType {
   /** Dotted lower case, and without meaning to the platform. */
   type: string
   description: string
@@ -40,7 +39,7 @@ export interface FactType {
 }
 
 /** Members that a second registration leaves out stay as they are. */
-export interface FactTypeInput {
+interface FactTypeInput {
   type: string
   description: string
   subjectKeyRule: string

@@ -1,20 +1,31 @@
 import { randomUUID } from 'node:crypto'
+import type { Prepare } from '../../../base/preparedStatements.ts'
 import {
   correctionTargetInactive,
   correctionTargetNotFound,
   correctionTargetRequired,
+  factTypeDeprecated,
+  factTypeUndeclared,
+  factTypeUnregistered,
+  reservedTypeDeclared,
+  reservedTypeWrite,
   voidedByRequired,
   voidTargetNotFound,
   voidTargetRequired,
 } from '../errors.ts'
 import type { LedgerDatabase } from '../ledgerDatabase.ts'
-import { LEDGER_DISABLED, type LedgerDisabled } from '../vocabulary.ts'
-import { type LedgerAudit, reduceAuditContext } from './audit.ts'
-import { type Fact, type FactRow, factContentHash, toFact } from './fact.ts'
+import { LEDGER_DISABLED, LEDGER_RESERVED_TYPE_PREFIX, type LedgerDisabled } from '../vocabulary.ts'
+import { type AuditContext, type LedgerAudit, reduceAuditContext } from './audit.ts'
+import { type Fact, type FactRow, factContentHash, type Provenance, toFact } from './fact.ts'
 import { normalizeFactType, textOrNull } from './normalise.ts'
-import { readConfirmedAt, type Stamp, serialisePayload, validateStampedInput } from './stamp.ts'
-import { refuseReservedType, requireWritableType } from './writeAuthority.ts'
-import type { CorrectFactInput, RecordFactInput, VoidFactInput, WriteInput } from './writeInputs.ts'
+import {
+  readConfirmedAt,
+  type Stamp,
+  type StampedInput,
+  type StampInput,
+  serialisePayload,
+  validateStampedInput,
+} from './stamp.ts'
 
 export type FactWrites = ReturnType<typeof createFactWrites>
 
@@ -193,3 +204,61 @@ const provenanceColumns = (input: WriteInput) => ({
   conversation_id: textOrNull(input.conversationId),
   skill_ref: textOrNull(input.skillRef),
 })
+
+const isReserved = (factType: string) => factType.startsWith(LEDGER_RESERVED_TYPE_PREFIX)
+
+/** Only the host writes the reserved types, and says so with the boolean itself. */
+function refuseReservedType(factType: string, systemWrite: boolean | undefined): void {
+  if (isReserved(factType) && systemWrite !== true) throw reservedTypeWrite(factType)
+}
+
+/**
+ * A new fact needs an open account. A skill needs to have declared it as well: that another skill opened it, or
+ * that it can be read, gives no right to write.
+ */
+function requireWritableType(
+  prepare: Prepare,
+  factType: string,
+  declaredFactTypes: readonly string[] | null | undefined,
+): void {
+  const account = prepare<{ status: string }>('SELECT status FROM fact_types WHERE type = ?').get(factType)
+  if (!account) throw factTypeUnregistered(factType)
+  if (account.status === 'deprecated') throw factTypeDeprecated(factType)
+  if (!declaredFactTypes) return
+  if (isReserved(factType)) throw reservedTypeDeclared(factType)
+  if (!declaredFactTypes.some((declared) => normalizeFactType(declared) === factType)) {
+    throw factTypeUndeclared(factType)
+  }
+}
+
+interface WriteInput extends Partial<{ [Member in keyof Provenance]: string | null | undefined }> {
+  /** Free fields: an object, or its JSON text. */
+  payload?: unknown
+  /** True from the host alone, which writes the reserved fact types. */
+  systemWrite?: boolean | undefined
+  /** Hash of the record version that this fact signs. */
+  boundRecordHash?: string | null | undefined
+  /** Writes what belongs to the fact in its transaction; when it throws, there is no fact either. */
+  linkInTransaction?: ((link: { factId: string }) => void) | undefined
+  auditContext?: AuditContext | null | undefined
+}
+
+export interface RecordFactInput extends WriteInput, StampedInput {
+  /** What the calling skill may write. Null for writers that are their own authority. */
+  declaredFactTypes?: readonly string[] | null | undefined
+}
+
+interface CorrectFactInput extends WriteInput, StampInput {
+  factId: string | null | undefined
+  reason?: string | null | undefined
+  /** "resign" when the same record is confirmed again in a newer version, which is no correction. */
+  auditAction?: 'correct' | 'resign' | undefined
+}
+
+interface VoidFactInput {
+  factId: string | null | undefined
+  voidedBy: string | null | undefined
+  reason?: string | null | undefined
+  confirmationRef?: string | null | undefined
+  auditContext?: AuditContext | null | undefined
+}

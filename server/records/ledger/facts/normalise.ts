@@ -1,3 +1,5 @@
+import { parseJson } from '../../../base/jsonValues.ts'
+
 /** An identifying text without the blanks around it; null when nothing is left. */
 export function textOrNull(value: unknown): string | null {
   return String(value ?? '').trim() || null
@@ -30,7 +32,17 @@ export function distinct(values: unknown, normalise: (value: unknown) => string 
 }
 
 /** What doesn't read as a positive number gives the usual limit. */
-export function clampLimit(value: unknown, usual: number, most: number): number {
+export function readLimit(value: unknown, usual: number, most: number): number {
   const limit = Number.parseInt(String(value), 10)
   return limit > 0 ? Math.min(limit, most) : usual
+}
+
+/** The value of a JSON column; null when it is empty or damaged. */
+export function readJson(text: string | null): unknown {
+  return text ? (parseJson(text) ?? null) : null
+}
+
+/** The text for a JSON column; null when there is nothing to keep. */
+export function toJsonText(value: unknown): string | null {
+  return value === null ? null : (JSON.stringify(value) ?? null)
 }

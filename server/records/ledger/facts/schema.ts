@@ -1,4 +1,4 @@
-import type { SchemaContributor } from '../schemaContributor.ts'
+import type { SchemaContributor } from '../ledgerDatabase.ts'
 
 /** Facts are appended; of a row that stands only the status changes, and an empty hash is filled once. */
 export const factSchema: SchemaContributor = {

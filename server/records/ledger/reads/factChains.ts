@@ -1,11 +1,11 @@
 import { toFingerprint } from '../../../base/canonicalJson.ts'
-import { buildFactCite } from '../cites/factCites.ts'
+import { buildFactCite } from '../cites.ts'
 import { type Fact, type FactRow, toFact } from '../facts/fact.ts'
-import { clampLimit, distinct, textOrNull } from '../facts/normalise.ts'
+import { distinct, readLimit, textOrNull } from '../facts/normalise.ts'
 import type { LedgerDatabase } from '../ledgerDatabase.ts'
 import { LEDGER_CONSTANTS } from '../vocabulary.ts'
 
-export interface ChainNode
+interface ChainNode
   extends Pick<
     Fact,
     'id' | 'factType' | 'subjectKey' | 'status' | 'confirmedBy' | 'confirmedAt' | 'fingerprint'
@@ -15,7 +15,7 @@ export interface ChainNode
 }
 
 /** What a fact replaced and what replaced it, the nearest first. */
-export interface FactChain {
+interface FactChain {
   supersedes: ChainNode[]
   supersededBy: ChainNode[]
   /** Whether the chain goes on beyond what is listed. */
@@ -74,7 +74,7 @@ export function createFactChains({ isLedgerEnabled, prepare }: LedgerDatabase) {
         return { supersedes: [], supersededBy: [], truncated: { supersedes: false, supersededBy: false } }
       }
       const most = LEDGER_CONSTANTS.MAX_CHAIN_DEPTH
-      const depth = clampLimit(maxDepth, most, most)
+      const depth = readLimit(maxDepth, most, most)
       const visited = new Set([start.id])
       const earlier = take(
         walk(start, (row) => findRow(row.supersedes_id), visited),

@@ -1,17 +1,16 @@
-import { type Fact, type FactRow, toFact } from '../facts/fact.ts'
-import { clampLimit, normalizeFactType, normalizeSubjectKey, textOrNull } from '../facts/normalise.ts'
-import type { LedgerDatabase } from '../ledgerDatabase.ts'
-import { type FactStatus, LEDGER_CONSTANTS, LEDGER_DISABLED } from '../vocabulary.ts'
+import { type Fact, type FactRow, type Provenance, toFact } from '../facts/fact.ts'
 import {
-  type AppliedFilter,
-  type FactConditions,
-  type FactFilter,
-  readFactFilter,
-  readStatuses,
-  type StatusFilter,
-} from './factFilter.ts'
+  distinct,
+  normalizeFactType,
+  normalizeSubjectKey,
+  readLimit,
+  textOrNull,
+  toIsoTime,
+} from '../facts/normalise.ts'
+import type { LedgerDatabase } from '../ledgerDatabase.ts'
+import { type FactStatus, LEDGER_CONSTANTS, LEDGER_DISABLED, LEDGER_FACT_STATUSES } from '../vocabulary.ts'
 
-export interface FactPage {
+interface FactPage {
   enabled: true
   facts: Fact[]
   /** All that match, however few are on the page. */
@@ -24,7 +23,7 @@ export interface FactPage {
 }
 
 /** What a switched-off ledger answers. */
-export interface NoFactPage extends Pick<FactPage, 'facts' | 'total' | 'counts'> {
+interface NoFactPage extends Pick<FactPage, 'facts' | 'total' | 'counts'> {
   enabled: false
   reason: string
 }
@@ -77,7 +76,7 @@ export function createFactQueries({ isLedgerEnabled, prepare }: LedgerDatabase) 
       }
       const conditions = readFactFilter(filter)
       const { where, values, asksForOrigin, applied } = conditions
-      const limit = clampLimit(filter.limit, DEFAULT_QUERY_LIMIT, MAX_QUERY_LIMIT)
+      const limit = readLimit(filter.limit, DEFAULT_QUERY_LIMIT, MAX_QUERY_LIMIT)
       const offset = Math.max(0, Number.parseInt(String(filter.offset), 10) || 0)
       const rows = prepare<FactRow>(
         `SELECT * FROM facts WHERE ${where} AND ${isOneOf(applied.status)}
@@ -117,7 +116,7 @@ export function createFactQueries({ isLedgerEnabled, prepare }: LedgerDatabase) 
           factType,
           prefix,
           endOfPrefix(prefix),
-          clampLimit(query.limit, DEFAULT_QUERY_LIMIT, MAX_QUERY_LIMIT),
+          readLimit(query.limit, DEFAULT_QUERY_LIMIT, MAX_QUERY_LIMIT),
         )
         .map(toFact)
     },
@@ -136,7 +135,7 @@ export function createFactQueries({ isLedgerEnabled, prepare }: LedgerDatabase) 
          WHERE cited.source_kind = ? AND cited.source_ref = ?
          ORDER BY facts.confirmed_at, facts.rowid LIMIT ?`,
       )
-        .all(kind, ref, clampLimit(source.limit, LIST_LIMIT, MAX_QUERY_LIMIT))
+        .all(kind, ref, readLimit(source.limit, LIST_LIMIT, MAX_QUERY_LIMIT))
         .map(toFact)
     },
 
@@ -148,7 +147,7 @@ export function createFactQueries({ isLedgerEnabled, prepare }: LedgerDatabase) 
         `SELECT * FROM facts WHERE confirmation_ref >= ? AND confirmation_ref < ?
          ORDER BY confirmed_at, rowid LIMIT ?`,
       )
-        .all(start, endOfPrefix(start), clampLimit(limit, LIST_LIMIT, MAX_QUERY_LIMIT))
+        .all(start, endOfPrefix(start), readLimit(limit, LIST_LIMIT, MAX_QUERY_LIMIT))
         .map(toFact)
     },
   }
@@ -170,4 +169,103 @@ function sumBy<Column extends string>(
   const sums = new Map<string, number>()
   for (const row of rows) sums.set(row[column], (sums.get(row[column]) ?? 0) + row.number)
   return Object.fromEntries([...sums].sort(([, a], [, b]) => b - a))
+}
+
+type Loose<T> = { [Key in keyof T]?: T[Key] | null | undefined }
+
+/** The active facts only, unless told otherwise. "all" or "any" is every status; an unknown word widens nothing. */
+type StatusFilter = string | readonly string[] | null | undefined
+
+/** Texts are taken as people write them, and find what was stored under their normal form. */
+interface FactFilter extends Loose<Provenance> {
+  factType?: string | null | undefined
+  factTypes?: readonly string[] | null | undefined
+  subjectKey?: string | number | null | undefined
+  subjectKeys?: readonly (string | number)[] | null | undefined
+  /** Bounds of the confirmation time, both within. */
+  from?: string | number | Date | null | undefined
+  to?: string | number | Date | null | undefined
+  status?: StatusFilter
+}
+
+/** The filter as it was understood. */
+interface AppliedFilter extends Provenance {
+  factType: string | null
+  subjectKey: string | null
+  from: string | null
+  to: string | null
+  status: FactStatus[] | 'all'
+}
+
+interface FactConditions {
+  /** Everything but the status. */
+  where: string
+  values: Record<string, string | null>
+  /** Whether it asks where facts come from, for which there is hardly an index. */
+  asksForOrigin: boolean
+  applied: AppliedFilter
+}
+
+const PROVENANCE_COLUMNS = {
+  workspaceId: 'workspace_id',
+  employeeId: 'employee_id',
+  runId: 'run_id',
+  conversationId: 'conversation_id',
+  skillRef: 'skill_ref',
+} as const satisfies Record<keyof Provenance, string>
+
+function readFactFilter(filter: FactFilter): FactConditions {
+  const factType = oneOf(
+    'fact_type',
+    distinct([filter.factType, ...(filter.factTypes ?? [])], normalizeFactType),
+  )
+  const subjectKey = oneOf(
+    'subject_key',
+    distinct([filter.subjectKey, ...(filter.subjectKeys ?? [])], normalizeSubjectKey),
+  )
+  const values = {
+    workspaceId: textOrNull(filter.workspaceId),
+    employeeId: textOrNull(filter.employeeId),
+    runId: textOrNull(filter.runId),
+    conversationId: textOrNull(filter.conversationId),
+    skillRef: textOrNull(filter.skillRef),
+    from: toIsoTime(filter.from),
+    to: toIsoTime(filter.to),
+  }
+  const origins = Object.entries(PROVENANCE_COLUMNS)
+    .filter(([member]) => values[member as keyof Provenance])
+    .map(([member, column]) => `${column} = @${member}`)
+  const conditions = [
+    factType.condition,
+    subjectKey.condition,
+    values.from && 'confirmed_at >= @from',
+    values.to && 'confirmed_at <= @to',
+    ...origins,
+  ]
+  return {
+    where: conditions.filter(Boolean).join(' AND ') || 'TRUE',
+    values: { ...values, fact_type: factType.value, subject_key: subjectKey.value },
+    asksForOrigin: origins.length > 0,
+    applied: {
+      ...values,
+      factType: factType.single,
+      subjectKey: subjectKey.single,
+      status: readStatuses(filter.status),
+    },
+  }
+}
+
+/** A list is bound as one value, so that the text of the statement doesn't depend on its length. */
+function oneOf(column: string, wanted: readonly string[]) {
+  const [first = null] = wanted
+  if (wanted.length < 2) return { condition: first && `${column} = @${column}`, value: first, single: first }
+  const condition = `${column} IN (SELECT value FROM json_each(@${column}))`
+  return { condition, value: JSON.stringify(wanted), single: null }
+}
+
+function readStatuses(filter: StatusFilter): FactStatus[] | 'all' {
+  const named = distinct(filter, (value) => textOrNull(value)?.toLowerCase() ?? null)
+  if (named.includes('all') || named.includes('any')) return 'all'
+  const known = LEDGER_FACT_STATUSES.filter((status) => named.includes(status))
+  return known.length > 0 ? known : ['active']
 }

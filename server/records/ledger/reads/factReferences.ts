@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import type { UserId } from '../../../base/userId.ts'
 import { referenceSourceKindInvalid, referenceSourceRefRequired } from '../errors.ts'
-import { clampLimit, distinct, textOrNull, toIsoTime } from '../facts/normalise.ts'
+import { distinct, readLimit, textOrNull, toIsoTime } from '../facts/normalise.ts'
 import type { LedgerDatabase } from '../ledgerDatabase.ts'
 import {
   LEDGER_CONSTANTS,
@@ -11,7 +12,7 @@ import {
 } from '../vocabulary.ts'
 
 /** Where a fact was cited. */
-export interface FactReference {
+interface FactReference {
   id: string
   factId: string
   sourceKind: ReferenceSourceKind
@@ -25,7 +26,7 @@ export interface FactReference {
   citedAt: string
 }
 
-export interface FactReferencesInput {
+interface FactReferencesInput {
   factIds: string | readonly string[]
   sourceKind: string
   sourceRef: string | null | undefined
@@ -33,11 +34,11 @@ export interface FactReferencesInput {
   conversationId?: string | null | undefined
   workspaceId?: string | null | undefined
   employeeId?: string | null | undefined
-  userId?: string | number | null | undefined
+  userId?: UserId
   citedAt?: string | number | Date | null | undefined
 }
 
-export interface RecordedReferences {
+interface RecordedReferences {
   ok: true
   recorded: number
   /** Noted before: the same source counts once. */
@@ -108,7 +109,7 @@ export function createFactReferences({ isLedgerEnabled, prepare, transaction }: 
            conversation_id AS conversationId, workspace_id AS workspaceId, employee_id AS employeeId,
            user_id AS userId, cited_at AS citedAt
          FROM fact_references WHERE fact_id = ? ORDER BY cited_at DESC, rowid DESC LIMIT ?`,
-      ).all(id, clampLimit(limit, 50, 200))
+      ).all(id, readLimit(limit, 50, 200))
     },
   }
 }

@@ -4,32 +4,32 @@ import { isRecord } from '../../../../contracts/isRecord.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isJsonObject } from '../../../base/jsonValues.ts'
-import type { FactRecordBlocks } from '../../datasets/confirmation/factRecordBlocks.ts'
-import { type ActorNames, withSignerName } from '../actorNames.ts'
-import { buildFactCite } from '../cites/factCites.ts'
-import type { LedgerAudit } from '../facts/audit.ts'
-import type { FactTypes } from '../facts/factTypes.ts'
-import type { FactWrites } from '../facts/factWrites.ts'
-import type { FactChains } from '../reads/factChains.ts'
-import type { FactQueries } from '../reads/factQueries.ts'
-import type { FactReferences } from '../reads/factReferences.ts'
+import type { UserId } from '../../../base/userId.ts'
+import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
+import type { Datasets } from '../../datasets/index.ts'
+import { withSignerName } from '../actorNames.ts'
+import { buildFactCite } from '../cites.ts'
+import type { Ledger } from '../index.ts'
 import { LEDGER_CONSTANTS } from '../vocabulary.ts'
 import { answerRefusals, refusal, signerOf, splitList, tooMany } from './refusals.ts'
 
 export interface FactRoutesNeeds {
-  catalogue: {
-    listProjectsMetadata(userId: number): Promise<{ id: string; name: string; displayName: string }[]>
-  }
-  datasets: FactRecordBlocks
+  catalogue: Pick<Catalogue, 'listProjectsMetadata'>
+  datasets: Pick<Datasets, 'buildFactRecordBlock' | 'buildFactRecordBlocks'>
 }
 
-export type FactRoutesLedger = Pick<ActorNames, 'createActorNameResolver'> &
-  Pick<LedgerAudit, 'listLedgerAudit'> &
-  Pick<FactTypes, 'getFactType'> &
-  Pick<FactWrites, 'correctFact' | 'voidFact'> &
-  FactChains &
-  Pick<FactQueries, 'getFact'> &
-  Pick<FactReferences, 'listFactReferences'>
+type Parts = Pick<
+  Ledger,
+  | 'createActorNameResolver'
+  | 'listLedgerAudit'
+  | 'getFactType'
+  | 'correctFact'
+  | 'voidFact'
+  | 'getFact'
+  | 'summarizeFacts'
+  | 'getFactChain'
+  | 'listFactReferences'
+>
 
 interface OfFact {
   Params: { id: string }
@@ -44,9 +44,9 @@ const LISTED_CORRECTIONS = 5
 export function createFactRoutes(
   { log }: Environment,
   needs: FactRoutesNeeds,
-  ledger: FactRoutesLedger,
+  ledger: Parts,
 ): FastifyPluginAsync {
-  async function findWorkspaceName(workspaceId: string | null, userId: number): Promise<string | null> {
+  async function findWorkspaceName(workspaceId: string | null, userId: UserId): Promise<string | null> {
     if (!workspaceId) return null
     try {
       const workspaces = await needs.catalogue.listProjectsMetadata(userId)

@@ -27,7 +27,8 @@ test('folders come first, and neither caches nor what lies behind a link is show
       '.git/x': '',
       '.gitignore': '',
     },
-    ...{ link: { link: 'a' }, 'a/.cache/x': '' },
+    link: { link: 'a' },
+    'a/.cache/x': '',
   })
   utimesSync(join(it.folder, 'b.txt'), 0, 1_700_000_000)
   expect(shapeOf(await tree('?showHidden=false'))).toBe('a[x[y.md] .env] .gitignore b.txt link')
@@ -35,8 +36,14 @@ test('folders come first, and neither caches nor what lies behind a link is show
   expect(shapeOf(nodes)).toBe('.git[x] a[x[y.md] .env] .gitignore b.txt link')
   expect(nodes[1]!.children![0]!.children![0]!.relativePath).toBe('a/x/y.md')
   expect(nodes.find(({ name }) => name === 'b.txt')).toEqual({
-    ...{ name: 'b.txt', path: join(it.folder, 'b.txt'), relativePath: 'b.txt', type: 'file', size: 3 },
-    ...{ modified: '2023-11-14T22:13:20.000Z', permissions: '755', permissionsRwx: 'rwxr-xr-x' },
+    name: 'b.txt',
+    path: join(it.folder, 'b.txt'),
+    relativePath: 'b.txt',
+    type: 'file',
+    size: 3,
+    modified: '2023-11-14T22:13:20.000Z',
+    permissions: '755',
+    permissionsRwx: 'rwxr-xr-x',
   })
   expect(nodes.at(-1)).toMatchObject({ name: 'link', type: 'file', size: 0 })
 })

@@ -22,18 +22,26 @@ test('a workspace in a larger repository sees its own part, whatever it is calle
   it.run('.', 'mv', '我的 项目/old.md', '我的 项目/moved.md')
 
   expect(await it.git.getGitSummary(at('我的 项目'))).toEqual({
-    ...{ ok: true, branch: 'trunk', head: expect.stringMatching(/^[0-9a-f]{7}$/), clean: false },
-    ...{ aheadBehind: { ahead: 0, behind: 0 }, changedFileCount: 3, truncated: false },
+    ok: true,
+    branch: 'trunk',
+    head: expect.stringMatching(/^[0-9a-f]{7}$/),
+    clean: false,
+    aheadBehind: { ahead: 0, behind: 0 },
+    changedFileCount: 3,
+    truncated: false,
     counts: { staged: 1, unstaged: 1, untracked: 1, renamed: 1, conflicted: 0 },
     files: [
       { path: 'a -> b.md', indexStatus: ' ', worktreeStatus: 'M', rawStatus: ' M' },
       { path: 'moved.md', indexStatus: 'R', worktreeStatus: ' ', rawStatus: 'R ' },
       { path: '新.md', indexStatus: '?', worktreeStatus: '?', rawStatus: '??' },
     ],
-    ...{ workspaceRelativeRepoRoot: null, repoRootInsideWorkspace: false },
+    workspaceRelativeRepoRoot: null,
+    repoRootInsideWorkspace: false,
   })
   expect(await it.git.getDiffSummary(at('我的 项目'))).toMatchObject({
-    ...{ staged: false, summary: '1 file changed, 1 insertion(+), 1 deletion(-)', fileCount: 1 },
+    staged: false,
+    summary: '1 file changed, 1 insertion(+), 1 deletion(-)',
+    fileCount: 1,
     files: [{ status: 'M', path: 'a -> b.md' }],
   })
   expect(await it.git.getDiffSummary({ ...at('我的 项目'), staged: true })).toMatchObject({
@@ -70,10 +78,14 @@ test('a repository without commits or changes, or none at all, is told as such',
   expect(await it.git.getDiffSummary(at('.'))).toEqual(NOT_INSIDE)
   it.run('.', 'init', '-q')
   expect(await it.git.getGitSummary(at('.'))).toMatchObject({
-    ...{ branch: 'trunk', head: null, clean: true, workspaceRelativeRepoRoot: '.' },
+    branch: 'trunk',
+    head: null,
+    clean: true,
+    workspaceRelativeRepoRoot: '.',
   })
   expect(await it.git.getRecentCommits(at('.'))).toMatchObject({
-    ...{ ok: false, error: expect.stringContaining('does not have any commits yet') },
+    ok: false,
+    error: expect.stringContaining('does not have any commits yet'),
   })
   expect(await it.git.getDiffSummary(at('.'))).toMatchObject({ summary: 'No diff.', fileCount: 0 })
   it.write({ file: '' })

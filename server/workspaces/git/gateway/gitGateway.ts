@@ -75,7 +75,9 @@ export function createGitGateway(processes: Processes): GitGateway {
         },
         files: shown.map(({ path, code }) => ({
           path: path.slice(place.prefix.length) || '.',
-          ...{ indexStatus: code[0]!, worktreeStatus: code[1]!, rawStatus: code },
+          indexStatus: code[0]!,
+          worktreeStatus: code[1]!,
+          rawStatus: code,
         })),
         truncated: shown.length < changes.length || !status.ok,
         workspaceRelativeRepoRoot: place.prefix === '' ? '.' : null,
@@ -127,7 +129,10 @@ export function createGitGateway(processes: Processes): GitGateway {
       const files = changes.slice(0, limitNumber(maxFiles, 80, MAX_DIFF_FILES))
       return {
         ...place.standing,
-        ...{ staged, summary: statistics.stdout.trim() || 'No diff.', fileCount: changes.length, files },
+        staged,
+        summary: statistics.stdout.trim() || 'No diff.',
+        fileCount: changes.length,
+        files,
         truncated: files.length < changes.length,
       }
     },

@@ -25,11 +25,11 @@ export function createRemoteLogins(
   { getCredentialByUrl }: Pick<RemoteCredentials, 'getCredentialByUrl'>,
 ): RemoteLogins {
   return {
-    async findLogin({ git, projectKey }, remoteName, use = 'fetch') {
+    async findLogin({ git, projectName }, remoteName, use = 'fetch') {
       try {
         const forUse = use === 'push' ? ['--push'] : []
         const url = (await git(['remote', 'get-url', ...forUse, remoteName])).trim()
-        return resolveRemoteAuth(env.variables, url, await getCredentialByUrl(projectKey, url))
+        return resolveRemoteAuth(env.variables, url, await getCredentialByUrl(projectName, url))
       } catch (error) {
         env.log.warn(`No saved credential for the remote ${remoteName}:`, messageOf(error))
         return null

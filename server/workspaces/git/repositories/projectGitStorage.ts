@@ -10,12 +10,12 @@ import { pathExists } from '../../../base/pathExists.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 import type { RemoteLogin } from '../remotes/askpass.ts'
 import type { CloneRepository } from './cloneRepository.ts'
-import { hidePrivateState } from './privateState.ts'
+import { hidePrivateState } from './workTree.ts'
 
 /** A folder that is a repository, or shall become one. */
 export interface RepositoryPlace {
   /** Names the project state folder that takes the git directory. */
-  projectKey: string
+  projectName: string
   repoRoot: string
   /** From the workspace to the folder, with "/" between the names; empty for the workspace itself. */
   repoPath: string
@@ -44,8 +44,8 @@ export function createProjectGitStorage(
   const isOurs = (gitDir: string) => isPathInside(env.paths.getSystemProjectsDir(), gitDir)
   const git = async (cwd: string, ...args: string[]) => (await runGit(env.processes, args, { cwd })).stdout
 
-  function getProjectGitDir({ projectKey, repoPath }: RepositoryPlace): string {
-    const stateDir = env.paths.getProjectStateDir(projectKey || 'default')
+  function getProjectGitDir({ projectName, repoPath }: RepositoryPlace): string {
+    const stateDir = env.paths.getProjectStateDir(projectName || 'default')
     return repoPath === '' ? join(stateDir, 'git') : join(stateDir, 'git-repos', storageName(repoPath))
   }
 
@@ -68,13 +68,13 @@ export function createProjectGitStorage(
   }
 
   /** The git directory that should be pinned to the folder but isn't; null when all is well. */
-  async function findUnpinned({ projectKey, repoRoot }: RepositoryPlace): Promise<string | null> {
+  async function findUnpinned({ projectName, repoRoot }: RepositoryPlace): Promise<string | null> {
     const named = await readGitDir(repoRoot)
     if (!named || !isOurs(named)) return null
     if (!(await pathExists(named))) {
       // In a moved data folder every workspace has a new key, and its state folder is called after it.
       const [, ...rest] = relative(env.paths.getSystemProjectsDir(), named).split(sep)
-      const moved = join(env.paths.getProjectStateDir(projectKey), ...rest)
+      const moved = join(env.paths.getProjectStateDir(projectName), ...rest)
       return (await pathExists(moved)) ? moved : null
     }
     const pinned = await git(repoRoot, `--git-dir=${named}`, 'config', 'core.worktree').catch(() => '')

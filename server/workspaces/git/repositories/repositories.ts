@@ -3,13 +3,14 @@ import { relative, sep } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { isRealPathInside } from '../../../base/pathInside.ts'
 import { hasGitRepository } from '../../../base/workspaceType/gitRemotes.ts'
+import type { Catalogue } from '../../catalogue/index.ts'
 import { folderNotFound, invalid, notARepository, projectNotFound } from '../errors.ts'
 import { gitIn, type RunGit } from './gitIn.ts'
 import { resolveRepoPath } from './guards.ts'
 import type { ProjectGitStorage, RepositoryPlace } from './projectGitStorage.ts'
 
 export interface RepositoriesNeeds {
-  catalogue: { resolveProjectFullPath(projectName: string): Promise<string | null> }
+  catalogue: Pick<Catalogue, 'resolveProjectFullPath'>
 }
 
 export interface Repository extends RepositoryPlace {
@@ -42,7 +43,7 @@ export function createRepositories(
     // A link may lead to a repository that isn't the workspace's.
     if (!(await isRealPathInside(workspacePath, repoRoot))) throw invalid('repository path')
     return {
-      projectKey: project,
+      projectName: project,
       repoRoot,
       repoPath: relative(workspacePath, repoRoot).split(sep).join('/'),
       git: gitIn(env.processes, repoRoot),

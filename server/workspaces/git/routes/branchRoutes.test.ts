@@ -48,7 +48,14 @@ test('a branch knows how it stands against the one that it follows', async () =>
   it.run('.', 'commit', '--allow-empty', '-qm', 'ours too')
   expect(await it.post('set-upstream', { remote: 'team', branch: 'main' })).toMatchObject({ status: 200 })
   expect(await standing()).toEqual({
-    ...{ status: 200, hasRemote: true, hasUpstream: true, branch: 'main', remoteBranch: 'team/main' },
-    ...{ remoteName: 'team', ahead: 2, behind: 1, isUpToDate: false },
+    status: 200,
+    hasRemote: true,
+    hasUpstream: true,
+    branch: 'main',
+    remoteBranch: 'team/main',
+    remoteName: 'team',
+    ahead: 2,
+    behind: 1,
+    isUpToDate: false,
   })
 })

@@ -54,14 +54,23 @@ export function createBranchRoutes({ getRepoContext }: Repositories): FastifyPlu
       if (!upstream) {
         const remoteName = mainRemote(await listRemoteNames(git))
         return {
-          ...{ hasRemote: remoteName !== null, hasUpstream: false, branch, remoteName },
+          hasRemote: remoteName !== null,
+          hasUpstream: false,
+          branch,
+          remoteName,
           message: 'No remote tracking branch configured',
         }
       }
       const { trackingBranch, remoteName, ahead, behind } = upstream
       return {
-        ...{ hasRemote: true, hasUpstream: true, branch, remoteBranch: trackingBranch, remoteName },
-        ...{ ahead, behind, isUpToDate: ahead === 0 && behind === 0 },
+        hasRemote: true,
+        hasUpstream: true,
+        branch,
+        remoteBranch: trackingBranch,
+        remoteName,
+        ahead,
+        behind,
+        isUpToDate: ahead === 0 && behind === 0,
       }
     })
 

@@ -6,8 +6,8 @@ import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import { assertSafeRef } from '../../../base/git/safeRef.ts'
 import { hasGitRepository } from '../../../base/workspaceType/gitRemotes.ts'
+import type { Catalogue } from '../../catalogue/index.ts'
 import { encodeProjectKey, isProjectScanCandidate } from '../../catalogue/projectKey.ts'
-import { ensureGitUserConfig } from '../defaultAuthor.ts'
 import { badRequest, describeFailure, entriesInTheWay, invalid, type KnownFailure } from '../errors.ts'
 import type { RemoteCredential, RemoteCredentials } from '../remotes/remoteCredentials.ts'
 import { resolveRemoteAuth } from '../remotes/remoteLogins.ts'
@@ -18,14 +18,12 @@ import { assertSafeRemoteUrl, resolveRepoPath } from '../repositories/guards.ts'
 import type { ProjectGitStorage } from '../repositories/projectGitStorage.ts'
 import { findEntriesInTheWay, replaceEmptyRepository } from '../repositories/replaceEmptyRepository.ts'
 import type { Repositories } from '../repositories/repositories.ts'
+import { ensureGitUserConfig } from '../repositories/workTree.ts'
 import { credentialOf, fieldsOf, GIT_PATH, optionalText, textsOf } from './gitRequest.ts'
 import type { Protect } from './protect.ts'
 
 export interface CloneNeeds {
-  catalogue: {
-    registerNewFolder(folder: string): Promise<void>
-    broadcastProjectsUpdated(changeType: string): Promise<void>
-  }
+  catalogue: Pick<Catalogue, 'registerNewFolder' | 'broadcastProjectsUpdated'>
 }
 
 interface Parts {
@@ -84,7 +82,10 @@ export function createCloneRoutes(env: Environment, needs: CloneNeeds, parts: Pa
         const address = assertSafeRemoteUrl(url)
         await mkdir(env.paths.getAppHomeDir(), { recursive: true })
         const output = await storage.cloneProjectGitRepository({
-          ...{ projectKey: projectName, repoRoot, repoPath: '', url: address },
+          projectName,
+          repoRoot,
+          repoPath: '',
+          url: address,
           branch: branch && assertSafeRef(branch, 'branch name'),
           login: resolveRemoteAuth(env.variables, address, credential),
         })
@@ -94,7 +95,10 @@ export function createCloneRoutes(env: Environment, needs: CloneNeeds, parts: Pa
           env.log.warn(`The clone ${repoRoot} could not be registered as a workspace:`, messageOf(error))
         })
         reply.send({
-          ...{ success: true, output, projectPath: repoRoot, projectName },
+          success: true,
+          output,
+          projectPath: repoRoot,
+          projectName,
           message: 'New project created from repository successfully',
         })
       } catch (error) {

@@ -19,7 +19,9 @@ test('the history tells who changed how much, newest first', async () => {
 
   const { commits } = await it.get('commits')
   expect(commits[0]).toMatchObject({
-    ...{ author: 'Ada | Co', message: 'merged', stats: '1 file changed, 2 insertions(+)' },
+    author: 'Ada | Co',
+    message: 'merged',
+    stats: '1 file changed, 2 insertions(+)',
   })
   // Made in the same second, the other two may stand in any order.
   expect(commits).toContainEqual({
@@ -29,7 +31,8 @@ test('the history tells who changed how much, newest first', async () => {
       message: '改 | 两行',
       date: expect.stringMatching(/ago$/),
     },
-    ...{ hash: it.run('.', 'rev-parse', 'side').trim(), stats: '1 file changed, 2 insertions(+)' },
+    hash: it.run('.', 'rev-parse', 'side').trim(),
+    stats: '1 file changed, 2 insertions(+)',
   })
   const countOf = async (limit: string) => (await it.get('commits', { limit })).commits.length
   expect([await countOf('0'), await countOf('-5'), await countOf('2x')]).toEqual([3, 1, 2])

@@ -1,12 +1,8 @@
 import type { FastifyRequest } from 'fastify'
+import type { Snapshots } from '../../snapshots/index.ts'
 
 export interface ProtectionNeeds {
-  snapshots: {
-    createSnapshot(
-      projectName: string,
-      cause: { actor: string; reason: string; origin: string },
-    ): Promise<object>
-  }
+  snapshots: Pick<Snapshots, 'createSnapshot'>
 }
 
 /**

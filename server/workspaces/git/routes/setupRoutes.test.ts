@@ -110,7 +110,10 @@ test('a workspace is analysed with and without a repository', async () => {
   it.write({ 'package.json': '{}', 'a.js': '' })
   const without = await it.get('project-analysis')
   expect(without).toMatchObject({
-    ...{ hasGit: false, currentBranch: null, remotes: [], projectType: { type: 'programming' } },
+    hasGit: false,
+    currentBranch: null,
+    remotes: [],
+    projectType: { type: 'programming' },
     recommendations: { shouldUseGit: true, shouldUseRemote: true, gitMode: 'remote' },
   })
   await it.post('init')
@@ -119,7 +122,9 @@ test('a workspace is analysed with and without a repository', async () => {
 
 test('SSH keys are tried at the hosting service', async () => {
   expect(await it.get('ssh-status')).toMatchObject({
-    ...{ hasSSHKeys: false, githubSSHTest: null, recommendations: { needsSetup: true } },
+    hasSSHKeys: false,
+    githubSSHTest: null,
+    recommendations: { needsSetup: true },
   })
   const keys = join(it.home, '.ssh')
   mkdirSync(keys)
@@ -134,7 +139,8 @@ test('SSH keys are tried at the hosting service', async () => {
 
   answer('Hi ada, you have successfully authenticated')
   expect(await it.get('ssh-status')).toEqual({
-    ...{ status: 200, hasSSHKeys: true },
+    status: 200,
+    hasSSHKeys: true,
     sshKeys: [{ type: 'ed25519', publicPath: join(keys, 'id_ed25519.pub') }],
     githubSSHTest: { success: true, message: expect.stringContaining('git@github.com') },
     recommendations: { shouldUseSSH: true, needsSetup: false, needsConfiguration: false },

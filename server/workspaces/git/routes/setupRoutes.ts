@@ -5,7 +5,6 @@ import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { detectProjectType } from '../../../base/workspaceType/detectProjectType.ts'
 import { getRemoteInfo, hasGitRepository } from '../../../base/workspaceType/gitRemotes.ts'
-import { ensureGitUserConfig } from '../defaultAuthor.ts'
 import { gitFailed } from '../errors.ts'
 import { sshTestHost } from '../remotes/hostingServices.ts'
 import { checkSSHKeyExists, testSSHConnection } from '../remotes/sshConnection.ts'
@@ -14,6 +13,7 @@ import { findWorkspaceGitRepos } from '../repositories/findWorkspaceGitRepos.ts'
 import { assertSafeRemoteUrl } from '../repositories/guards.ts'
 import type { ProjectGitStorage } from '../repositories/projectGitStorage.ts'
 import type { Repositories, Repository } from '../repositories/repositories.ts'
+import { ensureGitUserConfig } from '../repositories/workTree.ts'
 import { fieldsOf, GIT_PATH, textsOf } from './gitRequest.ts'
 
 const PROJECT_REQUIRED = 'Project name is required'
@@ -71,8 +71,11 @@ export function createSetupRoutes(
         initialize(repository, wantsRemote ? remoteUrl : null),
       )
       return {
-        ...{ success: true, output, message: 'Git repository initialized successfully' },
-        ...{ withRemote: wantsRemote, remoteUrl: withRemote ? remoteUrl : null },
+        success: true,
+        output,
+        message: 'Git repository initialized successfully',
+        withRemote: wantsRemote,
+        remoteUrl: withRemote ? remoteUrl : null,
       }
     })
 
@@ -101,7 +104,9 @@ export function createSetupRoutes(
         : null
       const { suggestRemote, gitMode } = projectType.recommendation
       return {
-        ...{ projectType, hasGit, currentBranch },
+        projectType,
+        hasGit,
+        currentBranch,
         remotes: hasGit ? await getRemoteInfo(repoRoot, env.processes) : [],
         recommendations: {
           shouldUseGit: projectType.type !== 'unknown',
@@ -122,7 +127,8 @@ export function createSetupRoutes(
           sshKeys: keys.map(({ type, publicPath }) => ({ type, publicPath })),
           githubSSHTest,
           recommendations: {
-            ...{ shouldUseSSH: isKnown, needsSetup: !hasSSHKeys },
+            shouldUseSSH: isKnown,
+            needsSetup: !hasSSHKeys,
             needsConfiguration: hasSSHKeys && !isKnown,
           },
         }

@@ -68,7 +68,8 @@ test('without a saved credential git fails instead of waiting for somebody', asy
   expect(await it.post('fetch')).toMatchObject({ status: 500, details: askedForNothing })
   expect(await it.post('publish', { branch: 'main' })).toMatchObject({ error: 'Publish failed' })
   expect(await it.post('publish', { branch: 'other' })).toMatchObject({
-    ...{ status: 400, error: 'Branch mismatch. Current branch is main, but trying to publish other' },
+    status: 400,
+    error: 'Branch mismatch. Current branch is main, but trying to publish other',
   })
 })
 
@@ -123,7 +124,8 @@ test('remotes are added, tested, listed and removed together with what is saved 
   expect(await addRemote(TOKEN)).toMatchObject({ status: 200 })
   expect(await addRemote('another')).toMatchObject({ error: 'Remote already exists' })
   expect(await it.post('add-remote', { name: 'x', url: 'ext::sh -c id' })).toMatchObject({
-    ...{ error: 'Failed to add remote', details: 'Invalid remote URL' },
+    error: 'Failed to add remote',
+    details: 'Invalid remote URL',
   })
   expect(await it.get('remotes')).toMatchObject({
     remotes: [{ name: 'origin', fetch: remote.url, push: remote.url }],

@@ -1,6 +1,5 @@
 import type { FastifyPluginAsync } from 'fastify'
 import { assertSafeRef } from '../../../base/git/safeRef.ts'
-import { ensureGitUserConfig } from '../defaultAuthor.ts'
 import { badRequest, describeFailure, gitFailed, type KnownFailure } from '../errors.ts'
 import type { ReachRemote } from '../remotes/remoteAccess.ts'
 import type { RemoteLogins } from '../remotes/remoteLogins.ts'
@@ -12,6 +11,7 @@ import {
   readUpstream,
 } from '../repositories/branches.ts'
 import type { Repositories, Repository } from '../repositories/repositories.ts'
+import { ensureGitUserConfig } from '../repositories/workTree.ts'
 import { fieldsOf, GIT_PATH, textsOf } from './gitRequest.ts'
 
 const NO_REMOTE = 'No remote repository configured. Add a remote with: git remote add origin <url>'

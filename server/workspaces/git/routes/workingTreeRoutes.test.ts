@@ -21,7 +21,11 @@ test('every file stands in the list of what happened to it, under its real name'
   it.run('.', 'add', 'staged.md')
   it.run('.', 'mv', 'old.md', 'moved.md')
   expect(await it.get('status')).toEqual({
-    ...{ status: 200, branch: 'main', modified: ['a.md'], added: ['staged.md'], deleted: ['b.md'] },
+    status: 200,
+    branch: 'main',
+    modified: ['a.md'],
+    added: ['staged.md'],
+    deleted: ['b.md'],
     untracked: ['docs/', '新 "文件".md'],
   })
 })
@@ -58,7 +62,9 @@ test('changes are thrown away only after a protection point', async () => {
   const discard = (file: string) => it.post('discard', { file })
   for (const file of ['a.md', 'b.md', 'c.md', 'new.md', 'added.md']) {
     expect(await discard(file)).toEqual({
-      ...{ status: 200, success: true, message: `Changes discarded for ${file}` },
+      status: 200,
+      success: true,
+      message: `Changes discarded for ${file}`,
     })
   }
   expect(['a.md', 'b.md', 'c.md', 'added.md'].map(it.read)).toEqual(['a\n', 'b\n', 'c\n', 'x\n'])
@@ -81,7 +87,8 @@ test('only an untracked file can be deleted', async () => {
   it.write({ 'a.md': 'x\n', 'new.md': 'x\n', ' new.md': 'x\n', 'docs/x.md': 'x\n' })
   const remove = (file: string) => it.post('delete-untracked', { file })
   expect(await remove('a.md')).toEqual({
-    ...{ status: 400, error: 'File is not untracked. Use discard for tracked files.' },
+    status: 400,
+    error: 'File is not untracked. Use discard for tracked files.',
   })
   expect(await remove('b.md')).toEqual({ status: 400, error: 'File is not untracked or does not exist' })
   expect(await remove('docs')).toMatchObject({ status: 500, error: expect.stringContaining('docs') })
@@ -93,14 +100,17 @@ test('a commit takes the chosen files, also one whose removal is staged', async 
   it.run('.', 'rm', '-q', 'b.md')
   it.write({ 'a.md': 'x\n', 'c.md': 'x\n' })
   expect(await it.post('commit', { message: 'no', files: ['a.md', '../x'] })).toEqual({
-    ...{ status: 500, error: 'Invalid file path' },
+    status: 500,
+    error: 'Invalid file path',
   })
   expect(await it.post('commit', { message: '两个文件', files: ['a.md', 'b.md'] })).toMatchObject({
-    ...{ status: 200, output: expect.stringContaining('2 files changed') },
+    status: 200,
+    output: expect.stringContaining('2 files changed'),
   })
   expect(await it.get('status')).toMatchObject({ modified: ['c.md'], added: [], deleted: [] })
   expect(await it.post('commit', { message: 'again', files: ['a.md'] })).toMatchObject({
-    ...{ status: 500, error: expect.stringContaining('no changes added to commit') },
+    status: 500,
+    error: expect.stringContaining('no changes added to commit'),
   })
 })
 

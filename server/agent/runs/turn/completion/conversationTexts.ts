@@ -1,7 +1,6 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
-import type { SessionMetadataById } from '../../../../workspaces/sessions/sessionMetadata.ts'
-import type { SessionTitles } from '../../../../workspaces/sessions/sessionTitles.ts'
+import type { SessionMetadataById, SessionTitles } from '../../../../workspaces/sessions/index.ts'
 import type { Titles } from '../../../live/titles/index.ts'
 import type { AgentSdk } from '../../agentSdk.ts'
 import type { SpawnAgentProcess } from '../../process/spawnAgentProcess.ts'

@@ -1,7 +1,6 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
-import type { DiffFile } from '../../../../workspaces/snapshots/diff.ts'
-import type { WorkspaceSnapshotService } from '../../../../workspaces/snapshots/service.ts'
+import type { DiffFile, WorkspaceSnapshotService } from '../../../../workspaces/snapshots/index.ts'
 import type { SkillDeliveryContract } from '../../types.ts'
 import type { ActiveRuns } from '../activeRuns.ts'
 import type { Turn } from '../openRun.ts'

@@ -1,4 +1,4 @@
-import type { SessionState } from '../../../../workspaces/sessions/sessionState.ts'
+import type { SessionState } from '../../../../workspaces/sessions/index.ts'
 import type { OpenRun } from '../openRun.ts'
 
 export interface RuntimeHintsNeeds {

@@ -1,7 +1,7 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
 import { withTimeout } from '../../../../base/withTimeout.ts'
-import type { FailedTurn } from '../../../../workspaces/sessions/failedTurns.ts'
+import type { FailedTurn } from '../../../../workspaces/sessions/index.ts'
 import { getSdkRunCost } from '../../request/events/getSdkRunCost.ts'
 import type { OpenRun } from '../openRun.ts'
 import type { RunReports } from '../reports/runReports.ts'

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../../../contracts/isRecord.ts'
 import type { Environment } from '../../../../base/environment.ts'
-import type { CollectedDatasets } from '../../../../records/datasets/packages/declarations/collectDatasetDeclarations.ts'
+import type { CollectedDatasets } from '../../../../records/datasets/index.ts'
 import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
 import type { ToolAnswer } from '../../builtInTool.ts'
 import { type CallEnd, createToolCallLog } from '../frame/toolCallLog.ts'

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { Log } from '../../../../base/log.ts'
-import type { GitGateway } from '../../../../workspaces/git/gateway/gitGateway.ts'
+import type { GitGateway } from '../../../../workspaces/git/index.ts'
 import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
 import { createDeclareTool, createToolCallLog } from '../frame/toolCallLog.ts'
 

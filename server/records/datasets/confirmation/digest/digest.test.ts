@@ -77,7 +77,10 @@ test('files are told of by whoever finalised or made them', async () => {
     'file:file_a@1': file,
     'file:file_b': {
       ...file,
-      ...{ state: 'draft', presence: 'present', finalizedVersion: null, pinnedVersion: null },
+      state: 'draft',
+      presence: 'present',
+      finalizedVersion: null,
+      pinnedVersion: null,
       responsible: { kind: 'draft', name: null, at: '2026-10-02T06:05:00.000Z', role: 'uploaded' },
     },
   }
@@ -121,8 +124,12 @@ test('the digest counts what was done in its period, and tells what counts today
     period: { days: 7 },
     tables: { count: 1, rows: 3 },
     records: {
-      ...{ savedInPeriod: 3, updatedInPeriod: 2, confirmedInPeriod: 2, correctedInPeriod: 1 },
-      ...{ voidedInPeriod: 0, pendingCandidates: 1 },
+      savedInPeriod: 3,
+      updatedInPeriod: 2,
+      confirmedInPeriod: 2,
+      correctedInPeriod: 1,
+      voidedInPeriod: 0,
+      pendingCandidates: 1,
     },
     ledger: { totalConfirmed: 2 },
   })

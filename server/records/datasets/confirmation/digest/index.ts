@@ -1,17 +1,23 @@
 import type { RecordReferences } from '../recordReferences.ts'
 import type { RecordsLayer } from '../recordsLayer.ts'
-import { type CiteStatusNeeds, createCiteStatus, type DescribeCiteTokens } from './citeStatus.ts'
-import { type BuildCiteStatusBlock, createBuildCiteStatusBlock } from './citeStatusBlock.ts'
+import {
+  type BuildCiteStatusBlock,
+  type CiteStatusNeeds,
+  createBuildCiteStatusBlock,
+  createCiteStatus,
+  type DescribeCiteTokens,
+} from './citeStatus.ts'
 import { createMemoryReader, type MemoryCountsNeeds } from './memoryCounts.ts'
 import { type BuildMivoAskOrgFacts, createBuildMivoAskOrgFacts } from './mivoAskFacts.ts'
-import { ORG_DIGEST_NARRATION_RULES, RECORD_STATUS_NARRATION_RULES } from './narrationRules.ts'
 import {
   type BuildOrgOutputDigest,
   createBuildOrgOutputDigest,
+  ORG_DIGEST_NARRATION_RULES,
   type OutputDigestNeeds,
+  RECORD_STATUS_NARRATION_RULES,
+  renderOrgOutputDigest,
 } from './outputDigest.ts'
 import { type BuildRecordStatusLookup, createBuildRecordStatusLookup } from './recordStatusLookup.ts'
-import { renderOrgOutputDigest } from './renderOutputDigest.ts'
 
 export type OrgFactsNeeds = CiteStatusNeeds & MemoryCountsNeeds & OutputDigestNeeds
 

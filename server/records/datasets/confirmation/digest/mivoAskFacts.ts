@@ -1,8 +1,7 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
-import type { BuildCiteStatusBlock } from './citeStatusBlock.ts'
-import { type BuildOrgOutputDigest, DEFAULT_DIGEST_DAYS } from './outputDigest.ts'
-import { renderOrgOutputDigest } from './renderOutputDigest.ts'
+import type { BuildCiteStatusBlock } from './citeStatus.ts'
+import { type BuildOrgOutputDigest, DEFAULT_DIGEST_DAYS, renderOrgOutputDigest } from './outputDigest.ts'
 
 /** What the host knows of a question to the assistant, for its context; empty when the question asks for none of it. */
 export type BuildMivoAskOrgFacts = (

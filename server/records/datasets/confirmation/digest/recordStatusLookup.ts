@@ -1,7 +1,7 @@
 import { type CiteToken, extractCiteTokens } from '../../../../../contracts/conversation/extractCiteTokens.ts'
 import { firstCharacters } from '../../../../base/clipText.ts'
-import { buildRecordCiteHref } from '../../../ledger/cites/recordCites.ts'
-import { textOrNull } from '../../valueText.ts'
+import { buildRecordCiteHref } from '../../../ledger/cites.ts'
+import { valueTextOrNull } from '../../valueText.ts'
 import type { RecordsLayer } from '../recordsLayer.ts'
 import {
   type CiteStatusOptions,
@@ -11,7 +11,7 @@ import {
   NOT_FOUND_SENTENCE,
 } from './citeStatus.ts'
 
-export interface RecordStatusRequest {
+interface RecordStatusRequest {
   /** Texts with a citation in them. */
   refs?: readonly string[] | undefined
   /** Business keys as somebody said them, perhaps with the name or the id of the table. */
@@ -52,8 +52,8 @@ export function createBuildRecordStatusLookup(
   return async ({ refs = [], records = [] }, options = {}) => {
     const orgId = resolveOrganisation(options.orgId)
     const named = records.flatMap(({ key, table }) => {
-      const businessKey = textOrNull(key)
-      return businessKey ? itemsOfKey(businessKey, textOrNull(table), orgId) : []
+      const businessKey = valueTextOrNull(key)
+      return businessKey ? itemsOfKey(businessKey, valueTextOrNull(table), orgId) : []
     })
     const items = withoutRepetitions([...refs.map(itemOfRef), ...named])
     const checked = items.slice(0, MAX_CITE_STATUS)

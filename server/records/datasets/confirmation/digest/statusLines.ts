@@ -2,7 +2,7 @@ import { factStatusLabel } from '../../../../../contracts/records/factWording.ts
 import { describeRecordConclusion } from '../../../../../contracts/records/recordConclusion.ts'
 import { recordStateLabel } from '../../../../../contracts/records/recordWording.ts'
 import { joinParts, nameOrUnsigned } from '../../../../../contracts/records/responsibility.ts'
-import type { FactSummary } from '../../../ledger/reads/factChains.ts'
+import type { FactSummary } from '../../../ledger/index.ts'
 import type { RecordRefSummary } from '../recordReferences.ts'
 
 /** A file that a text cites, as the file registry describes it. */

@@ -1,10 +1,11 @@
-import { normalizeDatasetId } from '../../datasetId.ts'
-import { byName, type Frontmatter } from './frontmatter.ts'
+import { normalizeDatasetId } from '../../../ledger/cites.ts'
 import {
+  byName,
   type DatasetDeclaration,
+  type Frontmatter,
   readSkillDatasetDeclarations,
   readSkillDatasetUsage,
-} from './skillDatasets.ts'
+} from './skillDeclarations.ts'
 
 /** A skill with what it says about datasets, or with the front matter in which that stands. */
 export interface DatasetSkill {

@@ -1,19 +1,17 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
-import type { LedgerDatabase } from '../../../ledger/ledgerDatabase.ts'
+import { normalizeDatasetId } from '../../../ledger/cites.ts'
+import type { Ledger } from '../../../ledger/index.ts'
 import type { DatasetCatalogue } from '../../catalogue/datasetCatalogue.ts'
-import { normalizeDatasetId } from '../../datasetId.ts'
 import type {
   CollectedDatasets,
   CollectedDeclaration,
   DeclarationConflict,
 } from './collectDatasetDeclarations.ts'
-import { byName } from './frontmatter.ts'
+import { byName } from './skillDeclarations.ts'
 
 export interface RegistrationNeeds {
-  ledger: Pick<LedgerDatabase, 'isLedgerEnabled' | 'ledgerDbExists' | 'getLedgerDb'> & {
-    readOrgId(): string | null
-  }
+  ledger: Pick<Ledger, 'isLedgerEnabled' | 'ledgerDbExists' | 'getLedgerDb' | 'readOrgId'>
 }
 
 export type NoCatalogue = 'ledger_disabled' | 'record_store_unavailable'

@@ -2,8 +2,12 @@ import { expect, test } from 'vitest'
 import { parse } from 'yaml'
 import { createLog } from '../../../../base/log.ts'
 import { collectDatasetDeclarations } from './collectDatasetDeclarations.ts'
-import { readSkillDatasetDeclarations, readSkillDatasetUsage } from './skillDatasets.ts'
-import { createReadSkillLedgerFactTypes, readSkillLedgerRequirement } from './skillFactTypes.ts'
+import {
+  createReadSkillLedgerFactTypes,
+  readSkillDatasetDeclarations,
+  readSkillDatasetUsage,
+  readSkillLedgerRequirement,
+} from './skillDeclarations.ts'
 
 const ids = (count: number) => Array.from({ length: count }, (_, i) => `set-${String(i).padStart(2, '0')}`)
 

@@ -1,5 +1,6 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
+import type { Catalogue } from '../../../../workspaces/catalogue/index.ts'
 import { collectDatasetDeclarations } from './collectDatasetDeclarations.ts'
 import type {
   DeclarationRegistry,
@@ -7,10 +8,10 @@ import type {
   RegistrationResult,
   UnownedUsage,
 } from './declarationRegistry.ts'
-import type { Frontmatter } from './frontmatter.ts'
+import type { Frontmatter } from './skillDeclarations.ts'
 
 export interface InstanceScanNeeds {
-  catalogue: { listProjectsMetadata(): Promise<readonly { fullPath?: string; path?: string }[]> }
+  catalogue: Pick<Catalogue, 'listProjectsMetadata'>
   skills: {
     listInstalledSkills(
       workspacePath: string,
@@ -27,7 +28,7 @@ interface SkippedScan {
 }
 
 /** How many workspaces were visited, how many skills they have, and what became of their declarations. */
-export type InstanceScanResult = (RegistrationResult & { scanned: number; skills: number }) | SkippedScan
+type InstanceScanResult = (RegistrationResult & { scanned: number; skills: number }) | SkippedScan
 
 /** Registers the datasets of every skill that any workspace has. It only reads, and it never fails. */
 export type ScanInstanceDatasetDeclarations = () => Promise<InstanceScanResult>

@@ -36,7 +36,11 @@ test('a checked package becomes the source of its datasets, also before a skill 
   expect(await sync()).toEqual(result)
   const stored = datasets.listDatasets()
   expect(stored[0]).toMatchObject({
-    ...{ id: 'roster', label: 'roster', ownerOrgId: 'org-1', declaredBy: null, revision: 0 },
+    id: 'roster',
+    label: 'roster',
+    ownerOrgId: 'org-1',
+    declaredBy: null,
+    revision: 0,
     currentSourceKind: 'file_package',
     currentSourceRef: {
       assetId: 'hr:main',
@@ -63,13 +67,19 @@ test('each release replaces the records of the one before, once, and scripts fin
   expect(await sync()).toMatchObject({
     imported: [
       {
-        ...{ id: 'roster', revision: 1, changed: true, candidateConflicts: [], materialized: true },
+        id: 'roster',
+        revision: 1,
+        changed: true,
+        candidateConflicts: [],
+        materialized: true,
         counts: { insert: 2, update: 0, unchanged: 0, delete: 0 },
       },
     ],
   })
   expect(find('E-1')).toMatchObject({
-    ...{ sourceKind: 'import', actorType: 'platform', actorId: 'master-data-package' },
+    sourceKind: 'import',
+    actorType: 'platform',
+    actorId: 'master-data-package',
   })
   const stored = datasets.getDataset('roster')!
   expect(stored.importedSourceFingerprint).toBe(first.manifestSha256)
@@ -122,7 +132,9 @@ test.each<[string, object, unknown, object]>([
   datasets.registerDataset({ ...rosterDeclaration, ...declaration })
   release({ roster: contents })
   expect(await sync()).toMatchObject({
-    ...{ synced: 1, errors: [], imported: [] },
+    synced: 1,
+    errors: [],
+    imported: [],
     assets: [{ status: 'valid', importSkipped: [{ id: 'roster', reason }] }],
   })
   expect(datasets.getDataset('roster')).toMatchObject({ revision: 0, importedSourceFingerprint: null })

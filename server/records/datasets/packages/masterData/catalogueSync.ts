@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Environment } from '../../../../base/environment.ts'
 import { messageOf } from '../../../../base/errors.ts'
-import type { LedgerDatabase } from '../../../ledger/ledgerDatabase.ts'
+import type { Ledger } from '../../../ledger/index.ts'
 import type { DatasetCatalogue } from '../../catalogue/datasetCatalogue.ts'
 import { type MasterDataPlace, masterDataRoot } from '../masterDataRoot.ts'
 import { type CheckedAsset, checkMasterDataAsset, readRegistry } from './checkMasterDataAsset.ts'
@@ -15,7 +15,7 @@ import type {
 } from './packageImport.ts'
 
 export interface CatalogueSyncNeeds {
-  ledger: Pick<LedgerDatabase, 'isLedgerEnabled'> & { readOrgId(): string | null }
+  ledger: Pick<Ledger, 'isLedgerEnabled' | 'readOrgId'>
 }
 
 interface SyncedAsset {

@@ -30,7 +30,10 @@ function createMemoryService(answer: () => object) {
   }
   const publish = (more = {}) =>
     datasets.publishMasterDataDiscovery({
-      ...{ inspection, masterRoot, memoryService: service, memoryIdentity: 'me' },
+      inspection,
+      masterRoot,
+      memoryService: service,
+      memoryIdentity: 'me',
       recheck: async () => inspection,
       ...more,
     })

@@ -5,13 +5,13 @@ import { acquireProcessDirectoryLock } from '../../../../base/directoryLock.ts'
 import { codeOf, messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
 import type { StateFiles } from '../../../../base/stateFiles.ts'
-import type { AssetInspection } from './inspectMasterDataAsset.ts'
+import type { AssetInspection } from './checkMasterDataAsset.ts'
 import { invalidPackage, masterDataHash } from './packageFile.ts'
 
 type DiscoveryStatus = 'disabled' | 'submitting' | 'unknown' | 'accepted' | 'auth-revoked' | 'skipped'
 
 /** What became of the description of an asset. Kept, so that nothing is sent twice. */
-export interface DiscoveryReceipt {
+interface DiscoveryReceipt {
   schema: string
   asset_id: string
   description_hash: string

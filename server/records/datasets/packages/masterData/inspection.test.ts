@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, renameSync, symlinkSync, truncateSync, writeFi
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestPackages, releasePackage } from '../testPackages.ts'
-import { inspectMasterDataAsset } from './inspectMasterDataAsset.ts'
+import { inspectMasterDataAsset } from './checkMasterDataAsset.ts'
 import { readPackageFile } from './packageFile.ts'
 
 let { env, masterRoot } = {} as ReturnType<typeof createTestPackages>
@@ -15,7 +15,11 @@ afterEach(() => env.end())
 
 const inspect = (question = {}) =>
   inspectMasterDataAsset({
-    ...{ masterRoot, assetId: 'hr:main', workspaceId: 'hr', ownerId: 'default', orgId: 'org-1' },
+    masterRoot,
+    assetId: 'hr:main',
+    workspaceId: 'hr',
+    ownerId: 'default',
+    orgId: 'org-1',
     ...question,
   })
 

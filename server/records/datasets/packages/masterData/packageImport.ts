@@ -1,10 +1,10 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
 import type { DatasetCatalogue } from '../../catalogue/datasetCatalogue.ts'
-import type { RecordImports } from '../../writes/importRecords.ts'
+import type { RecordImports } from '../../writes/recordWrites.ts'
 import type { WriteCounts } from '../../writes/stagedBatches.ts'
 import type { RecordError } from '../../writes/validateRecordPayload.ts'
-import { isMapping, readText } from '../declarations/frontmatter.ts'
+import { isMapping, readText } from '../declarations/skillDeclarations.ts'
 import type { DatasetFiles } from '../materialized/datasetFiles.ts'
 import type { Release } from './checkMasterDataAsset.ts'
 import { isPackagePath, type ListedFile, parsePackageJson, readListedFile } from './packageFile.ts'
@@ -15,7 +15,7 @@ const PACKAGE_IMPORT_ACTOR = { type: 'platform', id: 'master-data-package' }
 const MAX_REPORTED_ERRORS = 20
 
 /** Where the rows of a dataset stand in a package: the file, and the key of the list in it. */
-export interface PackageDeclaration {
+interface PackageDeclaration {
   file: string
   rows: string
 }
@@ -42,8 +42,7 @@ export interface FailedDataset extends SkippedDataset {
   errors?: RecordError[]
 }
 
-export type ImportOutcome =
-  { imported: ImportedDataset } | { skipped: SkippedDataset } | { failed: FailedDataset }
+type ImportOutcome = { imported: ImportedDataset } | { skipped: SkippedDataset } | { failed: FailedDataset }
 
 /** Where a package lies, and whose master data it is. */
 export interface PackagePlace {

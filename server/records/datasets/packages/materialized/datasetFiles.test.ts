@@ -13,8 +13,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { actor, people, register } from '../../testDatasets.ts'
 import { createTestPackages, readFiles } from '../testPackages.ts'
-import { readMaterializeDeclaration } from './materializeDeclaration.ts'
-import { resolveRetention } from './revisionFolders.ts'
+import { readMaterializeDeclaration, resolveRetention } from './datasetFiles.ts'
 
 let { env, datasets, masterRoot } = {} as ReturnType<typeof createTestPackages>
 let folder = ''

@@ -1,21 +1,18 @@
-import { readFile } from 'node:fs/promises'
+import { cp, readdir, readFile, rename, rm, symlink } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { writeFileAtomic, writeJsonFileAtomic } from '../../../../base/atomicFile.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { AppError, messageOf } from '../../../../base/errors.ts'
+import type { Log } from '../../../../base/log.ts'
 import { isRealPathInside } from '../../../../base/pathInside.ts'
+import type { Variables } from '../../../../base/processes.ts'
 import type { Dataset } from '../../catalogue/dataset.ts'
 import type { DatasetCatalogue } from '../../catalogue/datasetCatalogue.ts'
 import type { ActiveRecords } from '../../reads/activeRecords.ts'
 import { type Refusal, refuse } from '../../refusal.ts'
+import { isMapping, readText } from '../declarations/skillDeclarations.ts'
 import { type MasterDataPlace, masterDataRoot } from '../masterDataRoot.ts'
-import {
-  type MaterializeDeclaration,
-  META_FILE,
-  readMaterializeDeclaration,
-} from './materializeDeclaration.ts'
-import { CURRENT, pointCurrentTo, pruneRevisions, resolveRetention } from './revisionFolders.ts'
 
 type MaterializeRequest = MasterDataPlace & { datasetId: unknown }
 
@@ -33,7 +30,7 @@ interface MaterializedDataset {
   pruned: string[]
 }
 
-export type MaterializeResult = MaterializedDataset | { ok: true; skipped: 'not_declared' } | Refusal<string>
+type MaterializeResult = MaterializedDataset | { ok: true; skipped: 'not_declared' } | Refusal<string>
 
 /** Datasets as plain files, for scripts and programs that know nothing of records. */
 export interface DatasetFiles {
@@ -94,7 +91,7 @@ export function createDatasetFiles(
     }
     const payloads = active.records.map((record) => record.payload)
     const revisionPath = join(revisionFolder, declaration.file)
-    await writeFileAtomic(revisionPath, textOf(payloads, declaration))
+    await writeFileAtomic(revisionPath, fileTextOf(payloads, declaration))
     const meta = describeFile(dataset, declaration, active.datasetRevision, payloads.length)
     await writeJsonFileAtomic(join(revisionFolder, META_FILE), meta)
 
@@ -171,7 +168,7 @@ async function isUpToDate(path: string, dataset: Dataset | null): Promise<boolea
   }
 }
 
-function textOf(payloads: readonly object[], { envelope }: MaterializeDeclaration): string {
+function fileTextOf(payloads: readonly object[], { envelope }: MaterializeDeclaration): string {
   const contents = envelope ? { schema: envelope.schema, [envelope.rows]: payloads } : payloads
   return `${JSON.stringify(contents, null, 2)}\n`
 }
@@ -208,4 +205,98 @@ function sourceOf({
     releaseId: (isImported && currentSourceRef?.releaseId) || null,
     assetId: (isImported && currentSourceRef?.assetId) || null,
   }
+}
+
+/** As which file a dataset is written out for those who read files. Only the skill that owns it decides that. */
+interface MaterializeDeclaration {
+  file: string
+  format: 'json'
+  /** The text under the key "schema", and the key of the rows. Without it the file is the bare list. */
+  envelope?: { schema: string; rows: string }
+}
+
+/** A plain name that any file system takes, in any language. */
+const FILE_NAME = /^[\p{L}\p{N}](?!.*\.\.)[\p{L}\p{N}\p{M} ._()+-]{0,79}$/u
+
+/** Stands beside the file and says what it is. */
+const META_FILE = 'meta.json'
+
+/** The stored declaration; null when there is none or when it can't be followed as it stands. */
+export function readMaterializeDeclaration(value: unknown): MaterializeDeclaration | null {
+  if (!isMapping(value)) return null
+  const file = readText(value.file)
+  const format = readText(value.format).toLowerCase() || 'json'
+  if (!FILE_NAME.test(file) || file.toLowerCase() === META_FILE || format !== 'json') return null
+  if (value.envelope === undefined || value.envelope === null) return { file, format }
+  const envelope = readEnvelope(value.envelope)
+  return envelope && { file, format, envelope }
+}
+
+function readEnvelope(value: unknown): { schema: string; rows: string } | null {
+  if (!isMapping(value)) return null
+  const schema = readText(value.schema)
+  const rows = readText(value.rows)
+  return schema && rows && rows !== 'schema' ? { schema, rows } : null
+}
+
+/** The name under which the newest revision is always found. */
+const CURRENT = 'current'
+
+const USUAL_RETENTION = 10
+
+/** How many revisions of a dataset stay on disk; 0 keeps them all. A slip of the pen never deletes anything. */
+export function resolveRetention({ KAVRO_MATERIALIZE_RETENTION: stated }: Variables): number {
+  return stated && /^\d+$/.test(stated.trim()) ? Number(stated) : USUAL_RETENTION
+}
+
+/**
+ * Lets `current` lead to a revision, in one step where the disk has links. Where it has none, or where a copy
+ * stands already, `current` becomes a copy.
+ */
+async function pointCurrentTo(datasetFolder: string, revision: string): Promise<'symlink' | 'copy'> {
+  const current = join(datasetFolder, CURRENT)
+  const next = join(datasetFolder, `.current.${process.pid}.${Date.now()}`)
+  try {
+    await rm(next, { recursive: true, force: true })
+    await symlink(revision, next, 'dir')
+    await rename(next, current)
+    return 'symlink'
+  } catch {
+    await rm(next, { recursive: true, force: true })
+  }
+  try {
+    // Complete before the old one goes, so that a full disk leaves that one standing.
+    await cp(join(datasetFolder, revision), next, { recursive: true })
+    await rm(current, { recursive: true, force: true })
+    await rename(next, current)
+  } catch (error) {
+    // Half a copy would take up what is left of the disk, and another one at the next attempt.
+    await rm(next, { recursive: true, force: true })
+    throw error
+  }
+  return 'copy'
+}
+
+/** Removes the oldest revisions and answers their names. The records' own history isn't touched. */
+async function pruneRevisions(
+  datasetFolder: string,
+  { retention, keep, log }: { retention: number; keep: string; log: Log },
+): Promise<string[]> {
+  if (retention === 0) return []
+  const entries = await readdir(datasetFolder, { withFileTypes: true }).catch(() => [])
+  const revisions = entries
+    .filter((entry) => entry.isDirectory() && /^\d+$/.test(entry.name))
+    .map((entry) => entry.name)
+    .sort((a, b) => Number(b) - Number(a))
+  const removed: string[] = []
+  for (const revision of revisions.slice(retention)) {
+    if (revision === keep) continue
+    try {
+      await rm(join(datasetFolder, revision), { recursive: true })
+      removed.push(revision)
+    } catch (error) {
+      log.warn(`[DatasetMaterializer] revision ${revision} could not be removed:`, messageOf(error))
+    }
+  }
+  return removed
 }

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { Dataset } from '../../../../../records/datasets/catalogue/dataset.ts'
-import { normalizeDatasetId } from '../../../../../records/datasets/datasetId.ts'
+import { normalizeDatasetId } from '../../../../../records/ledger/cites.ts'
 import { type BuiltInTool, defineBuiltInTool, type ToolAnswer, toolAnswer } from '../../../builtInTool.ts'
 import { READ_ONLY } from '../../frame/toolCallLog.ts'
 import { rejection } from '../answering.ts'

@@ -18,7 +18,7 @@ import type {
 } from '../../../../../records/datasets/reads/queryRecords.ts'
 import type { DatasetRecord, Payload } from '../../../../../records/datasets/writes/record.ts'
 import type { NameOf } from '../../../../../records/ledger/actorNames.ts'
-import { buildRecordCite } from '../../../../../records/ledger/cites/recordCites.ts'
+import { buildRecordCite } from '../../../../../records/ledger/cites.ts'
 import { type BuiltInTool, defineBuiltInTool, toolAnswer } from '../../../builtInTool.ts'
 import { READ_ONLY } from '../../frame/toolCallLog.ts'
 import { rejection } from '../answering.ts'

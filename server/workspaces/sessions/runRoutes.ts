@@ -1,0 +1,169 @@
+import { isAbsolute, resolve } from 'node:path'
+import type { FastifyPluginAsync } from 'fastify'
+import type { Environment } from '../../base/environment.ts'
+import { codeOf } from '../../base/errors.ts'
+import { isCommitId } from '../../base/git/safeRef.ts'
+import { answerErrors } from '../../base/http/errorAnswers.ts'
+import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import { pathExists } from '../../base/pathExists.ts'
+import { isPathInside } from '../../base/pathInside.ts'
+import type { Catalogue } from '../catalogue/index.ts'
+import type { Files } from '../files/index.ts'
+import { refusal } from './errors.ts'
+import type { RunChangeSummaries } from './runChangeSummaries.ts'
+import type { SessionMetadataById, SessionMetadataFile } from './sessionMetadata.ts'
+
+export interface RunRoutesNeeds {
+  catalogue: Pick<Catalogue, 'getProjectByName'>
+  files: Pick<Files, 'clearProjectFileCache' | 'reconcileFilesAfterRestore'>
+  deliveries: {
+    /** Rolls the workspace back to where it was before the run, with the deliveries that came out of it. */
+    undoRunWithDeliveries(input: UndoInput): Promise<UndoResult>
+    aggregateProjectDeliverables(
+      metadata: SessionMetadataById,
+      options: {
+        limit: unknown
+        resolvePath: (path: string) => string
+        exists: (path: string) => Promise<boolean>
+      },
+    ): Promise<{ deliverables: object[]; total: number; truncated: boolean; stats: DeliverableStats }>
+  }
+}
+
+interface UndoResult {
+  /** Somebody else has changed the workspace since: nothing was taken back for good. */
+  conflict?: boolean
+  reason?: string
+  [field: string]: unknown
+}
+
+type UndoMark = Record<string, unknown>
+
+interface UndoInput {
+  projectName: string
+  workspacePath: string
+  sessionId: string
+  runId: string
+  targetRef: string
+  actor: string
+  undoGeneration: number
+  markSummaryUndone: (mark: UndoMark) => Promise<void>
+  markUndoReverted: (run: { sessionId: string; runId: string; patch: UndoMark }) => Promise<void>
+}
+
+interface DeliverableStats {
+  missing: number
+  outOfRoot: number
+  capped: boolean
+}
+
+interface OfRun {
+  Params: { projectName: string; sessionId: string; runId: string }
+}
+
+/** What runs have produced in a workspace, and taking a run back. */
+export function createRunRoutes(
+  env: Environment,
+  needs: RunRoutesNeeds,
+  sessions: RunChangeSummaries & Pick<SessionMetadataFile, 'loadSessionMetadata'>,
+): FastifyPluginAsync {
+  return async (app) => {
+    answerErrors(app, 'plain', env.log)
+
+    app.get<{ Params: { projectName: string }; Querystring: { limit?: unknown } }>(
+      '/api/projects/:projectName/deliverables',
+      async (request) => {
+        const { projectName } = request.params
+        const userId = String(request.user.id)
+        const { fullPath } = await needs.catalogue.getProjectByName(projectName, userId)
+        const metadata = await sessions.loadSessionMetadata(projectName, userId)
+        const { stats, ...found } = await needs.deliveries.aggregateProjectDeliverables(metadata, {
+          limit: request.query.limit,
+          resolvePath: (path) => resolveDeliverable(fullPath, path),
+          exists: pathExists,
+        })
+        if (stats.missing || stats.outOfRoot || stats.capped) {
+          env.log.info(`Some deliverables of ${projectName} are not listed:`, stats)
+        }
+        return { success: true, ...found }
+      },
+    )
+
+    app.post<OfRun>(
+      '/api/projects/:projectName/sessions/:sessionId/runs/:runId/undo',
+      async (request, reply) => {
+        const targetRef = isJsonObject(request.body) ? textOf(request.body.preRef) : ''
+        if (!isCommitId(targetRef)) throw refusal('INVALID_SNAPSHOT_REF')
+        const { projectName, sessionId, runId } = request.params
+        const userId = String(request.user.id)
+        const { fullPath } = await needs.catalogue.getProjectByName(projectName, userId)
+        const summaries = await sessions.getSessionRunChangeSummaries(projectName, sessionId, userId)
+        // Each undo after a reverted one is an operation of its own.
+        const undoGeneration = summaries.find((summary) => summary.runId === runId)?.undoHistory?.length ?? 0
+
+        let runChangeSummary: object | null = null
+        try {
+          const result = await needs.deliveries.undoRunWithDeliveries({
+            projectName,
+            workspacePath: fullPath,
+            sessionId,
+            runId,
+            targetRef,
+            actor: request.user.username || 'system',
+            undoGeneration,
+            markSummaryUndone: async (mark) => {
+              runChangeSummary = await sessions.markSessionRunChangeSummaryUndone(
+                projectName,
+                sessionId,
+                runId,
+                mark,
+                userId,
+              )
+            },
+            markUndoReverted: async (run) => {
+              await sessions.markSessionRunChangeSummaryUndoReverted(
+                projectName,
+                run.sessionId,
+                run.runId,
+                run.patch,
+                userId,
+              )
+            },
+          })
+          if (!result.conflict) return { success: true, ...result, runChangeSummary }
+          reply.code(409)
+          return { success: false, error: result.reason, ...result, runChangeSummary }
+        } catch (error) {
+          throw codeOf(error) === 'SNAPSHOT_LOCK_TIMEOUT' ? refusal('SNAPSHOT_LOCK_TIMEOUT', error) : error
+        } finally {
+          // Also after a failure: it may have come when the files were already rolled back.
+          needs.files.clearProjectFileCache(projectName)
+          needs.files.reconcileFilesAfterRestore(projectName, userId)
+        }
+      },
+    )
+
+    app.patch<OfRun>(
+      '/api/projects/:projectName/sessions/:sessionId/run-change-summaries/:runId',
+      async (request) => {
+        const { projectName, sessionId, runId } = request.params
+        const runChangeSummary = await sessions.markSessionRunChangeSummaryUndone(
+          projectName,
+          sessionId,
+          runId,
+          isJsonObject(request.body) ? request.body : {},
+          String(request.user.id),
+        )
+        if (runChangeSummary) return { success: true, runChangeSummary }
+        throw refusal('RUN_CHANGE_SUMMARY_NOT_FOUND')
+      },
+    )
+  }
+}
+
+/** Where a recorded path lies; a path that leaves the workspace fails and is left out of the list. */
+function resolveDeliverable(workspacePath: string, path: string): string {
+  const file = isAbsolute(path) ? resolve(path) : resolve(workspacePath, path.trim().replaceAll('\\', '/'))
+  if (file !== resolve(workspacePath) && isPathInside(workspacePath, file)) return file
+  throw refusal('INVALID_PATH')
+}
