@@ -8,22 +8,24 @@ import type { Environment } from './base/environment.ts'
 import { AppError } from './base/errors.ts'
 import type { AccountsNeeds } from './host/accounts/index.ts'
 import type { HttpNeeds } from './host/http/index.ts'
-import type { Identity, IdentityNeeds } from './host/identity/index.ts'
+import type { IdentityNeeds } from './host/identity/index.ts'
 import type { ModelsNeeds } from './host/models/index.ts'
 import type { SettingsNeeds } from './host/settings/index.ts'
 import type { ChatNeeds } from './host/socket/chat/index.ts'
 import type { SocketsNeeds } from './host/socket/index.ts'
 import type { Assistant } from './office/assistant/index.ts'
-import type { Employees, EmployeesNeeds } from './office/employees/index.ts'
+import type { EmployeesNeeds } from './office/employees/index.ts'
+import type { Playbooks } from './office/playbooks/index.ts'
+import type { Routines } from './office/routines/index.ts'
 import type { SkillsNeeds } from './office/skills/index.ts'
 import type { CloudNeeds } from './outside/cloud/index.ts'
 import type { DatasetsNeeds } from './records/datasets/index.ts'
+import type { Deliveries } from './records/deliveries/index.ts'
 import type { LedgerNeeds } from './records/ledger/index.ts'
 import type { CatalogueNeeds } from './workspaces/catalogue/index.ts'
-import { encodeProjectKey } from './workspaces/catalogue/projectKey.ts'
 import type { FilesNeeds } from './workspaces/files/index.ts'
 import type { SessionsNeeds } from './workspaces/sessions/index.ts'
-import type { Snapshots, SnapshotsNeeds } from './workspaces/snapshots/index.ts'
+import type { SnapshotsNeeds } from './workspaces/snapshots/index.ts'
 
 type AllNeeds = AccountsNeeds &
   CatalogueNeeds &
@@ -52,29 +54,31 @@ type Missing =
   | 'artifacts'
   | 'companion'
   | 'connectors'
-  | 'deliveries'
   | 'mail'
   | 'mcp'
   | 'memory'
   | 'onboarding'
-  | 'playbooks'
-  | 'routines'
   | 'versions'
   | 'work'
 
-/** What the subsystems ask of neighbours that don't exist yet, and of the assistant beyond what it offers. */
+/** Neighbours that offer a part of what is asked of them. */
+interface Begun {
+  assistant: Assistant
+  deliveries: Deliveries
+  playbooks: Playbooks
+  routines: Routines
+}
+
+/** What the subsystems ask of neighbours that don't exist yet, and of others beyond what these offer. */
 export type NotBuilt = Pick<AllNeeds, Missing> & {
-  assistant: Omit<AllNeeds['assistant'], keyof Assistant>
+  [Name in keyof Begun]: Omit<AllNeeds[Name], keyof Begun[Name]>
 }
 
 /**
  * The smallest honest answers of the missing neighbours: an empty list, "not available", never a false
  * success. This file is the list of what is missing; it shrinks to nothing.
  */
-export function createNotBuilt(
-  env: Environment,
-  system: { snapshots: Snapshots; identity: Identity; employees: Employees },
-): NotBuilt {
+export function createNotBuilt(env: Environment): NotBuilt {
   return {
     academy: {
       buildTriagePromptAppend: async () => null,
@@ -139,12 +143,6 @@ export function createNotBuilt(
     deliveries: {
       capturePublicationBaseline: () => ({ epoch: 0, states: {} }),
       sealSnapshotInputsBeforeRotation: async () => null,
-      // A rollback that names no run touches files alone; a run's deliveries could not be taken back.
-      async undoRunWithDeliveries(request: { projectName: string; targetRef: string; actor: string }) {
-        if ('runId' in request) throw notAvailable('Undoing a run')
-        const { projectName, targetRef, actor } = request
-        return { ...(await system.snapshots.rollbackSnapshot(projectName, targetRef, { actor })) }
-      },
       aggregateProjectDeliverables: async () => {
         throw notAvailable('The list of deliverables')
       },
@@ -162,8 +160,13 @@ export function createNotBuilt(
       listRunDeliveryRefs: () => NO_DELIVERIES.deliveryRefs,
       listRunDeliveryReceipts: () => NO_DELIVERIES.receipts,
       buildDeliveryOnlySummary: (run) => ({
-        ...{ ...run, stat: { totalFiles: 0 }, files: [], deliverables: [] },
-        ...{ concurrentRuns: false, undone: false, createdAt: new Date().toISOString() },
+        ...run,
+        stat: { totalFiles: 0 },
+        files: [],
+        deliverables: [],
+        concurrentRuns: false,
+        undone: false,
+        createdAt: new Date().toISOString(),
       }),
       applyDeliveryRefsToSummary: (summary) => summary,
       applyRunOutcomeFields: (summary) => summary,
@@ -230,36 +233,11 @@ export function createNotBuilt(
       },
     },
     playbooks: {
-      // A workspace that was taken off the list can be put on it again at any time: nothing is locked away yet.
-      assertWorkspaceAvailable: () => {},
-      async planWorkspaceLifecycle({ workspaceId }) {
-        const systemFolders = [env.paths.getAppHomeDir(), env.paths.getMivoDir()]
-        if (systemFolders.some((folder) => encodeProjectKey(folder) === workspaceId)) {
-          throw new AppError('SYSTEM_WORKSPACE', '不能归档系统工作空间', { statusCode: 400 })
-        }
-        return { id: workspaceId }
-      },
-      async executeWorkspaceLifecycle({ workspaceId, userId: actor, purge }) {
-        await purge()
-        // A later workspace in the same place must not begin with the employees of this one.
-        for (const { id: employeeId } of await system.employees.listEmployees({ workspaceId })) {
-          await system.employees.unassignEmployee({ employeeId, workspaceId }, { actor })
-        }
-      },
       enterOrganizationRun: () => () => {},
     },
     routines: {
       isRoutineHostingAvailable: () => false,
       listRoutines: async () => ({ tasks: [] }),
-      // On a machine that belongs to an organisation, local credentials must not stand in for its employee.
-      resolveRoutineRunUser: () => {
-        const { kavroDb, boundUserFor, buildRuntimeUserContext } = system.identity
-        const { org_id: orgId, sub } = kavroDb.getBinding() ?? {}
-        if (!orgId) return null
-        const userContext = buildRuntimeUserContext(boundUserFor({ orgId, sub: sub ?? null }))
-        if (userContext) return { userContext }
-        throw new AppError('ROUTINE_BOUND_USER_UNAVAILABLE', 'The employee of this machine is not available')
-      },
     },
     versions: {
       hasRegisteredFiles: () => false,

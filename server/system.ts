@@ -16,9 +16,12 @@ import { createSockets, type Sockets } from './host/socket/index.ts'
 import { createNotBuilt, type NotBuilt } from './notBuilt.ts'
 import { type Assistant, createAssistant } from './office/assistant/index.ts'
 import { createEmployees, type Employees } from './office/employees/index.ts'
+import { createPlaybooks, type Playbooks } from './office/playbooks/index.ts'
+import { createRoutines, type Routines } from './office/routines/index.ts'
 import { createSkills, type Skills } from './office/skills/index.ts'
 import { type Cloud, createCloud } from './outside/cloud/index.ts'
 import { createDatasets, type Datasets } from './records/datasets/index.ts'
+import { createDeliveries, type Deliveries } from './records/deliveries/index.ts'
 import { createLedger, type Ledger } from './records/ledger/index.ts'
 import { type Catalogue, createCatalogue } from './workspaces/catalogue/index.ts'
 import { createFiles, type Files } from './workspaces/files/index.ts'
@@ -51,6 +54,9 @@ export interface System extends NotBuilt {
   datasets: Datasets
   skills: Skills
   assistant: NotBuilt['assistant'] & Assistant
+  deliveries: NotBuilt['deliveries'] & Deliveries
+  playbooks: NotBuilt['playbooks'] & Playbooks
+  routines: NotBuilt['routines'] & Routines
   employees: Employees
   cloud: Cloud
 }
@@ -61,7 +67,7 @@ export interface System extends NotBuilt {
  */
 export function createSystem(env: Environment): System {
   const system = {} as System
-  Object.assign(system, createNotBuilt(env, system))
+  Object.assign(system, createNotBuilt(env))
   system.accounts = createAccounts(env, system)
   system.identity = createIdentity(env, system)
   system.settings = createSettings(env, system)
@@ -82,6 +88,9 @@ export function createSystem(env: Environment): System {
   system.datasets = createDatasets(env, system)
   system.skills = createSkills(env, system)
   Object.assign(system.assistant, createAssistant(env, system))
+  Object.assign(system.deliveries, createDeliveries(system))
+  Object.assign(system.playbooks, createPlaybooks(env, system))
+  Object.assign(system.routines, createRoutines(system))
   system.employees = createEmployees(env, system)
   system.cloud = createCloud(env, system)
   system.sockets = createSockets(env, system)

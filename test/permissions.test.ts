@@ -21,7 +21,9 @@ beforeAll(async () => {
   })
   // As root the agent program has full access only where it is told of a sandbox.
   server = await startServer({
-    ...{ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key', IS_SANDBOX: '1' },
+    ANTHROPIC_BASE_URL: model.url,
+    ANTHROPIC_API_KEY: 'any key',
+    IS_SANDBOX: '1',
   })
   await server.signIn()
   workspace = await server.addWorkspace('sales')
@@ -108,7 +110,8 @@ test('a card outlives its page, and ends with the server that was killed', async
 
   const continued = openConversation(tab, workspace.key, talk.sessionId)
   expect(await continued.answer(card, { decision: 'allow_once' })).toMatchObject({
-    ...{ type: 'tool-result-error', code: 'INTERACTIVE_REQUEST_EXPIRED' },
+    type: 'tool-result-error',
+    code: 'INTERACTIVE_REQUEST_EXPIRED',
   })
   expect(await continued.say('hello again').ended).toMatchObject({ exitCode: 0 })
   expect(existsSync(join(workspace.folder, 'made'))).toBe(false)

@@ -91,8 +91,12 @@ const save = (employee_id: string, name: string) =>
 
 const check = (key: string) =>
   call('ledger__record_fact', {
-    ...{ factType: 'roster.check', subjectKey: key, payload: { checked: true } },
-    ...{ actorKind: 'rule', ruleRef: 'hr-roster:1', confirmedBy: '花名册核对规则' },
+    factType: 'roster.check',
+    subjectKey: key,
+    payload: { checked: true },
+    actorKind: 'rule',
+    ruleRef: 'hr-roster:1',
+    confirmedBy: '花名册核对规则',
     recordRef: { datasetId: 'roster', businessKey: key },
   })
 

@@ -61,7 +61,9 @@ test('a provider is saved, tried and found again after a restart, and its key st
   const found = await ask(second, 'GET', '/global')
   expect(found.config.agent).toMatchObject({ activeProviderId: chosen.id })
   expect(found.meta.effectiveRuntime).toMatchObject({
-    ...{ source: 'settings', baseUrl: `${model.url}/`, runtime: { defaultModel: 'scripted-small' } },
+    source: 'settings',
+    baseUrl: `${model.url}/`,
+    runtime: { defaultModel: 'scripted-small' },
   })
   await second.stop()
 
@@ -91,7 +93,8 @@ test("the server's own provider serves until it is imported, and stays when its 
 
 test('whoever is chosen answers the agent and every direct call, from the next one on', async () => {
   const env = createTestEnvironment({
-    ...{ KAVRO_SECRET_STORE: 'file', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1' },
+    KAVRO_SECRET_STORE: 'file',
+    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
     ANTHROPIC_MODEL: 'of-the-host',
   })
   const { settings, models } = createSystem(env)
@@ -110,7 +113,11 @@ test('whoever is chosen answers the agent and every direct call, from the next o
     expect(await askModel()).toMatchObject({ ok: false, degraded: { reason: 'no-credentials' } })
 
     const providers = ['one', 'two'].map((id) => ({
-      ...{ id, enabled: true, baseUrl: model.url, authType: 'api_key', model: `model-${id}` },
+      id,
+      enabled: true,
+      baseUrl: model.url,
+      authType: 'api_key',
+      model: `model-${id}`,
     }))
     const providerSecrets = { one: 'sk-one', two: 'sk-two' }
     await settings.saveSettingsFromClient({ agent: { providers }, providerSecrets })

@@ -36,8 +36,12 @@ export async function createBareAgent(folder: string, home: string, modelUrl: st
     return {
       cwd: folder,
       env: {
-        ...{ PATH: process.env.PATH, HOME: home, ANTHROPIC_BASE_URL: modelUrl, ANTHROPIC_API_KEY: 'any' },
-        ...{ CLAUDE_CODE_ENABLE_TASKS: 'true', CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1' },
+        PATH: process.env.PATH,
+        HOME: home,
+        ANTHROPIC_BASE_URL: modelUrl,
+        ANTHROPIC_API_KEY: 'any',
+        CLAUDE_CODE_ENABLE_TASKS: 'true',
+        CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
       },
       permissionMode: 'default',
       settingSources: ['project', 'local'],

@@ -10,8 +10,11 @@ export interface BareGit {
 
 export async function createBareGit(repository: string, folder: string): Promise<BareGit> {
   const env = {
-    ...{ PATH: process.env.PATH, HOME: repository, GIT_CONFIG_NOSYSTEM: '1' },
-    ...{ GIT_DIR: repository, GIT_WORK_TREE: folder },
+    PATH: process.env.PATH,
+    HOME: repository,
+    GIT_CONFIG_NOSYSTEM: '1',
+    GIT_DIR: repository,
+    GIT_WORK_TREE: folder,
   }
   const git: BareGit = {
     async run(...args) {

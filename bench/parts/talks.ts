@@ -29,11 +29,9 @@ export async function openTalks(): Promise<Talks> {
   const model = await startScriptedModel(({ said }) => `You said: ${said}`)
   const server = await startServer({
     ...installed,
-    ...{
-      ANTHROPIC_BASE_URL: model.url,
-      ANTHROPIC_API_KEY: 'any',
-      CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
-    },
+    ANTHROPIC_BASE_URL: model.url,
+    ANTHROPIC_API_KEY: 'any',
+    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
   })
   await server.signIn()
   const { key, folder } = await server.addWorkspace('letters')

@@ -59,7 +59,9 @@ function linesOfTurn(cwd: string, sessionId: string, startedAt: number): string 
     return entry
   }
   const sent = (content: unknown) => ({
-    ...{ type: 'api-request-blob', sessionId, hash: crypto.randomUUID() },
+    type: 'api-request-blob',
+    sessionId,
+    hash: crypto.randomUUID(),
     message: { role: 'user', content },
   })
   const request = () => ({ type: 'api-request', sessionId, id: crypto.randomUUID(), timestamp: timestamp() })

@@ -87,8 +87,8 @@ export function describeFinalizeDrift({
 export function describeFileVersionRow({ version, origin, actor, at, fingerprint }: FileVersionRow): string {
   return joinParts(
     `第 ${version} 版`,
-    textOf(ORIGIN_LABELS, origin) ?? origin,
-    actor?.name || textOf(UNNAMED_ACTORS, actor?.type),
+    labelOf(ORIGIN_LABELS, origin) ?? origin,
+    actor?.name || labelOf(UNNAMED_ACTORS, actor?.type),
     formatStampTime(at),
     fingerprint && `指纹 ${fingerprint.slice(0, 12)}`,
   )
@@ -127,6 +127,9 @@ function isWhole(value: number | null | undefined): value is number {
   return Number.isInteger(value)
 }
 
-function textOf(texts: Readonly<Record<string, string>>, key: string | null | undefined): string | undefined {
+function labelOf(
+  texts: Readonly<Record<string, string>>,
+  key: string | null | undefined,
+): string | undefined {
   return key && Object.hasOwn(texts, key) ? texts[key] : undefined
 }

@@ -79,8 +79,11 @@ export function createRelocation(env: ShellEnvironment, needs: RelocationNeeds):
     logMain(
       'INFO',
       line('Workspace data copied and root state migrated', {
-        ...{ from: sourceRoot, to: targetRoot, projects: projectCount },
-        ...{ textFiles: counts.textFilesChanged, databases: counts.databasesMigrated },
+        from: sourceRoot,
+        to: targetRoot,
+        projects: projectCount,
+        textFiles: counts.textFilesChanged,
+        databases: counts.databasesMigrated,
       }),
     )
   }

@@ -77,7 +77,9 @@ test('a person goes on in the moved folder where the work was left in the old on
 
 async function serve(root: string, model: ScriptedModel): Promise<RunningServer> {
   const server = await startServer({
-    ...{ WORKSPACE_PATH: root, ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' },
+    WORKSPACE_PATH: root,
+    ANTHROPIC_BASE_URL: model.url,
+    ANTHROPIC_API_KEY: 'any key',
   })
   ends.push(() => server.stop())
   await server.signIn()
@@ -91,8 +93,11 @@ async function startShell(
   model: ScriptedModel,
 ): Promise<Shell> {
   const variables = {
-    ...{ PATH: process.env.PATH, HOME: platform.folders.home, LANG: 'C.UTF-8' },
-    ...{ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' },
+    PATH: process.env.PATH,
+    HOME: platform.folders.home,
+    LANG: 'C.UTF-8',
+    ANTHROPIC_BASE_URL: model.url,
+    ANTHROPIC_API_KEY: 'any key',
   }
   const env = createShellEnvironment(platform, variables, { out() {}, err() {} })
   const shell = createShell(env)

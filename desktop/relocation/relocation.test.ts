@@ -42,7 +42,11 @@ test('moved data is served from the new folder, and the old one keeps its own', 
   mkdirSync(target)
   writeFileSync(join(target, '.DS_Store'), '')
   expect(await relocate('move')).toEqual({
-    ...{ success: true, mode: 'move', workspacePath: target, previousPath: source, keepSession: true },
+    success: true,
+    mode: 'move',
+    workspacePath: target,
+    previousPath: source,
+    keepSession: true,
     baseUrl: t.shell.server.getServerBaseUrl(),
   })
   expect(await servedFolder()).toBe(target)
@@ -92,7 +96,10 @@ test('a copy that fails leaves nothing behind', async () => {
     writeFileSync(join(target, 'mine.txt'), 'mine')
   }
   expect(await relocate('move')).toEqual({
-    ...{ success: false, error: '搬家目标目录不为空', rolledBack: true, workspacePath: source },
+    success: false,
+    error: '搬家目标目录不为空',
+    rolledBack: true,
+    workspacePath: source,
   })
   expect(await servedFolder()).toBe(source)
   expect(readdirSync(target)).toEqual(['mine.txt'])
@@ -135,7 +142,9 @@ test('what speaks against a folder is said before anything is touched', async ()
     expect([path, await inspect(path, mode)]).toMatchObject([path, { ok: false, code }])
   }
   expect(await relocate('move', join(source, 'copy'))).toEqual({
-    ...{ success: false, error: '新位置不能在当前的数据文件夹里面。', code: 'inside-current-folder' },
+    success: false,
+    error: '新位置不能在当前的数据文件夹里面。',
+    code: 'inside-current-folder',
   })
   expect(await inspect(`~/${basename(target)}`, 'move')).toMatchObject({
     ok: true,

@@ -2,8 +2,10 @@ import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeJsonFileAtomic } from '../../server/base/atomicFile.ts'
 import { codeOf, messageOf } from '../../server/base/errors.ts'
-import { normalizeWorkspaceRootPath } from '../../server/host/settings/desktopSettings.ts'
-import { desktopSettingsPaths } from '../../server/host/settings/desktopSettingsPaths.ts'
+import {
+  desktopSettingsPaths,
+  normalizeWorkspaceRootPath,
+} from '../../server/host/settings/desktopSettings.ts'
 import type { ShellEnvironment } from '../environment.ts'
 
 /** The file is the server's too, and whatever else stands in it is kept. */

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { desktopSettingsPaths } from '../../server/host/settings/desktopSettingsPaths.ts'
+import { desktopSettingsPaths } from '../../server/host/settings/desktopSettings.ts'
 import { createTestShell, type TestShell } from '../testShell.ts'
 
 let t: TestShell

@@ -1,5 +1,6 @@
 import { isRecord } from '../../contracts/isRecord.ts'
 import { messageOf } from '../../server/base/errors.ts'
+import { stringOf, textOf } from '../../server/base/jsonValues.ts'
 import type { ShellEnvironment } from '../environment.ts'
 import { describeError } from '../logs/describeError.ts'
 import type { PlatformWindow } from '../platform/platform.ts'
@@ -39,7 +40,7 @@ export function answerPageBridge(env: ShellEnvironment, needs: BridgeNeeds): voi
   })
 
   platform.answer('shell:open-path', async ([targetPath]) => {
-    const path = textOf(targetPath).trim()
+    const path = textOf(targetPath)
     if (path === '') return { success: false, error: '路径不能为空' }
     try {
       const error = await platform.openPath(path)
@@ -130,9 +131,7 @@ export function answerPageBridge(env: ShellEnvironment, needs: BridgeNeeds): voi
   }
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
-
 function targetOf(payload: unknown): { mode: string; targetPath: string } {
   const { mode = 'open', targetPath } = isRecord(payload) ? payload : {}
-  return { mode: textOf(mode), targetPath: textOf(targetPath) }
+  return { mode: stringOf(mode), targetPath: stringOf(targetPath) }
 }

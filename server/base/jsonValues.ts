@@ -1,5 +1,8 @@
+/** An object of JSON whose fields are still unknown. */
+export type JsonRecord = Record<string, unknown>
+
 /** What JSON calls an object: a list is none. */
-export function isJsonObject(value: unknown): value is Record<string, unknown> {
+export function isJsonObject(value: unknown): value is JsonRecord {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
@@ -12,7 +15,21 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** The trimmed text; empty for anything that is no text. */
+/*
+ * For what people, pages and earlier releases have written: a value that isn't of the expected kind counts as
+ * missing, so that one bad value never costs the rest.
+ */
+
+export function recordOf(value: unknown): JsonRecord {
+  return isJsonObject(value) ? value : {}
+}
+
+/** The trimmed text. */
 export function textOf(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : ''
+  return stringOf(value).trim()
+}
+
+/** The text as it stands. */
+export function stringOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readlinkSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createEnvironment, type Environment } from './environment.ts'
@@ -9,7 +9,7 @@ export interface TestEnvironment extends Environment {
   root: string
   /** Every log line so far, with its level in front. */
   logged: string[]
-  /** Closes everything and removes the folder. */
+  /** Closes everything and removes the folder. Fails on what the test left open. */
   end(): Promise<void>
 }
 
@@ -35,7 +35,28 @@ export function createTestEnvironment(variables: Variables = {}): TestEnvironmen
     logged,
     async end() {
       await env.closing.closeAll()
+      const left = [...logged.filter((line) => line.includes('Could not close')), ...openIn(folder)]
       rmSync(folder, { recursive: true, force: true })
+      if (left.length > 0) throw new Error(`The test left something open:\n${left.join('\n')}`)
     },
   }
+}
+
+/** Files that this process still holds below a folder, and children that still work there; Linux alone tells. */
+function openIn(folder: string): string[] {
+  if (process.platform !== 'linux') return []
+  const target = (link: string) => {
+    try {
+      return readlinkSync(link)
+    } catch {
+      return ''
+    }
+  }
+  const files = readdirSync('/proc/self/fd').map((fd) => target(`/proc/self/fd/${fd}`))
+  const children = readdirSync('/proc')
+    .filter((id) => /^\d+$/.test(id))
+    .map((id) => [id, target(`/proc/${id}/cwd`)] as const)
+    .filter(([, cwd]) => cwd.startsWith(folder))
+    .map(([id, cwd]) => `process ${id} in ${cwd}`)
+  return [...files.filter((file) => file.startsWith(folder)), ...children]
 }

@@ -53,7 +53,10 @@ export function openConversation(
       const frames = () => socket.frames.filter(isOfTurn)
       const capabilities = { streamText: true, taskProgress: true, decisionProjection: true }
       const options = {
-        ...{ projectName, clientSessionId, capabilities, ...given },
+        projectName,
+        clientSessionId,
+        capabilities,
+        ...given,
         ...(conversation.sessionId && { sessionId: conversation.sessionId, resume: true }),
       }
       const ended = Promise.race([
@@ -67,7 +70,9 @@ export function openConversation(
       })
       socket.send({ type: 'claude-command', command, clientRequestId: id, options })
       return {
-        ...{ id, frames, ended },
+        id,
+        frames,
+        ended,
         reply: () =>
           frames()
             .filter((frame) => frame.type === 'claude-response' && frame.data.type === 'assistant')

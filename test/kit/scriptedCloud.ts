@@ -73,7 +73,8 @@ export async function startScriptedCloud(
     const { pathname, searchParams } = new URL(incoming.url ?? '', url)
     const text = Buffer.concat(chunks).toString()
     const request = {
-      ...{ what: `${incoming.method} ${pathname}`, headers: incoming.headers },
+      what: `${incoming.method} ${pathname}`,
+      headers: incoming.headers,
       body: text ? JSON.parse(text) : undefined,
     }
     cloud.requests.push(request)

@@ -103,7 +103,11 @@ describe.skipIf(missingForScreen.length > 0)(
         (...args: unknown[]) =>
           void events.push([name, ...args])
       const window = await platform.createWindow({
-        ...{ title: '工作空间', width: 800, height: 600, minWidth: 400, minHeight: 300 },
+        title: '工作空间',
+        width: 800,
+        height: 600,
+        minWidth: 400,
+        minHeight: 300,
         session: platform.defaultSession,
         bridge: { name: 'desktop', create: createBridge, answers: (origin) => origin === base },
         on: {

@@ -22,8 +22,10 @@ export async function copyWorkspaceTree(
 export async function copyTree(source: string, target: string): Promise<void> {
   // Links stay what they say: made absolute, they would lead back into the old folder.
   await cp(source, target, {
-    ...{ recursive: true, force: true },
-    ...{ preserveTimestamps: true, verbatimSymlinks: true },
+    recursive: true,
+    force: true,
+    preserveTimestamps: true,
+    verbatimSymlinks: true,
   })
 }
 

@@ -43,7 +43,6 @@ import { type HitContext, logWorkspaceRuntimePolicyHit } from './runtimePolicy/w
 import { createAnalyzeBashCommandDanger } from './shell/shellDanger.ts'
 
 export type { ToolInput } from './approval/toolInput.ts'
-export type { ConfirmationContext } from './confirmation/confirmationContext.ts'
 export type { ConfirmationPlan } from './confirmation/confirmationPlan.ts'
 export type { ConfirmationExecution } from './confirmation/confirmationPlans.ts'
 export type { Confirmations } from './confirmation/confirmations.ts'

@@ -2,11 +2,10 @@ import type { Dirent } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import type { Log } from '../log.ts'
-import { languageOfExtension, languageOfIndicator, MEDIA_EXTENSIONS, OFFICE_EXTENSIONS } from './fileSigns.ts'
 
-export type ProjectType = 'programming' | 'document' | 'media' | 'unknown'
+type ProjectType = 'programming' | 'document' | 'media' | 'unknown'
 
-export interface ProjectIndicator {
+interface ProjectIndicator {
   type: 'programming'
   file: string
   language: string
@@ -14,7 +13,7 @@ export interface ProjectIndicator {
 }
 
 /** How to keep versions of the workspace: together with a remote repository, or on this machine only. */
-export interface VersioningAdvice {
+interface VersioningAdvice {
   gitMode: 'remote' | 'local'
   suggestRemote: boolean
   reason: string
@@ -29,7 +28,7 @@ interface FileStats {
   config: number
 }
 
-export interface ProjectAnalysis {
+interface ProjectAnalysis {
   type: ProjectType
   subType: string | null
   /** 0 to 100. */
@@ -163,4 +162,76 @@ function advise(type: ProjectType, confidence: number): VersioningAdvice {
     reason: '项目类型不明确，建议从本地版本管理开始',
     features: ['本地版本控制', '历史记录管理', '后续可添加远程仓库'],
   }
+}
+
+/** Files that only a project of that language has. */
+const INDICATOR_FILES: Readonly<Record<string, readonly string[]>> = {
+  web: [
+    ...['package.json', 'yarn.lock', 'package-lock.json', 'vite.config.js', 'webpack.config.js'],
+    ...['next.config.js', 'nuxt.config.js'],
+  ],
+  python: ['requirements.txt', 'pyproject.toml', 'setup.py', 'Pipfile', 'poetry.lock', 'conda.yml'],
+  java: ['pom.xml', 'build.gradle', 'build.gradle.kts', 'gradlew'],
+  csharp: ['project.json'],
+  go: ['go.mod', 'go.sum', 'Gopkg.toml'],
+  rust: ['Cargo.toml', 'Cargo.lock'],
+  php: ['composer.json', 'composer.lock'],
+  ruby: ['Gemfile', 'Gemfile.lock'],
+  docker: ['Dockerfile', 'docker-compose.yml', 'docker-compose.yaml'],
+  general: ['.gitignore', 'README.md', 'LICENSE'],
+}
+
+const CODE_EXTENSIONS: Readonly<Record<string, readonly string[]>> = {
+  javascript: ['.js'],
+  typescript: ['.ts'],
+  web: ['.jsx', '.tsx', '.vue'],
+  python: ['.py'],
+  java: ['.java'],
+  cpp: ['.cpp'],
+  c: ['.c'],
+  csharp: ['.cs'],
+  go: ['.go'],
+  rust: ['.rs'],
+  php: ['.php'],
+  ruby: ['.rb'],
+}
+
+const OFFICE_EXTENSIONS: ReadonlySet<string> = new Set([
+  ...['.md', '.markdown', '.doc', '.docx', '.pdf', '.txt', '.rtf', '.odt', '.ods', '.odp'],
+  ...['.xls', '.xlsx', '.ppt', '.pptx', '.tex', '.latex'],
+])
+
+const MEDIA_EXTENSIONS: ReadonlySet<string> = new Set([
+  ...[
+    '.jpg',
+    '.jpeg',
+    '.png',
+    '.gif',
+    '.bmp',
+    '.svg',
+    '.webp',
+    '.mp4',
+    '.avi',
+    '.mkv',
+    '.mov',
+    '.wmv',
+    '.flv',
+  ],
+  ...['.mp3', '.wav', '.flac', '.aac', '.ogg', '.psd', '.ai', '.sketch', '.fig'],
+])
+
+const indicators = languagesByMember(INDICATOR_FILES)
+const extensions = languagesByMember(CODE_EXTENSIONS)
+
+function languageOfIndicator(fileName: string): string | undefined {
+  return /\.(csproj|sln)$/.test(fileName) ? 'csharp' : indicators.get(fileName)
+}
+
+/** For an extension in lower case with its dot. */
+function languageOfExtension(extension: string): string | undefined {
+  return extensions.get(extension)
+}
+
+function languagesByMember(table: Readonly<Record<string, readonly string[]>>): Map<string, string> {
+  return new Map(Object.entries(table).flatMap(([language, names]) => names.map((name) => [name, language])))
 }

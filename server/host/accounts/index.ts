@@ -1,8 +1,8 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Database } from '../../base/databases.ts'
 import type { Environment } from '../../base/environment.ts'
-import type { RequestUser } from '../../base/http/requestUser.ts'
 import { prepareOnce } from '../../base/preparedStatements.ts'
+import type { Cloud } from '../../outside/cloud/index.ts'
 import { createAccountLookup } from './accountLookup.ts'
 import { createAccountRoutes } from './accountRoutes.ts'
 import { initializeDatabase, openApplicationDatabase } from './applicationDatabase.ts'
@@ -13,13 +13,14 @@ import { resolveTokenSecret } from './tokenSecret.ts'
 import { type AccountIdentity, createUserDb, type UserDb } from './userDb.ts'
 
 export interface AccountsNeeds {
-  cloud: {
-    isKavroOAuthConfigured(): boolean
-    refreshKavroSessionForUser(userId: number): Promise<{ user: RequestUser } | null>
-    capKavroSessionExp(times: { ttlExp: number; entitlementsExp: number | null; nowSec: number }): number
-    decryptKavroSecret(text: string): string
-    resolveOrgDisplayName(user: RequestUser): string | null
-  }
+  cloud: Pick<
+    Cloud,
+    | 'isKavroOAuthConfigured'
+    | 'refreshKavroSessionForUser'
+    | 'capKavroSessionExp'
+    | 'decryptKavroSecret'
+    | 'resolveOrgDisplayName'
+  >
   connectors: { clearCloudAccessState(reason: 'logout'): void }
 }
 

@@ -15,10 +15,10 @@ export async function createTestAccounts(variables: Variables = {}) {
   const needs: AccountsNeeds = {
     cloud: {
       isKavroOAuthConfigured: () => cloud.isConfigured,
-      refreshKavroSessionForUser: (userId) => cloud.renewal(userId),
+      refreshKavroSessionForUser: (userId) => cloud.renewal(userId!),
       capKavroSessionExp: ({ ttlExp, entitlementsExp, nowSec }) =>
-        entitlementsExp === null ? ttlExp : Math.max(nowSec + 60, Math.min(ttlExp, entitlementsExp)),
-      decryptKavroSecret: (text) => text.replace('enciphered:', ''),
+        entitlementsExp == null ? ttlExp : Math.max(nowSec + 60, Math.min(ttlExp, entitlementsExp)),
+      decryptKavroSecret: (text) => (text ?? '').replace('enciphered:', ''),
       resolveOrgDisplayName: () => 'Example Ltd',
     },
     connectors: { clearCloudAccessState: (reason) => void cloud.forgottenFor.push(reason) },

@@ -1,24 +1,25 @@
 import { randomUUID } from 'node:crypto'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, Socket } from 'node:net'
 import compress from '@fastify/compress'
 import Fastify, { type FastifyInstance, type FastifyPluginAsync } from 'fastify'
+import helmet from 'helmet'
+import type { Rooms } from '../../agent/rooms/index.ts'
 import { isUnderDesktopShell } from '../../base/desktopShell.ts'
 import type { Environment } from '../../base/environment.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
 import type { Variables } from '../../base/processes.ts'
-import type { Guard } from '../accounts/keyGuards.ts'
+import type { Accounts } from '../accounts/index.ts'
 import { logAccess } from './accessLog.ts'
 import { acceptBodies } from './bodyParsers.ts'
 import { healthRoute, hostRoutes } from './hostRoutes.ts'
-import { allowAnyOrigin, guardOrigins } from './originRules.ts'
+import { allowAnyOrigin, guardOrigins } from './originPolicy.ts'
 import { productionConfig } from './productionConfig.ts'
 import { limitRates } from './rateLimits.ts'
-import { addSecurityHeaders } from './securityHeaders.ts'
 import { serveWebPage } from './webPage.ts'
 
 export interface HttpNeeds {
-  accounts: { validateApiKey: Guard; authenticateToken: Guard }
-  rooms: { isSessionRoomEnabled(): boolean }
+  accounts: Pick<Accounts, 'validateApiKey' | 'authenticateToken'>
+  rooms: Pick<Rooms, 'isSessionRoomEnabled'>
   mail: { isMailInboundEnabled(variables: Variables): boolean }
 }
 
@@ -132,4 +133,20 @@ export function createHttp(env: Environment, needs: HttpNeeds): Http {
 /** Routes parse their input with `parseInput`; the library's own compilers would be a twentieth of the start. */
 function refuseSchema(): never {
   throw new Error('This server has no use for the schema of a route: its input is parsed with parseInput')
+}
+
+/**
+ * The headers are the same for every answer, so they are worked out once: doing it for each request costs
+ * half of what the server can answer. A route's own header of the same name takes their place.
+ */
+function addSecurityHeaders(app: FastifyInstance): void {
+  // To import it would also load the web client that stands in it, a thirtieth of the whole start.
+  const { IncomingMessage, ServerResponse } = process.getBuiltinModule('node:http')
+  const sample = new ServerResponse(new IncomingMessage(new Socket()))
+  helmet(productionConfig.security.helmet)(sample.req, sample, () => {})
+  const headers = { ...sample.getHeaders() }
+  app.addHook('onRequest', (_request, reply, done) => {
+    reply.headers(headers)
+    done()
+  })
 }

@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto'
+import { crc32, deflateSync } from 'node:zlib'
 import type { GeneratorPrompt } from './oneShotGenerator.ts'
-import { encodeSplitColorPng, type Rgb } from './splitColorPng.ts'
 
 /**
  * A question that only a model that sees can answer: a picture of two colours, and which they are. Models
  * that don't see guess, and rarely guess both.
  */
 
-export interface NamedColor {
+interface NamedColor {
   name: string
   rgb: Rgb
 }
@@ -71,4 +71,31 @@ export function judgeProbeAnswer(
 
 function toName(value: unknown): string {
   return typeof value === 'string' ? value.trim().toLowerCase() : ''
+}
+
+type Rgb = readonly [red: number, green: number, blue: number]
+
+/** A PNG picture whose left and right halves are of one colour each. */
+export function encodeSplitColorPng(left: Rgb, right: Rgb, { width = 96, height = 48 } = {}): Buffer {
+  const row = [0]
+  for (let column = 0; column < width; column++) row.push(...(column < width / 2 ? left : right))
+  const rows = Buffer.concat(Array.from({ length: height }, () => Buffer.from(row)))
+  const header = Buffer.alloc(13)
+  header.writeUInt32BE(width, 0)
+  header.writeUInt32BE(height, 4)
+  // Eight bits a channel, red-green-blue, the only compression and filtering, not interlaced.
+  header.set([8, 2, 0, 0, 0], 8)
+  const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
+  return Buffer.concat([
+    ...[signature, chunk('IHDR', header), chunk('IDAT', deflateSync(rows)), chunk('IEND', Buffer.alloc(0))],
+  ])
+}
+
+function chunk(type: string, data: Buffer): Buffer {
+  const typed = Buffer.concat([Buffer.from(type, 'latin1'), data])
+  const length = Buffer.alloc(4)
+  length.writeUInt32BE(data.length)
+  const checksum = Buffer.alloc(4)
+  checksum.writeUInt32BE(crc32(typed))
+  return Buffer.concat([length, typed, checksum])
 }

@@ -1,6 +1,6 @@
 import type { Environment } from '../../base/environment.ts'
-import type { Variables } from '../../base/processes.ts'
-import type { CallUser } from './callEnvironment.ts'
+import type { Routines } from '../../office/routines/index.ts'
+import type { Settings } from '../settings/index.ts'
 import { createGatewayModels, type GatewayModels } from './gatewayModels.ts'
 import { createLightChat, type LightChat } from './lightChatStream.ts'
 import {
@@ -14,17 +14,9 @@ import { createOneShotMessages, type OneShotMessages } from './oneShotMessages.t
 import { createVisionProbe, type VisionProbe } from './visionProbe.ts'
 
 export interface ModelsNeeds {
-  settings: {
-    /** Where calls for this person go; `env` holds the `ANTHROPIC_*` variables. */
-    resolveAiConfig(user: CallUser | null): Promise<{ env: Variables }>
-  }
-  routines: {
-    /** The employee to whom the machine is bound; null when it is bound to nobody. */
-    resolveRoutineRunUser(): BoundUser | Promise<BoundUser>
-  }
+  settings: Pick<Settings, 'resolveAiConfig'>
+  routines: Pick<Routines, 'resolveRoutineRunUser'>
 }
-
-type BoundUser = { userContext: CallUser } | null
 
 /** Short calls to a person's model without the agent: they answer in a second, and a failure is a result. */
 export interface Models extends OneShotMessages, LightChat, VisionProbe, GatewayModels {

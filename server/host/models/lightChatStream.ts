@@ -1,11 +1,10 @@
+import { z } from 'zod'
 import type { Environment } from '../../base/environment.ts'
 import type { Variables } from '../../base/processes.ts'
 import { createBoundedSet } from './boundedSet.ts'
 import { type CallIdentity, resolveCallEnvironment } from './callEnvironment.ts'
-import { createEventSplitter } from './eventStream.ts'
 import { excerptWithout, explain } from './excerpt.ts'
 import type { ModelsNeeds } from './index.ts'
-import { findShortcoming, type LightChatAnswer, takeEvent } from './lightChatAnswer.ts'
 import { buildAuthHeaders, type ChatMessage, messagesEndpoint, postMessages } from './messagesApi.ts'
 import { type RecallGatewayModel, resolveLightChatModel } from './modelChoice.ts'
 import { createStoppableCall, Degradation, type StoppableCall } from './stoppableCall.ts'
@@ -56,7 +55,12 @@ export function createLightChat(
     const startedAt = performance.now()
     const elapsed = () => Math.round(performance.now() - startedAt)
     const answer: LightChatAnswer = {
-      ...{ text: '', reasoningContent: '', usage: {}, model: null, stopReason: null, ended: false },
+      text: '',
+      reasoningContent: '',
+      usage: {},
+      model: null,
+      stopReason: null,
+      ended: false,
     }
     let firstTokenMs: number | null = null
     const finish = (reason: string | null): LightChatResult => {
@@ -168,4 +172,119 @@ async function* readEvents(
     if (done) return yield* events.end()
     yield* events.push(value)
   }
+}
+
+const MAX_TEXT = 100_000
+
+/** What has arrived of a streamed answer. */
+interface LightChatAnswer {
+  text: string
+  reasoningContent: string
+  usage: Record<string, unknown>
+  model: string | null
+  stopReason: string | null
+  /** The model said that it has finished. */
+  ended: boolean
+}
+
+const text = z.string().optional().catch(undefined)
+const usage = z.record(z.string(), z.unknown()).optional().catch(undefined)
+const block = z.object({ type: text, text, thinking: text, stop_reason: text }).optional().catch(undefined)
+const eventSchema = z.object({
+  type: text,
+  message: z.object({ model: text, usage }).optional().catch(undefined),
+  usage,
+  delta: block,
+  content_block: block,
+})
+
+/** Takes one event into the answer and tells which text or thinking it has brought. */
+function takeEvent(answer: LightChatAnswer, data: string): { text?: string; thinking?: string } {
+  const event = parseEvent(data)
+  switch (event.type) {
+    case 'error':
+      throw new Degradation('upstream-error')
+    case 'message_start':
+      answer.usage = { ...answer.usage, ...event.message?.usage }
+      answer.model = event.message?.model || answer.model
+      return {}
+    case 'message_delta':
+      answer.usage = { ...answer.usage, ...event.usage }
+      answer.stopReason = event.delta?.stop_reason ?? answer.stopReason
+      return {}
+    case 'message_stop':
+      answer.ended = true
+      return {}
+    case 'content_block_start':
+    case 'content_block_delta':
+      return takeContents(answer, event.delta ?? event.content_block)
+    default:
+      return {}
+  }
+}
+
+/** Why an answer whose stream has ended is not a complete one; null when it is. */
+function findShortcoming({ ended, stopReason, text }: LightChatAnswer): string | null {
+  if (!ended) return 'incomplete-stream'
+  if (stopReason === 'max_tokens') return 'max-tokens'
+  if (stopReason === 'model_context_window_exceeded') return 'context-limit'
+  if (stopReason !== null && stopReason !== 'end_turn' && stopReason !== 'stop_sequence') {
+    return 'incomplete-response'
+  }
+  return text.trim() === '' ? 'empty-response' : null
+}
+
+function takeContents(answer: LightChatAnswer, piece: z.infer<typeof block>) {
+  if (piece?.type === 'thinking' || piece?.type === 'thinking_delta') {
+    const thinking = (piece.thinking ?? '').slice(0, MAX_TEXT - answer.reasoningContent.length)
+    answer.reasoningContent += thinking
+    return { thinking }
+  }
+  if (piece?.type === 'text' || piece?.type === 'text_delta') {
+    const text = piece.text ?? ''
+    if (answer.text.length + text.length > MAX_TEXT) throw new Degradation('output-limit')
+    answer.text += text
+    return { text }
+  }
+  return {}
+}
+
+function parseEvent(data: string): z.infer<typeof eventSchema> {
+  try {
+    return eventSchema.parse(JSON.parse(data))
+  } catch {
+    throw new Degradation('invalid-response')
+  }
+}
+
+/** More than any event needs; a stream that never ends one is broken. */
+const MAX_PENDING = 1_000_000
+
+/**
+ * Cuts a stream of server-sent events into the data of each event, wherever the network has cut it:
+ * inside a character, inside a line end, or between the two line ends that close an event.
+ */
+function createEventSplitter() {
+  const decoder = new TextDecoder()
+  let pending = ''
+  return {
+    /** The data of every event that these bytes complete. */
+    *push(bytes: Uint8Array): Generator<string> {
+      // A lone CR at the end stays pending, and its LF completes the pair here next time.
+      const blocks = (pending + decoder.decode(bytes, { stream: true }))
+        .replaceAll('\r\n', '\n')
+        .split('\n\n')
+      pending = blocks.pop()!
+      yield* blocks.flatMap(dataOf)
+      if (pending.length > MAX_PENDING) throw new Degradation('invalid-response')
+    },
+    /** The last event, when the stream ended without closing it. */
+    end: (): string[] => dataOf(pending + decoder.decode()),
+  }
+}
+
+function dataOf(block: string): string[] {
+  const lines = block.split(/\r?\n/).filter((line) => line.startsWith('data:'))
+  const data = lines.map((line) => line.slice('data:'.length).trimStart()).join('\n')
+  return data.trim() === '' || data.trim() === '[DONE]' ? [] : [data]
 }

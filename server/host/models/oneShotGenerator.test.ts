@@ -48,8 +48,14 @@ test.for([
 test('an accepted answer is the value of the model', async () => {
   const { generator, sent } = createNamer(['{"name": "Ada"}'], { maxTokens: 900 })
   expect(await generator.run('who?')).toEqual({
-    ...{ ok: true, generatedBy: 'model', value: 'Ada', reason: null, cached: false },
-    ...{ latencyMs: 5, usage: { output_tokens: 3 }, model: 'm' },
+    ok: true,
+    generatedBy: 'model',
+    value: 'Ada',
+    reason: null,
+    cached: false,
+    latencyMs: 5,
+    usage: { output_tokens: 3 },
+    model: 'm',
     fingerprint: expect.stringMatching(/^[0-9a-f]{24}$/),
   })
   expect(sent[0]).toMatchObject({ scope: 'namer', prompt: 'who?', temperature: 0, maxTokens: 900 })

@@ -4,8 +4,8 @@ import type { Log } from '../../base/log.ts'
 import type { Variables } from '../../base/processes.ts'
 import type { CallUser } from './callEnvironment.ts'
 import { extractJsonObject } from './jsonAnswer.ts'
+import { digestImages, normalizeImages, type PromptImage, toImageBlock } from './messagesApi.ts'
 import { DEFAULT_TIMEOUT_MS, type OneShotRequest, type OneShotResult } from './oneShotMessages.ts'
-import { digestImages, normalizeImages, type PromptImage, toImageBlock } from './promptImages.ts'
 
 /** A feature's question to a model: how to ask, what counts as an answer, and what serves without one. */
 export interface GeneratorSpec<Input, Value, Context = undefined> {
@@ -164,7 +164,14 @@ export function defineOneShotGenerator<Input, Value, Context = undefined>(
     let answer: OneShotResult
     try {
       answer = await runOneShot({
-        ...{ system, scope, timeoutMs, temperature: 0, user, envOverride, model, logger },
+        system,
+        scope,
+        timeoutMs,
+        temperature: 0,
+        user,
+        envOverride,
+        model,
+        logger,
         ...(images.length > 0 ? { messages: [{ role: 'user', content }] } : { prompt }),
         ...(maxTokens === undefined ? {} : { maxTokens }),
       })

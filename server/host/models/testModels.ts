@@ -2,6 +2,7 @@ import { type ModelReply, toEvents } from '../../../test/kit/modelReply.ts'
 import { type Script, startScriptedModel } from '../../../test/kit/scriptedModel.ts'
 import type { Variables } from '../../base/processes.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import { asNeighbours } from '../../base/testNeighbours.ts'
 import { createModels, type ModelsNeeds } from './index.ts'
 
 /** The subsystem with a person whose provider is a scripted model. */
@@ -19,7 +20,7 @@ export async function createTestModels(
   }
   /** For whom a provider was looked up. */
   const askedFor: unknown[] = []
-  const needs: ModelsNeeds = {
+  const needs = asNeighbours<ModelsNeeds>({
     settings: {
       async resolveAiConfig(user) {
         askedFor.push(user)
@@ -27,7 +28,7 @@ export async function createTestModels(
       },
     },
     routines: options.routines ?? { resolveRoutineRunUser: () => null },
-  }
+  })
   return {
     env,
     endpoint,

@@ -1,7 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import type { Script } from '../../../test/kit/scriptedModel.ts'
-import { pickColors } from './colorQuestion.ts'
-import { encodeSplitColorPng } from './splitColorPng.ts'
+import { encodeSplitColorPng, pickColors } from './colorQuestion.ts'
 import { createTestModels, type TestModels } from './testModels.ts'
 
 const DAY_MS = 24 * 60 * 60_000

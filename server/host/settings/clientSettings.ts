@@ -1,13 +1,12 @@
 import type { Environment } from '../../base/environment.ts'
-import { isJsonObject } from '../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, recordOf } from '../../base/jsonValues.ts'
 import { type EnvironmentProvider, getEnvFallbackSnapshot } from './environmentProvider.ts'
 import type { GlobalSettings } from './globalSettings.ts'
 import { normalizeProvider, type ProviderEntry, providerIdOf } from './providerEntry.ts'
 import type { ProviderSecrets } from './providerSecrets.ts'
 import { ensureProviderSelection } from './providerSelection.ts'
-import type { SecretStore } from './secretStore.ts'
+import type { SecretStore } from './secretStores.ts'
 import type { SettingsDocument } from './settingsDocument.ts'
-import { type JsonRecord, recordOf } from './storedJson.ts'
 
 /** The settings as the page sees them: of a token only whether there is one, and where. */
 export interface ClientSettings {

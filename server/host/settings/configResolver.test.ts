@@ -89,7 +89,10 @@ describe('everybody else', () => {
     })
     // Only `auth_mode` tells a member of an organisation.
     expect(await settings.resolveAiConfig({ authMode: 'kavro-cloud' } as object)).toMatchObject({
-      ...{ source: 'settings', providerId: DEEPSEEK_PROVIDER_ID, maskedToken: '********', locked: false },
+      source: 'settings',
+      providerId: DEEPSEEK_PROVIDER_ID,
+      maskedToken: '********',
+      locked: false,
       runtime: { defaultModel: 'general' },
       env: { ANTHROPIC_API_KEY: 'sk', ANTHROPIC_AUTH_TOKEN: undefined, ANTHROPIC_MODEL: undefined },
     })

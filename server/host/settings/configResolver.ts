@@ -1,5 +1,5 @@
+import type { Live } from '../../agent/live/index.ts'
 import type { Environment } from '../../base/environment.ts'
-import type { Variables } from '../../base/processes.ts'
 import { type AiUser, maskToken, type ResolvedAiConfig } from './aiConfiguration.ts'
 import { getEnvFallbackSnapshot, readEnvironmentToken } from './environmentProvider.ts'
 import { AiServiceNotConfiguredError, KavroAiConfigurationError } from './errors.ts'
@@ -10,8 +10,7 @@ import { ensureProviderSelection } from './providerSelection.ts'
 import type { SettingsDocument } from './settingsDocument.ts'
 
 export interface ConfigResolverNeeds {
-  /** The variables that may reach the agent; the server's own secrets are not among them. */
-  live: { filterHostEnvForAgent(hostEnv: Variables): Record<string, string> }
+  live: Pick<Live, 'filterHostEnvForAgent'>
 }
 
 /** What a page may know of a resolved configuration. */

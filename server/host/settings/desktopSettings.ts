@@ -3,9 +3,7 @@ import { join, resolve } from 'node:path'
 import { writeJsonFileAtomic } from '../../base/atomicFile.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { isJsonObject, textOf } from '../../base/jsonValues.ts'
-import { desktopSettingsPaths } from './desktopSettingsPaths.ts'
-import type { JsonRecord } from './storedJson.ts'
+import { isJsonObject, type JsonRecord, textOf } from '../../base/jsonValues.ts'
 
 /** What the server reads of the file that the desktop shell reads before it starts the server. */
 export interface DesktopBootstrapSettings {
@@ -98,3 +96,12 @@ export function normalizeWorkspaceRootPath(value: unknown, home: string): string
 }
 
 const booleanOf = (value: unknown) => (typeof value === 'boolean' ? value : null)
+
+/**
+ * Where the desktop shell and the server keep their common settings file. Both programs must agree on the
+ * two places; the copy lies outside the shell's user-data folder, so that it survives its loss.
+ */
+export function desktopSettingsPaths(userDataDir: string, home: string): { primary: string; backup: string } {
+  const name = 'desktop-settings.json'
+  return { primary: join(userDataDir, name), backup: join(home, '.kavro-tembry', name) }
+}

@@ -1,7 +1,6 @@
-import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, recordOf, textOf } from '../../base/jsonValues.ts'
 import type { DesktopBootstrapSettings } from './desktopSettings.ts'
 import { ensureProviderDefaults, ensureSingleDefaultProvider, type ProviderEntry } from './providerEntry.ts'
-import { type JsonRecord, recordOf } from './storedJson.ts'
 
 const SETTINGS_VERSION = 1
 const DEFAULT_AGENT_LIVENESS_TIMEOUT_MS = 5 * 60_000

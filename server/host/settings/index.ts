@@ -1,14 +1,12 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
+import type { JsonRecord } from '../../base/jsonValues.ts'
 import type { AiUser, ResolvedAiConfig } from './aiConfiguration.ts'
 import { type ClientSettings, createClientSettings } from './clientSettings.ts'
 import { type AgentRuntimeEnv, type ConfigResolverNeeds, createConfigResolver } from './configResolver.ts'
-import { type ConnectionTestResult, testProviderConnection } from './connectionTest.ts'
 import { createDesktopSettingsFile, type DesktopBootstrapSettings } from './desktopSettings.ts'
 import { type FlagContext, getRuntime30FlagSnapshot, type RuntimeFlagSnapshot } from './featureFlags.ts'
-import { createFileSecretStore } from './fileSecretStore.ts'
 import type { GlobalSettings } from './globalSettings.ts'
-import { createKeychainSecretStore } from './keychainSecretStore.ts'
 import {
   createOrganisationProvider,
   type KavroAiStatus,
@@ -21,12 +19,15 @@ import {
   type ProviderEnvironment,
 } from './providerEnvironment.ts'
 import { type ProviderPreset, presetOfType } from './providerPresets.ts'
-import type { ProviderDescription } from './providerRequest.ts'
+import {
+  type ConnectionTestResult,
+  type ProviderDescription,
+  testProviderConnection,
+} from './providerRequest.ts'
 import { createProviderSecrets } from './providerSecrets.ts'
 import { createSettingsRoutes, type SettingsRoutesNeeds } from './routes.ts'
-import type { SecretStore } from './secretStore.ts'
+import { createFileSecretStore, createKeychainSecretStore, type SecretStore } from './secretStores.ts'
 import { createSettingsDocument } from './settingsDocument.ts'
-import type { JsonRecord } from './storedJson.ts'
 
 export type SettingsNeeds = ConfigResolverNeeds & OrganisationProviderNeeds & SettingsRoutesNeeds
 

@@ -1,11 +1,10 @@
-import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import { isJsonObject, recordOf, textOf } from '../../base/jsonValues.ts'
 import {
   askProvider,
   cleanBaseUrl,
   type ProviderDescription,
   type RequestOptions,
 } from './providerRequest.ts'
-import { recordOf } from './storedJson.ts'
 
 interface Model {
   id: string

@@ -1,25 +1,17 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, recordOf, textOf } from '../../base/jsonValues.ts'
+import type { Cloud } from '../../outside/cloud/index.ts'
+import type { KavroDb } from '../identity/index.ts'
+import type { OrgRow } from '../identity/organisations.ts'
 import { type AiUser, maskToken, type ResolvedAiConfig } from './aiConfiguration.ts'
 import { KavroAiConfigurationError } from './errors.ts'
 import { buildProviderEnv } from './providerEnvironment.ts'
-import { type JsonRecord, recordOf } from './storedJson.ts'
 
 /** What the cloud has stored of an organisation's provider; the key is enciphered. */
-export interface OrganisationRow {
-  org_id: string
-  ai_api_key: string | null
-  ai_base_url: string | null
-  ai_model: string | null
-  ai_auth_style: string | null
-  ai_model_policy: string | null
-  ai_quota: number | null
-}
-
 export interface OrganisationProviderNeeds {
-  identity: { kavroDb: { getOrg(orgId: string): OrganisationRow | null } }
-  cloud: { decryptKavroSecret(text: string): string }
+  identity: { kavroDb: Pick<KavroDb, 'getOrg'> }
+  cloud: Pick<Cloud, 'decryptKavroSecret'>
 }
 
 export interface KavroAiStatus {
@@ -66,7 +58,7 @@ export function createOrganisationProvider(
   }
 
   /** A table that can't be read gives no slots at all: the single model then serves everywhere. */
-  function modelSlotsOf(org: OrganisationRow): JsonRecord {
+  function modelSlotsOf(org: OrgRow): JsonRecord {
     const policy: unknown = org.ai_model_policy
     if (!policy) return {}
     try {

@@ -1,5 +1,5 @@
 import type { Environment } from '../../base/environment.ts'
-import { textOf } from '../../base/jsonValues.ts'
+import { type JsonRecord, textOf } from '../../base/jsonValues.ts'
 import type { ClientSettings, ClientSettingsAccess } from './clientSettings.ts'
 import { getEnvFallbackSnapshot, readEnvironmentToken } from './environmentProvider.ts'
 import {
@@ -13,7 +13,6 @@ import { type ProviderPreset, presetOfType } from './providerPresets.ts'
 import type { ProviderSecrets } from './providerSecrets.ts'
 import { findReplacement } from './providerSelection.ts'
 import type { SettingsDocument } from './settingsDocument.ts'
-import type { JsonRecord } from './storedJson.ts'
 
 /** The single steps with which a user chooses a provider, each answered with the settings for the page. */
 export function createProviderChanges(

@@ -1,6 +1,5 @@
-import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, recordOf, textOf } from '../../base/jsonValues.ts'
 import { KAVRO_CLOUD_PROVIDER_ID, PROVIDER_PRESETS, presetOfType } from './providerPresets.ts'
-import { type JsonRecord, recordOf } from './storedJson.ts'
 
 /** One endpoint that answers Messages requests, as the settings document holds it: never with its token. */
 export interface ProviderEntry {

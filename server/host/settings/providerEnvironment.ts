@@ -1,11 +1,10 @@
-import { textOf } from '../../base/jsonValues.ts'
+import { type JsonRecord, textOf } from '../../base/jsonValues.ts'
 import {
   DEEPSEEK_API_HOST,
   DEEPSEEK_PROVIDER_ID,
   KAVRO_CLOUD_PROVIDER_ID,
   KAVRO_GATEWAY_DOMAIN,
 } from './providerPresets.ts'
-import type { JsonRecord } from './storedJson.ts'
 
 /**
  * The variables by which the agent program finds its provider. An undefined one is to be removed from the

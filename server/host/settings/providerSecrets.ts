@@ -1,9 +1,8 @@
 import { join } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
-import { createFileSecretStore } from './fileSecretStore.ts'
-import { createKeychainSecretStore } from './keychainSecretStore.ts'
 import { secretRefOf } from './providerEntry.ts'
-import type { SecretStore } from './secretStore.ts'
+import type { SecretStore } from './secretStores.ts'
+import { createFileSecretStore, createKeychainSecretStore } from './secretStores.ts'
 
 /** Reading the keychain starts a process each time. */
 const SECRET_CACHE_TTL_MS = 5 * 60_000

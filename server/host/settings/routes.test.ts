@@ -4,13 +4,13 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import Fastify from 'fastify'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { testProviderConnection } from './connectionTest.ts'
 import { buildCandidateEndpoints, listProviderModels } from './modelCatalogue.ts'
 import {
   DEEPSEEK_PROVIDER_ID as DEEPSEEK,
   MINIMAX_PROVIDER_ID as MINIMAX,
   ZHIPU_PROVIDER_ID as ZHIPU,
 } from './providerPresets.ts'
+import { testProviderConnection } from './providerRequest.ts'
 import { createTestSettings } from './testSettings.ts'
 
 /** A provider on loopback that keeps what it was asked and answers as the test says. */
@@ -174,7 +174,9 @@ describe('the settings page', () => {
       body: { success: false, error: '请先在连接器中添加邮件连接' },
     })
     expect((await ask('POST', '/email/import-env')).body).toEqual({
-      ...{ success: true, message: '已导入历史邮件环境变量配置', connectorCount: 2 },
+      success: true,
+      message: '已导入历史邮件环境变量配置',
+      connectorCount: 2,
       meta: { envImportAvailable: false, ...meta },
     })
   })
@@ -194,7 +196,9 @@ describe("a provider's models", () => {
       preferRemote: true,
     })
     expect(body).toMatchObject({
-      ...{ source: 'remote', endpoint: `${provider.baseUrl}/v1/models`, message: '已同步 2 个可用模型' },
+      source: 'remote',
+      endpoint: `${provider.baseUrl}/v1/models`,
+      message: '已同步 2 个可用模型',
       models: [
         { id: 'a', label: 'a', tags: [] },
         { id: 'b', label: 'B', tags: [] },
@@ -263,7 +267,9 @@ describe('the connection test', () => {
     provider.answer = () => {}
     const { baseUrl } = provider
     expect(await testProviderConnection({ baseUrl, token: 'sk' }, { timeoutMs: 50 })).toMatchObject({
-      ...{ success: false, status: null, message: '连接超时' },
+      success: false,
+      status: null,
+      message: '连接超时',
     })
     const unsendable = await testProviderConnection({ baseUrl, token: 'sk-in\ntwo lines' })
     expect(unsendable.success).toBe(false)

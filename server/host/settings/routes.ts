@@ -5,19 +5,18 @@ import { AppError, messageOf } from '../../base/errors.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
 import { parseInput } from '../../base/http/parseInput.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
-import { textOf } from '../../base/jsonValues.ts'
+import { type JsonRecord, recordOf, textOf } from '../../base/jsonValues.ts'
+import type { Cloud } from '../../outside/cloud/index.ts'
 import type { ClientSettings, ClientSettingsAccess } from './clientSettings.ts'
 import type { createConfigResolver } from './configResolver.ts'
-import { testProviderConnection } from './connectionTest.ts'
 import { listProviderModels } from './modelCatalogue.ts'
 import type { createProviderChanges } from './providerChanges.ts'
-import { cleanBaseUrl, type ProviderDescription } from './providerRequest.ts'
+import { cleanBaseUrl, type ProviderDescription, testProviderConnection } from './providerRequest.ts'
 import type { ProviderSecrets } from './providerSecrets.ts'
 import type { SettingsDocument } from './settingsDocument.ts'
-import { type JsonRecord, recordOf } from './storedJson.ts'
 
 export interface SettingsRoutesNeeds {
-  cloud: { requireLocalConfigMutable(request: FastifyRequest, reply: FastifyReply): Promise<unknown> }
+  cloud: Pick<Cloud, 'requireLocalConfigMutable'>
   /** The mailbox settings, which the settings page shows beside the providers. */
   mail: {
     serializeEmailSettingsForClient(): Promise<object>

@@ -2,9 +2,8 @@ import { chmod, mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promis
 import { dirname, join } from 'node:path'
 import { afterEach, describe, expect, test } from 'vitest'
 import { createTestEnvironment, type TestEnvironment } from '../../base/testEnvironment.ts'
-import { createFileSecretStore } from './fileSecretStore.ts'
-import { createKeychainSecretStore } from './keychainSecretStore.ts'
 import { createProviderSecrets } from './providerSecrets.ts'
+import { createFileSecretStore, createKeychainSecretStore } from './secretStores.ts'
 
 let env: TestEnvironment
 afterEach(() => env.end())

@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { afterEach, describe, expect, test } from 'vitest'
 import type { Variables } from '../../base/processes.ts'
-import { desktopSettingsPaths } from './desktopSettingsPaths.ts'
+import { desktopSettingsPaths } from './desktopSettings.ts'
 import type { GlobalSettings } from './globalSettings.ts'
 import {
   KAVRO_CLOUD_PROVIDER_ID as CLOUD,
@@ -177,7 +177,10 @@ describe('choosing a provider', () => {
       runtime: { defaultModel: 'ark-code-latest' },
     })
     expect(entryOf(recommended.config, VOLCENGINE)).toMatchObject({
-      ...{ enabled: true, baseUrl: 'https://v.example', model: 'ark-code-latest', secretConfigured: true },
+      enabled: true,
+      baseUrl: 'https://v.example',
+      model: 'ark-code-latest',
+      secretConfigured: true,
     })
     const unnamed = await settings.saveOnboardingProviderConfig({ ...input, model: null })
     expect(unnamed.config.agent.runtime.defaultModel).toBe('')

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import type { JsonRecord } from '../../base/jsonValues.ts'
 import type { DesktopSettingsFile } from './desktopSettings.ts'
 import {
   DEFAULT_DESKTOP_SETTINGS,
@@ -8,7 +9,6 @@ import {
   ensureSettingsShape,
   type GlobalSettings,
 } from './globalSettings.ts'
-import type { JsonRecord } from './storedJson.ts'
 
 /** Short, so that what another process writes is soon seen. */
 const SETTINGS_CACHE_TTL_MS = 2000

@@ -1,16 +1,18 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { JsonRecord } from '../../base/jsonValues.ts'
 import type { Variables } from '../../base/processes.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import type { OrgRow } from '../identity/organisations.ts'
 import { createSettings, type SettingsNeeds } from './index.ts'
-import type { OrganisationRow } from './organisationProvider.ts'
-import type { JsonRecord } from './storedJson.ts'
 
 /** Settings on a new data folder, beside an organisation whose configuration a test can set. */
 export function createTestSettings(variables: Variables = {}) {
   const env = createTestEnvironment({ KAVRO_SECRET_STORE: 'file', ...variables })
-  const organisation: OrganisationRow = {
+  const organisation: OrgRow = {
     org_id: 'org-1',
+    name: 'Example Ltd',
+    updated_at: '2026-01-01T00:00:00.000Z',
     ai_api_key: 'enciphered:organisation-key',
     ai_base_url: 'https://gateway.example/ai',
     ai_model: 'org-model',
@@ -22,15 +24,17 @@ export function createTestSettings(variables: Variables = {}) {
     identity: { kavroDb: { getOrg: (orgId) => (orgId === organisation.org_id ? organisation : null) } },
     cloud: {
       decryptKavroSecret(text) {
-        if (!text.startsWith('enciphered:')) throw new Error(`cannot decipher ${text}`)
+        if (!text?.startsWith('enciphered:')) throw new Error(`cannot decipher ${text}`)
         return text.slice('enciphered:'.length)
       },
       requireLocalConfigMutable: async (request, reply) =>
         request.user.auth_mode === 'kavro-cloud' ? reply.code(423).send({ success: false }) : undefined,
     },
     live: {
-      filterHostEnvForAgent: ({ PATH = '', ANTHROPIC_MODEL = '', CLAUDE_CODE_USE_BEDROCK = '' }) => ({
-        ...{ PATH, ANTHROPIC_MODEL, CLAUDE_CODE_USE_BEDROCK },
+      filterHostEnvForAgent: ({ PATH = '', ANTHROPIC_MODEL = '', CLAUDE_CODE_USE_BEDROCK = '' } = {}) => ({
+        PATH,
+        ANTHROPIC_MODEL,
+        CLAUDE_CODE_USE_BEDROCK,
       }),
     },
     mail: {

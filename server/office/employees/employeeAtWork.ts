@@ -1,7 +1,7 @@
 import { firstCharacters } from '../../base/clipText.ts'
 import { isJsonObject, textOf } from '../../base/jsonValues.ts'
 import type { EmployeeRecord } from '../assistant/organisation/registry.ts'
-import type { Mapping } from '../skills/frontmatter/mapping.ts'
+import type { Mapping } from '../skills/frontmatter/yaml.ts'
 import { normalizeBackpack } from './backpack/backpacks.ts'
 import { DIRECTIVES_HEADER, isDirectiveMarker, linesOf } from './directives/directiveDocument.ts'
 import type { EmployeeFolders } from './employeeFiles.ts'

@@ -4,8 +4,7 @@ import { writeFileAtomic } from '../../base/atomicFile.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
 import { isPlainName } from '../../base/pathInside.ts'
-import { type Mapping, parseYamlMapping } from '../skills/frontmatter/mapping.ts'
-import { loadYaml } from '../skills/frontmatter/yaml.ts'
+import { loadYaml, type Mapping, parseYamlMapping } from '../skills/frontmatter/yaml.ts'
 import { damagedProfile, unknownEmployee } from './errors.ts'
 
 /** The folder of each employee, with who it is and by which rules it works. People may edit both. */

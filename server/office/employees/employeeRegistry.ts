@@ -1,6 +1,6 @@
 import type { MivoAuditLogger } from '../assistant/organisation/mivoAuditLogger.ts'
 import type { MivoStore } from '../assistant/organisation/mivoStore.ts'
-import { type EmployeeRecord, type Registry, recordOf } from '../assistant/organisation/registry.ts'
+import { type EmployeeRecord, ownEntry, type Registry } from '../assistant/organisation/registry.ts'
 import { retiredEmployee, unknownEmployee } from './errors.ts'
 
 export interface EmployeeRegistryNeeds {
@@ -23,7 +23,7 @@ export async function requireActiveEmployee(
 }
 
 export function requireEmployee({ employees }: Registry, employeeId: string): EmployeeRecord {
-  const employee = recordOf(employees, employeeId)
+  const employee = ownEntry(employees, employeeId)
   if (!employee) throw unknownEmployee(employeeId)
   return employee
 }
@@ -35,7 +35,7 @@ export function employeesIn({ employees, assignments }: Registry, workspaceId: s
     .filter((assignment) => isActiveIn(assignment, key))
     .map(({ employeeId }) => employeeId)
   return [...new Set(ids)].flatMap((id) => {
-    const employee = recordOf(employees, id)
+    const employee = ownEntry(employees, id)
     return employee?.status === 'active' ? employee : []
   })
 }

@@ -43,7 +43,10 @@ export function createEmployees(env: Environment, needs: EmployeesNeeds): Employ
   const { employeeDir, readEmployeeFile, writeEmployeeFile, readDirectives } = folders
   const staff = createStaff(needs, folders)
   return {
-    ...{ employeeDir, readEmployeeFile, writeEmployeeFile, readDirectives },
+    employeeDir,
+    readEmployeeFile,
+    writeEmployeeFile,
+    readDirectives,
     requireActiveEmployee: (employeeId) => requireActiveEmployee(needs, employeeId),
     ...staff,
     ...createBackpacks(needs, folders),

@@ -16,7 +16,12 @@ const PATH = `${ADMINISTRATION_PATH}/employees`
 
 const Text = z.string().nullish()
 const Hire = z.object({
-  ...{ name: Text, role: Text, personaPrompt: Text, outputStyle: Text, model: Text, origin: Text },
+  name: Text,
+  role: Text,
+  personaPrompt: Text,
+  outputStyle: Text,
+  model: Text,
+  origin: Text,
   playbook: z.looseObject({}).nullish(),
   skills: z.unknown().optional(),
   isDefault: z.boolean().nullish(),

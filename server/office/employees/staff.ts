@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
-import { type Assignment, type EmployeeRecord, recordOf } from '../assistant/organisation/registry.ts'
-import type { Mapping } from '../skills/frontmatter/mapping.ts'
+import { textOf } from '../../base/jsonValues.ts'
+import { type Assignment, type EmployeeRecord, ownEntry } from '../assistant/organisation/registry.ts'
+import type { Mapping } from '../skills/frontmatter/yaml.ts'
 import { normalizeBackpack } from './backpack/backpacks.ts'
 import { renderDirectiveDocument } from './directives/directiveDocument.ts'
 import type { EmployeeFolders } from './employeeFiles.ts'
@@ -116,7 +117,7 @@ export function createStaff(needs: StaffNeeds, folders: EmployeeFolders): Staff 
 
     async getEmployee(employeeId) {
       const { employees, assignments } = await store().load()
-      const record = recordOf(employees, employeeId)
+      const record = ownEntry(employees, employeeId)
       if (!record) return null
       return {
         ...record,
@@ -127,19 +128,19 @@ export function createStaff(needs: StaffNeeds, folders: EmployeeFolders): Staff 
     },
 
     async hireEmployee(hire, by = {}) {
-      const name = trimmed(hire.name)
+      const name = textOf(hire.name)
       if (!name) throw invalidName('员工姓名不能为空')
       if (name.length > MAX_NAME_CHARS) throw invalidName(`员工姓名过长（最大${MAX_NAME_CHARS}字符）`)
       const now = new Date().toISOString()
       const id = `emp-${randomBytes(6).toString('hex')}`
-      const role = trimmed(hire.role)
+      const role = textOf(hire.role)
       const isDefault = hire.isDefault ? { isDefault: true as const } : {}
       await folders.writeEmployeeFile(id, {
         id,
         name,
         role,
         status: 'active',
-        persona: { outputStyle: hire.outputStyle || null, prompt: trimmed(hire.personaPrompt) },
+        persona: { outputStyle: hire.outputStyle || null, prompt: textOf(hire.personaPrompt) },
         model: hire.model || 'inherit',
         origin: hire.origin || 'local',
         ...(hire.playbook && { playbook: toProvenance(hire.playbook) }),
@@ -151,9 +152,14 @@ export function createStaff(needs: StaffNeeds, folders: EmployeeFolders): Staff 
       })
       await folders.writeDirectives(id, renderDirectiveDocument([]))
       const record: EmployeeRecord = {
-        ...{ id, name, role, status: 'active', path: folders.employeeDir(id) },
+        id,
+        name,
+        role,
+        status: 'active',
+        path: folders.employeeDir(id),
         ...isDefault,
-        ...{ version: 1, updatedAt: now },
+        version: 1,
+        updatedAt: now,
       }
       // Last, so that a hire that breaks off leaves a folder that nobody lists and not an employee without files.
       await store().update(({ employees }) => {
@@ -197,7 +203,7 @@ export function createStaff(needs: StaffNeeds, folders: EmployeeFolders): Staff 
         if (!active) throw unknownAssignment(employeeId, workspaceId)
         Object.assign(active, { status: 'inactive', unassignedAt: new Date().toISOString() })
       })
-      const employee = recordOf(employees, employeeId) ?? { id: employeeId, name: '' }
+      const employee = ownEntry(employees, employeeId) ?? { id: employeeId, name: '' }
       const summary = `撤驻员工 ${inWords(employee)}，离开工作空间 ${workspaceId}`
       await audit(needs, 'unassign_employee', by, summary, { employeeId, workspaceId })
       return { employeeId, workspaceId, status: 'inactive' }
@@ -219,8 +225,6 @@ export function createStaff(needs: StaffNeeds, folders: EmployeeFolders): Staff 
 
 const isOf = (assignment: Assignment, employeeId: string, workspaceId: string) =>
   assignment.employeeId === employeeId && assignment.workspaceId === workspaceId
-
-const trimmed = (text: Text) => (text ?? '').trim()
 
 function toProvenance(playbook: object): Mapping {
   const { playbookId, version, manifestHash, source } = playbook as Record<string, unknown>

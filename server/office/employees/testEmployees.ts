@@ -25,7 +25,11 @@ export function createTestEmployees() {
     skills: { readMountedSkillNamesSync: createReadMountedSkillNames(env.log) },
   })
   return {
-    ...{ env, workspace, archived, employees, end: env.end },
+    env,
+    workspace,
+    archived,
+    employees,
+    end: env.end,
     store: assistant.mivoStore,
     hire: async (name = '小王') => (await employees.hireEmployee({ name })).employeeId,
     /** What was written down, oldest first. */

@@ -20,9 +20,13 @@ import {
   validateSkillDelivery,
 } from './declarations/skillDelivery.ts'
 import { resolveRunEffort, validateSkillEffort } from './declarations/skillEffort.ts'
-import type { Mapping } from './frontmatter/mapping.ts'
-import { createSplitSkillFrontmatter, type SplitSkillFrontmatter } from './frontmatter/skillFrontmatter.ts'
-import { compareSkillVersions, resolveSkillVersion } from './frontmatter/skillVersion.ts'
+import {
+  compareSkillVersions,
+  createSplitSkillFrontmatter,
+  resolveSkillVersion,
+  type SplitSkillFrontmatter,
+} from './frontmatter/skillFrontmatter.ts'
+import type { Mapping } from './frontmatter/yaml.ts'
 import { createSkillSelection, type SkillSelection, toSkillMention } from './invocation/invocableSkills.ts'
 import { buildSkillInvocationAgents } from './invocation/invocationAgents.ts'
 import {
@@ -35,12 +39,12 @@ import {
   type InvocationConnectorNeeds,
   type InvocationPreparation,
 } from './invocation/prepareInvocation.ts'
-import { estimateTokens } from './registry/estimateTokens.ts'
 import {
   createInstalledInventory,
   type InventoryNeeds,
   type ListInstalledSkillInventory,
 } from './registry/installedInventory.ts'
+import { estimateTokens } from './registry/skill.ts'
 import { createSkillFolders, type SkillFolders } from './registry/skillFolders.ts'
 import { createSkillRegistry, type SkillRegistry } from './registry/skillRegistry.ts'
 import { createReadMountedSkillNames, type ReadMountedSkillNames } from './workspace/mountRegister.ts'

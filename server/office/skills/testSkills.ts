@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { SYSTEM_STATE_DIRS } from '../../base/systemPaths.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import { asNeighbours } from '../../base/testNeighbours.ts'
 import type { DeliveryRules } from './declarations/deliveryShape.ts'
 import { createSkills, type SkillsNeeds } from './index.ts'
 
@@ -37,13 +38,13 @@ export function createTestSkills(env = createTestEnvironment()) {
     active: new Map<string, string>(),
     workspaces: [{ name: 'sales-key', displayName: '销售', fullPath: workspace }] as {
       name: string
-      displayName?: string
       fullPath?: string
       path?: string
+      displayName?: string
     }[],
     sessions: [] as string[],
   }
-  const needs: SkillsNeeds = {
+  const needs = asNeighbours<SkillsNeeds>({
     deliveries,
     connectors: {
       listConnectorAvailability: async () =>
@@ -70,12 +71,15 @@ export function createTestSkills(env = createTestEnvironment()) {
         held.workspaces.find(({ fullPath }) => fullPath === path) ?? null,
     },
     sessions: {
-      async getSessions(_name, limit, offset) {
+      async getSessions(_name, limit = 5, offset = 0) {
         const page = held.sessions.slice(offset, offset + limit)
-        return { sessions: page.map((id) => ({ id })), hasMore: offset + limit < held.sessions.length }
+        return {
+          sessions: page.map((id) => ({ id })),
+          hasMore: offset + limit < held.sessions.length,
+        }
       },
     },
-  }
+  })
   const places = {
     workspace: join(workspace, '.claude', 'skills'),
     user: env.paths.getUserClaudeSkillsDir(),

@@ -71,7 +71,10 @@ test('connectors are parted by kind, and mailbox secrets do not stay with them',
     connectorPresets: [mail, { key: 'c' }],
   })
   expect(t.cloud.stripEmailConnectorSecrets(mail)).toEqual({
-    ...{ key: 'm', kind: 'email', config: { host: 'h' }, secrets: {} },
+    key: 'm',
+    kind: 'email',
+    config: { host: 'h' },
+    secrets: {},
   })
   const other = { kind: 'database', password: 'p' }
   expect(t.cloud.stripEmailConnectorSecrets(other)).toBe(other)

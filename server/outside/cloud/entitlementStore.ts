@@ -63,7 +63,11 @@ export function createEntitlementStore({ log }: Environment, needs: CloudNeeds, 
     if (items.length === 0) return null
     const { reason } = update
     const { id } = kavroDb.insertConfigChange({
-      ...{ orgId, fromVersion, toVersion: entitlements.config_version, reason, items },
+      orgId,
+      fromVersion,
+      toVersion: entitlements.config_version,
+      reason,
+      items,
     })
     // The next run asks for its provider anew: nothing has to be installed first.
     return kavroDb.finalizeConfigChange(id, { items })

@@ -22,7 +22,10 @@ test('what the organisation changes is in force at the next look, and is told wi
   expect(t.cloud.startConfigProbe()).toEqual({ started: false, reason: 'already-running' })
   await expect.poll(() => told).toHaveLength(1)
   expect(told[0]).toMatchObject({
-    ...{ orgId: 'org-1', fromVersion: '1', toVersion: '2', reason: 'config-probe' },
+    orgId: 'org-1',
+    fromVersion: '1',
+    toVersion: '2',
+    reason: 'config-probe',
     items: [{ channel: 'ai', change: 'updated', detail: { fields: ['model'], credentialChanged: true } }],
   })
   expect(JSON.stringify(told)).not.toContain('sk-')

@@ -38,7 +38,13 @@ export async function createTestCloud(variables: Variables = {}, configuration =
   const url = `http://127.0.0.1:${(app.server.address() as AddressInfo).port}`
 
   return {
-    ...{ env, cloud, scripted, kavroDb, accounts, identity, url },
+    env,
+    cloud,
+    scripted,
+    kavroDb,
+    accounts,
+    identity,
+    url,
     /** Of whom the passwords were forgotten. */
     forgotten,
     /** Whoever is signed in at the cloud; answers the account. */

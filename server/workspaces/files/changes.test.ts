@@ -212,11 +212,9 @@ test('a link is removed and renamed as a link, and nothing behind it that lies o
   writeFileSync(join(it.outside, 'diary.txt'), 'private')
   it.write({
     'real.txt': 'r',
-    ...{
-      inner: { link: 'real.txt' },
-      file: { link: join(it.outside, 'diary.txt') },
-      dir: { link: it.outside },
-    },
+    inner: { link: 'real.txt' },
+    file: { link: join(it.outside, 'diary.txt') },
+    dir: { link: it.outside },
     nowhere: { link: join(it.outside, 'new.txt') },
     broken: { link: 'gone' },
   })

@@ -51,17 +51,13 @@ test('a folder is downloaded whole, with nothing from outside it', async () => {
   const bytes = Buffer.from([0, 255, 13, 10])
   writeFileSync(join(it.outside, 'secret'), 'secret')
   it.write({
-    ...{
-      'reports/一月.bin': bytes,
-      'reports/sub/.hidden': 'h',
-      'reports/todo:list.txt': 't',
-      'reports/run': '#!',
-    },
-    ...{
-      'reports/link': { link: it.outside },
-      'reports/sub/近': { link: '../一月.bin' },
-      out: { link: it.outside },
-    },
+    'reports/一月.bin': bytes,
+    'reports/sub/.hidden': 'h',
+    'reports/todo:list.txt': 't',
+    'reports/run': '#!',
+    'reports/link': { link: it.outside },
+    'reports/sub/近': { link: '../一月.bin' },
+    out: { link: it.outside },
   })
   chmodSync(join(it.folder, 'reports/run'), 0o755)
   mkdirSync(join(it.folder, 'reports/empty'))
@@ -79,18 +75,14 @@ test('a folder is downloaded whole, with nothing from outside it', async () => {
     contents[entry.name] = (entry.isSymlink ? 'link to ' : '') + data
   }
   expect(contents).toEqual({
-    ...{
-      '一月.bin': bytes.toString('latin1'),
-      './todo:list.txt': 't',
-      run: '#!',
-      link: `link to ${it.outside}`,
-    },
-    ...{
-      'empty/': '',
-      'sub/': '',
-      'sub/.hidden': 'h',
-      'sub/近': `link to ${Buffer.from('../一月.bin').toString('latin1')}`,
-    },
+    '一月.bin': bytes.toString('latin1'),
+    './todo:list.txt': 't',
+    run: '#!',
+    link: `link to ${it.outside}`,
+    'empty/': '',
+    'sub/': '',
+    'sub/.hidden': 'h',
+    'sub/近': `link to ${Buffer.from('../一月.bin').toString('latin1')}`,
   })
   expect(entries.find(({ name }) => name === 'run')!.unixMode & 0o777).toBe(0o755)
 

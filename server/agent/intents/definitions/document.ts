@@ -1,7 +1,7 @@
+import { DOCUMENT_EXTENSIONS } from '../../../base/fileKinds/readableFiles.ts'
 import { defineIntent, toolsOf, whenPresent } from '../defineIntent.ts'
 import { fileNamePattern, keywordPattern } from '../messagePatterns.ts'
 
-export const DOCUMENT_EXTENSIONS = Object.freeze(['.pdf'])
 export const DOCUMENT_MIME_TYPES = Object.freeze(['application/pdf'])
 
 const DOCUMENT_GUIDANCE = Object.freeze([

@@ -1,7 +1,7 @@
+import { SPREADSHEET_EXTENSIONS } from '../../../base/fileKinds/readableFiles.ts'
 import { defineIntent, toolsOf, whenPresent } from '../defineIntent.ts'
 import { fileNamePattern, keywordPattern } from '../messagePatterns.ts'
 
-export const SPREADSHEET_EXTENSIONS = Object.freeze(['.xlsx', '.xls', '.xlsm', '.csv', '.tsv'])
 export const SPREADSHEET_MIME_TYPES = Object.freeze([
   'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
   'application/vnd.ms-excel',

@@ -20,7 +20,6 @@ import { createNamedTimers, createSnapshotPushes, type EmitTaskExecutions } from
 
 export type { TaskExecutionSnapshot } from './taskExecutionSnapshot.ts'
 export type { LiveTaskProcess } from './taskStops.ts'
-export type { TaskExecutionsMessage } from './taskTimers.ts'
 
 export interface TaskExecutionsNeeds {
   progress: {

@@ -1,6 +1,7 @@
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
-import { createTaskExecutions, type TaskExecutionsMessage } from './index.ts'
+import { createTaskExecutions } from './index.ts'
 import type { LiveTaskProcess } from './taskStops.ts'
+import type { TaskExecutionsMessage } from './taskTimers.ts'
 
 /** What the engine sends when a background command starts, goes on and ends. */
 export const message = (subtype: string, fields: object = {}) => ({

@@ -175,7 +175,7 @@ export function createTestOptions(variables: Variables = {}, given: Partial<Opti
       },
     },
     live: {
-      filterHostEnvForAgent: ({ PATH = '', IS_SANDBOX: _ }) => ({
+      filterHostEnvForAgent: ({ PATH = '', IS_SANDBOX: _ } = {}) => ({
         PATH,
         CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
       }),

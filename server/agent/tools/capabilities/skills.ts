@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
+import { isSkillName } from '../../../base/skillName.ts'
 import type { Skills as SkillStore } from '../../../office/skills/index.ts'
-import { isSkillName } from '../../../office/skills/skillName.ts'
 import type { Datasets } from '../../../records/datasets/index.ts'
 import type { CapabilityScope } from './databaseConnectors.ts'
 

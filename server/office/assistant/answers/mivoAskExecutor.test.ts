@@ -9,7 +9,8 @@ const log = { info: () => {}, warn: () => {}, error: () => {} }
 const env = { log, closing: createClosing(log) }
 const never = () => new Promise<never>(() => {})
 const work = (snapshot: object = {}) => ({
-  ...{ text: '【工作事实】', activeTakeover: null },
+  text: '【工作事实】',
+  activeTakeover: null,
   snapshot: { available: true, hostingAvailable: true, ...snapshot },
 })
 
@@ -37,8 +38,15 @@ async function ask({ says = ['在。'], ends = {}, company, room, question = {} 
         calls.push(request)
         for (const piece of says) request.onDelta?.(piece)
         return {
-          ...{ ok: true, text: says.join(''), reasoningContent: '想过', model: 'm', stopReason: 'end_turn' },
-          ...{ usage: { input_tokens: 3, service_tier: 'x' }, latencyMs: 5, firstTokenMs: 2, degraded: null },
+          ok: true,
+          text: says.join(''),
+          reasoningContent: '想过',
+          model: 'm',
+          stopReason: 'end_turn',
+          usage: { input_tokens: 3, service_tier: 'x' },
+          latencyMs: 5,
+          firstTokenMs: 2,
+          degraded: null,
           ...ends,
         }
       },
@@ -48,8 +56,12 @@ async function ask({ says = ['在。'], ends = {}, company, room, question = {} 
   const asked = {
     room: { userId: '1', conversationId: 'talk', projectPath: '/sales', origin: null, ...room },
     inbound: { messageId: 'q', seq: 3, text: '在吗？', fileRefs: [] },
-    ...{ replyMessageId: 'a', context: { user: { id: 1 } }, catchup: '', deepThinking: false },
-    ...{ signal: new AbortController().signal, emit: (event: RoomEvent) => events.push(event) },
+    replyMessageId: 'a',
+    context: { user: { id: 1 } },
+    catchup: '',
+    deepThinking: false,
+    signal: new AbortController().signal,
+    emit: (event: RoomEvent) => events.push(event),
     ...question,
   } as unknown as Question
   await executor.run({ ...asked, prepared: await executor.prepare(asked) })
@@ -83,8 +95,12 @@ test('the question goes to the model of who asks, after the conversation and wha
     '在吗？',
   ])
   expect(answer.end).toEqual({
-    ...{ type: 'room-message-complete', text: '在。', reasoningContent: '想过', model: 'm', latencyMs: 5 },
-    ...{ personaVersion: expect.any(String) },
+    type: 'room-message-complete',
+    text: '在。',
+    reasoningContent: '想过',
+    model: 'm',
+    latencyMs: 5,
+    personaVersion: expect.any(String),
     usage: { input_tokens: 3, first_token_latency_ms: 2, retrieved: false },
   })
 })
@@ -96,7 +112,8 @@ test('facts follow the question in a fixed order, and the answer tells on what i
   expect(asked).toBe('在吗？\n\n【吩咐】😀\n\n【记忆】\n\n【组织记录】\n\n【工作事实】\n\n【说过】')
   expect(system).toBe(plain.system)
   expect(end.usage).toMatchObject({
-    ...{ org_facts: true, memory: { outcome: 'hit', items: 1, ms: 4 } },
+    org_facts: true,
+    memory: { outcome: 'hit', items: 1, ms: 4 },
     standing: { instructions_chars: 5, told_chars: 4 },
   })
   expect(recordInjections).toHaveBeenCalledWith(['u'], { conversationId: 'talk', source: 'ask' })

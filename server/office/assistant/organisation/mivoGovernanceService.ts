@@ -1,7 +1,7 @@
 import { AppError } from '../../../base/errors.ts'
 import type { MivoAuditLogger } from './mivoAuditLogger.ts'
 import type { MivoStore } from './mivoStore.ts'
-import { recordOf, type WorkspaceRecord } from './registry.ts'
+import { ownEntry, type WorkspaceRecord } from './registry.ts'
 
 export interface WorkspaceRegistration {
   id?: string | null | undefined
@@ -41,7 +41,7 @@ export function createMivoGovernanceService(
       const { id, name, path, description, profile, capabilities, owners, collaborators } = registration
       if (!id || !name) throw refusal('WORKSPACE_INCOMPLETE', 'workspace id 和 name 必填')
       const { workspaces } = await store.update((registry) => {
-        const known = recordOf(registry.workspaces, id)
+        const known = ownEntry(registry.workspaces, id)
         const now = new Date().toISOString()
         const record: WorkspaceRecord = {
           ...known,
@@ -61,7 +61,7 @@ export function createMivoGovernanceService(
         }
         registry.workspaces = { ...registry.workspaces, [id]: record }
       })
-      const record = recordOf(workspaces, id)!
+      const record = ownEntry(workspaces, id)!
       await auditLogger.log({
         action: 'register_workspace',
         actor,
@@ -75,7 +75,7 @@ export function createMivoGovernanceService(
     async updateWorkspaceStatus(id, status, { actor = 'system' } = {}) {
       if (!id || !status) throw refusal('WORKSPACE_INCOMPLETE', 'workspace id 与 status 必填')
       await store.update(({ workspaces }) => {
-        const record = recordOf(workspaces, id)
+        const record = ownEntry(workspaces, id)
         if (!record) throw refusal('WORKSPACE_NOT_REGISTERED', 'workspace 不存在')
         Object.assign(record, { status, updatedAt: new Date().toISOString() })
       })

@@ -4,11 +4,11 @@ import Fastify from 'fastify'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { RequestUser } from '../../../base/http/requestUser.ts'
 import { createTestEnvironment, type TestEnvironment } from '../../../base/testEnvironment.ts'
+import { checkPermission, resolvePermissionMode } from './administration.ts'
 import { createMivoAuditLogger } from './mivoAuditLogger.ts'
 import { createMivoGovernanceService } from './mivoGovernanceService.ts'
 import { createMivoStore } from './mivoStore.ts'
 import { createOrganisationRoutes } from './organisationRoutes.ts'
-import { checkPermission, resolvePermissionMode } from './permissionModes.ts'
 import type { EmployeeRecord, Registry } from './registry.ts'
 
 let env: TestEnvironment
@@ -48,15 +48,13 @@ describe('the registry', () => {
     const path = env.paths.getMivoRegistryPath()
     writeFileSync(path, '{"version":1,"extra":1,"employees":"none","assignments":{},"cloud":{"1":{}}}')
     expect(await store.load()).toEqual({
-      ...{
-        version: 2,
-        skills: {},
-        agents: {},
-        employees: {},
-        assignments: [],
-        workspaces: {},
-        cloud: { 1: {} },
-      },
+      version: 2,
+      skills: {},
+      agents: {},
+      employees: {},
+      assignments: [],
+      workspaces: {},
+      cloud: { 1: {} },
     })
     await store.update(() => {})
     expect(readFileSync(path, 'utf8')).not.toContain('extra')
@@ -138,17 +136,25 @@ test('workspaces are registered over HTTP, as whoever is signed in', async () =>
   })
   const again = { id: 'sales', name: 'Sales', owners: [], description: 'all', status: null }
   expect((await post('register', again)).data).toMatchObject({
-    ...{ name: 'Sales', owners: ['1'], path: '/sales', description: 'all', status: 'paused' },
+    name: 'Sales',
+    owners: ['1'],
+    path: '/sales',
+    description: 'all',
+    status: 'paused',
     createdAt: first.createdAt,
   })
   expect((await post('register', { id: 'sales', name: 'Sales' })).data).toMatchObject({ status: 'active' })
   expect((await post('register', { id: '__proto__', name: 'odd' })).data).toMatchObject({ id: '__proto__' })
 
   expect(await post('none/status', { status: 'paused' })).toEqual({
-    ...{ status: 400, success: false, error: 'workspace 不存在' },
+    status: 400,
+    success: false,
+    error: 'workspace 不存在',
   })
   expect(await post('register', { id: 'sales', name: 'x', permissionMode: 'assist' })).toMatchObject({
-    ...{ status: 403, success: false, code: 'FORBIDDEN' },
+    status: 403,
+    success: false,
+    code: 'FORBIDDEN',
   })
   const audit = (await app.inject('/api/mivo/audit?limit=1&offset=0')).json()
   expect(audit.data).toMatchObject({ total: 5, items: [{ action: 'register_workspace', actor: '7' }] })

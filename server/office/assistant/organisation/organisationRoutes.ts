@@ -17,8 +17,14 @@ const Text = z.string().nullish()
 const List = z.array(z.unknown()).nullish()
 
 const Registration = z.object({
-  ...{ id: Text, name: Text, path: Text, description: Text, status: Text },
-  ...{ capabilities: List, owners: List, collaborators: List },
+  id: Text,
+  name: Text,
+  path: Text,
+  description: Text,
+  status: Text,
+  capabilities: List,
+  owners: List,
+  collaborators: List,
   profile: z.record(z.string(), z.unknown()).nullish(),
 })
 

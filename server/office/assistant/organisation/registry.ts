@@ -70,6 +70,6 @@ export function normalizeRegistry(value: unknown): Registry {
 }
 
 /** A record by its id, which may come from outside and be the name of something that every object has. */
-export function recordOf<Item>(collection: Record<string, Item>, id: string): Item | undefined {
+export function ownEntry<Item>(collection: Record<string, Item>, id: string): Item | undefined {
   return Object.hasOwn(collection, id) ? collection[id] : undefined
 }

@@ -1,6 +1,6 @@
 import { isJsonObject } from '../../../base/jsonValues.ts'
-import { scalarText } from '../../skills/frontmatter/mapping.ts'
-import { isSkillName } from '../../skills/skillName.ts'
+import { isSkillName } from '../../../base/skillName.ts'
+import { scalarText } from '../../skills/frontmatter/yaml.ts'
 import type { EmployeeFolders } from '../employeeFiles.ts'
 import {
   audit,

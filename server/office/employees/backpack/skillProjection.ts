@@ -12,15 +12,15 @@ import { basename, dirname, join, relative, resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
-import { isSkillName } from '../../skills/skillName.ts'
+import { isSkillName } from '../../../base/skillName.ts'
+import type { Skills } from '../../skills/index.ts'
 import { copySkill } from '../../skills/workspace/copySkill.ts'
-import type { ReadMountedSkillNames } from '../../skills/workspace/mountRegister.ts'
 
 /** Tells a copied skill that belongs to a backpack from one that belongs to the user. */
 export const EMPLOYEE_PROJECTION_MARKER = '.kavro-employee-skill.json'
 
 export interface SkillProjectionNeeds {
-  skills: { readMountedSkillNamesSync: ReadMountedSkillNames }
+  skills: Pick<Skills, 'readMountedSkillNamesSync'>
 }
 
 export interface ProjectedSkill {

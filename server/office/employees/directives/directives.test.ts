@@ -23,7 +23,9 @@ test('a document is read as people leave it, and written in one form', () => {
   )
   expect(entries).toEqual([
     {
-      ...{ id: 'a', version: 2, origin: 'manual' },
+      id: 'a',
+      version: 2,
+      origin: 'manual',
       content: 'first\nsecond\n\n <!-- directive:id=no v=1 origin=x -->',
     },
     { id: 'b', version: 1, origin: 'x', content: 'third' },
@@ -107,7 +109,9 @@ describe('the rules of a workspace', () => {
   const path = () => join(it.workspace, 'CLAUDE.md')
   const teach = (...changes: DirectiveChange[]) =>
     it.employees.workspaceBehaviorService.updateDirectives({
-      ...{ workspacePath: it.workspace, workspaceId, changes },
+      workspacePath: it.workspace,
+      workspaceId,
+      changes,
     })
 
   test('stand among the user’s own words, which stay byte for byte', async () => {

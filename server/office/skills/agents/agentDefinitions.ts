@@ -3,10 +3,11 @@ import { join } from 'node:path'
 import type { EffortLevel } from '../../../agent/runs/options/native/effort.ts'
 import { normalizeEffort } from '../../../agent/runs/options/native/effort.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { stringOf } from '../../../base/jsonValues.ts'
+import { isSkillName } from '../../../base/skillName.ts'
 import { complainAboutEffort } from '../declarations/skillEffort.ts'
-import { type Mapping, parseYamlMapping, textOf } from '../frontmatter/mapping.ts'
 import { splitFrontmatter } from '../frontmatter/skillFrontmatter.ts'
-import { isSkillName } from '../skillName.ts'
+import { type Mapping, parseYamlMapping } from '../frontmatter/yaml.ts'
 
 const SKILL_AGENTS_DIR = 'agents'
 /** In a sub-agent that the platform wrote: the skill that owns it. The agent program takes no notice of it. */
@@ -100,8 +101,8 @@ function readAgentFile(
   const { frontmatter, body, error } = parseAgentMarkdown(content)
   if (error !== null) return [error]
 
-  const name = textOf(frontmatter.name).trim()
-  const description = textOf(frontmatter.description).trim()
+  const name = stringOf(frontmatter.name).trim()
+  const description = stringOf(frontmatter.description).trim()
   const complaints: string[] = []
   if (name === '') complaints.push('name 必填')
   else if (!isSkillName(name)) {
@@ -122,7 +123,7 @@ function readAgentFile(
     name,
     description,
     effort: normalizeEffort(frontmatter.effort),
-    model: textOf(frontmatter.model).trim() || null,
+    model: stringOf(frontmatter.model).trim() || null,
     frontmatter,
     body,
   }

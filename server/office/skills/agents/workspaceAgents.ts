@@ -10,9 +10,9 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '../../../base/errors.ts'
-import { textOf } from '../frontmatter/mapping.ts'
+import { stringOf } from '../../../base/jsonValues.ts'
+import { isSkillName } from '../../../base/skillName.ts'
 import { loadYaml } from '../frontmatter/yaml.ts'
-import { isSkillName } from '../skillName.ts'
 import {
   type AgentFile,
   parseAgentMarkdown,
@@ -107,7 +107,7 @@ export function readManagedAgents(folder: string): Map<string, ManagedAgent> {
     const filePath = join(folder, name)
     const content = name.endsWith('.md') ? readPlainFile(filePath) : null
     if (content === null) continue
-    const skill = textOf(parseAgentMarkdown(content).frontmatter?.[SKILL_AGENT_MARKER_KEY]).trim()
+    const skill = stringOf(parseAgentMarkdown(content).frontmatter?.[SKILL_AGENT_MARKER_KEY]).trim()
     if (skill) managed.set(name.slice(0, -'.md'.length), { filePath, skill, content })
   }
   return managed

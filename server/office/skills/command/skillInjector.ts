@@ -2,10 +2,9 @@ import { AppError, messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { Skill } from '../registry/skill.ts'
 import type { SkillRegistry } from '../registry/skillRegistry.ts'
-import { readMountRegister } from '../workspace/mountRegister.ts'
-import { renderSkillIndex } from './skillIndex.ts'
+import { type MountRegister, readMountRegister } from '../workspace/mountRegister.ts'
 
-export interface LoadedSkill {
+interface LoadedSkill {
   name: string
   title: string
   /** The whole of its `SKILL.md`. */
@@ -13,13 +12,13 @@ export interface LoadedSkill {
   tokens: number
 }
 
-export interface SkillList {
+interface SkillList {
   type: 'skill_list'
   skills: { name: string; title: string; description: string; tokens: number }[]
   count: number
 }
 
-export type SkillCommandAnswer =
+type SkillCommandAnswer =
   SkillList | ({ type: 'skill_loaded' } & LoadedSkill) | { type: 'error'; message: string }
 
 /** Puts the mounted skills of a workspace before the agent, and answers the command `/skill`. */
@@ -142,4 +141,36 @@ export function createSkillCommandHandler(log: Log, injector: SkillInjector): Sk
       if (sessionId) injector.clearSessionCache(sessionId)
     },
   }
+}
+
+const TOKENS_PER_SKILL = 2000
+const SEPARATOR = '\n\n---\n\n'
+
+/** What a conversation begins with: which skills are at hand, or all that they say. Empty when there is nothing to tell. */
+function renderSkillIndex(
+  { effective, injection }: Pick<MountRegister, 'effective' | 'injection'>,
+  skills: readonly Skill[],
+): string {
+  if (injection.mode === 'none' || effective.length === 0) return ''
+  if (injection.mode === 'full') {
+    return skills.map(({ name, content }) => `## ${name}\n\n${content}`).join(SEPARATOR)
+  }
+  const used = skills.reduce((sum, { estimatedTokens }) => sum + estimatedTokens, 0)
+  return [
+    '## 当前工作空间已挂载技能',
+    '',
+    ...skills.map(
+      ({ name, description, estimatedTokens }) =>
+        `- **${name}** (~${formatTokens(estimatedTokens)} tokens): ${description}`,
+    ),
+    '',
+    '使用 `/skill <name>` 加载完整技能内容',
+    '',
+    '---',
+    `**Token 预算**: ${formatTokens(used)} / ${formatTokens(injection.maxSkills * TOKENS_PER_SKILL)}`,
+  ].join('\n')
+}
+
+function formatTokens(tokens: number): string {
+  return tokens < 1000 ? String(tokens) : `${(Math.round(tokens / 100) / 10).toFixed(1)}k`
 }

@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { isSkillName } from '../../../base/skillName.ts'
 import { groupByConnector } from '../declarations/connectorRequirements.ts'
 import type { SkillFolders } from '../registry/skillFolders.ts'
-import { isSkillName } from '../skillName.ts'
 
 export interface ConnectorDependencyNeeds {
   connectors: {

@@ -1,8 +1,9 @@
-import { type Mapping, mappingOf, scalarText } from '../frontmatter/mapping.ts'
+import { recordOf } from '../../../base/jsonValues.ts'
+import { type Mapping, scalarText } from '../frontmatter/yaml.ts'
 
 /** The enterprise connectors on which the skill's instructions rely, by their keys. Only a hint, never a permission. */
 export function readSkillConnectorRequirements(frontmatter: Mapping): string[] {
-  const { connectors } = mappingOf(frontmatter.requires)
+  const { connectors } = recordOf(frontmatter.requires)
   const declared: unknown[] = Array.isArray(connectors) ? connectors : [connectors]
   return [...new Set(declared.map(scalarText))].filter((key) => key !== '')
 }

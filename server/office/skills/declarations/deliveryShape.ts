@@ -1,5 +1,5 @@
 import { messageOf } from '../../../base/errors.ts'
-import { isMapping, textOf } from '../frontmatter/mapping.ts'
+import { isJsonObject, stringOf } from '../../../base/jsonValues.ts'
 
 /** As the first segment of a path: any number of folders. */
 export const ANY_DEPTH = '**'
@@ -31,7 +31,7 @@ export interface DeliveryRules {
 
 /** The contract, or everything that is wrong with it. */
 export function readDeliveryShape(rules: DeliveryRules, shape: unknown): DeliveryContract | string[] {
-  if (!isMapping(shape)) return ['必须是对象']
+  if (!isJsonObject(shape)) return ['必须是对象']
   const others = Object.keys(shape).filter((field) => !FIELDS.includes(field))
   const kind = KINDS.find((known) => known === shape.kind)
   const complaints = thoseThatApply({
@@ -56,7 +56,7 @@ export function readDeliveryShape(rules: DeliveryRules, shape: unknown): Deliver
   const hasEntry = givenEntry !== null && givenEntry !== ''
   const entry =
     kind === 'directory' && hasEntry ? readPath(givenEntry, 'entry') : rules.DELIVERY_DEFAULT_ENTRY
-  const title = textOf(givenTitle)
+  const title = stringOf(givenTitle)
   complaints.push(
     ...thoseThatApply({
       'file 类型不需要 entry': kind !== 'directory' && 'entry' in shape,

@@ -1,5 +1,6 @@
 import { firstCharacters } from '../../../base/clipText.ts'
-import { type Mapping, mappingOf } from '../frontmatter/mapping.ts'
+import { recordOf } from '../../../base/jsonValues.ts'
+import type { Mapping } from '../frontmatter/yaml.ts'
 import { type DeliveryContract, type DeliveryRules, readDeliveryShape } from './deliveryShape.ts'
 
 const MAX_CONTRACTS = 8
@@ -12,7 +13,7 @@ export interface SkillDelivery {
 
 /** Reads what a skill says about its deliveries. One error discards everything. */
 export function validateSkillDelivery(rules: DeliveryRules, frontmatter: Mapping): SkillDelivery {
-  const declared = mappingOf(frontmatter.metadata).delivery ?? null
+  const declared = recordOf(frontmatter.metadata).delivery ?? null
   if (declared === null) return { contracts: [], errors: [] }
   const isList = Array.isArray(declared)
   const shapes: unknown[] = isList ? declared : [declared]

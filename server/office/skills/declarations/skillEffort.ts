@@ -4,7 +4,8 @@ import {
   type EffortLevel,
   normalizeEffort,
 } from '../../../agent/runs/options/native/effort.ts'
-import { type Mapping, mappingOf } from '../frontmatter/mapping.ts'
+import { recordOf } from '../../../base/jsonValues.ts'
+import type { Mapping } from '../frontmatter/yaml.ts'
 
 export interface SkillEffort {
   /** How deeply whoever carries the skill works. */
@@ -40,7 +41,7 @@ export function complainAboutEffort(value: unknown): string | null {
 /** One wrong declaration discards both. */
 export function validateSkillEffort(frontmatter: Mapping): SkillEffort {
   const declared = {
-    'metadata.effort': mappingOf(frontmatter.metadata).effort,
+    'metadata.effort': recordOf(frontmatter.metadata).effort,
     effort: frontmatter.effort,
   }
   const errors = Object.entries(declared).flatMap(([label, value]) => {

@@ -1,10 +1,12 @@
+import { recordOf } from '../../../base/jsonValues.ts'
 import type { Log } from '../../../base/log.ts'
+import { type Mapping, scalarText } from './yaml.ts'
 
 const UTF8_BOM = '\uFEFF'
 const FENCE = '---'
 
 /** The head of a Markdown file, not yet parsed, and what follows it. */
-export interface SplitMarkdown {
+interface SplitMarkdown {
   yamlSource: string
   body: string
 }
@@ -15,7 +17,7 @@ export type SplitSkillFrontmatter = (
 ) => SplitMarkdown | null
 
 /** The same file saved on another system, or with a byte-order mark, must declare the same. */
-export function normalizeSkillMarkdown(content: unknown): string {
+function normalizeSkillMarkdown(content: unknown): string {
   if (typeof content !== 'string') return ''
   const text = content.startsWith(UTF8_BOM) ? content.slice(UTF8_BOM.length) : content
   return text.replace(/\r\n?/g, '\n')
@@ -46,4 +48,35 @@ export function createSplitSkillFrontmatter(log: Log): SplitSkillFrontmatter {
     }
     return split
   }
+}
+
+const VERSION = /^v?(\d+)(?:\.(\d+)(?:\.(\d+))?)?/
+
+/**
+ * What the skill says itself goes before what the organisation's cloud noted when it placed the skill. There is no
+ * default version.
+ */
+export function resolveSkillVersion(
+  frontmatter: Mapping | null,
+  cloudManifest?: { version?: unknown } | null,
+): string | null {
+  const own = recordOf(frontmatter)
+  const stated = [own.version, recordOf(own.metadata).version, cloudManifest?.version]
+  return stated.map(scalarText).find((version) => version !== '') ?? null
+}
+
+/** -1 when the left one is older. Null when the two can't be compared; then nobody may speak of an update. */
+export function compareSkillVersions(left: unknown, right: unknown): -1 | 0 | 1 | null {
+  const a = numbersOf(left)
+  const b = numbersOf(right)
+  if (!a || !b) return null
+  const differing = a.findIndex((number, index) => number !== b[index])
+  if (differing === -1) return 0
+  return a[differing]! < b[differing]! ? -1 : 1
+}
+
+/** Major, minor and patch; whatever follows them doesn't count. */
+function numbersOf(version: unknown): number[] | null {
+  const found = VERSION.exec(scalarText(version))
+  return found ? found.slice(1).map((digits) => Number(digits ?? 0)) : null
 }

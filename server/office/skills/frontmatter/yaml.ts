@@ -1,6 +1,23 @@
 import { createRequire } from 'node:module'
+import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
 
 const require = createRequire(import.meta.url)
 
 /** The YAML library: seventy modules that a start can do without. `require` keeps its users synchronous. */
 export const loadYaml = () => require('yaml') as typeof import('yaml')
+
+/** Keys with values, as the author of a file wrote them. */
+export type Mapping = Readonly<Record<string, unknown>>
+
+/** A trimmed text, also one that YAML takes for a number, such as a version without quotes. */
+export function scalarText(value: unknown): string {
+  return Number.isFinite(value) ? String(value) : textOf(value)
+}
+
+/** Nothing at all is an empty mapping; a list or a single value is none. Fails when the text is no YAML. */
+export function parseYamlMapping(source: string): Mapping | null {
+  const value: unknown = loadYaml().parse(source, { logLevel: 'error' }) ?? {}
+  // An alias inside its own anchor makes a ring, on which whoever serialises the mapping later would fail.
+  JSON.stringify(value)
+  return isJsonObject(value) ? value : null
+}

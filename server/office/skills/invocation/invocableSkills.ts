@@ -3,8 +3,8 @@ import { realpath } from 'node:fs/promises'
 import { canonicalJson } from '../../../base/canonicalJson.ts'
 import { firstCharacters } from '../../../base/clipText.ts'
 import { codeOf } from '../../../base/errors.ts'
+import { recordOf, stringOf } from '../../../base/jsonValues.ts'
 import { validateSkillAgentDefinitions } from '../agents/agentDefinitions.ts'
-import { mappingOf, textOf } from '../frontmatter/mapping.ts'
 import type { InstalledSkill } from '../registry/skill.ts'
 import type { SkillRegistry } from '../registry/skillRegistry.ts'
 import { invocationError } from './invocationError.ts'
@@ -76,8 +76,8 @@ export function createSkillSelection({
       const offered = new Map((await listInvocableSkills(place)).map((skill) => [skill.name, skill]))
       const selected = new Set<InvocableSkill>()
       for (const ref of skillRefs) {
-        const { name, revision } = mappingOf(ref)
-        const skill = offered.get(textOf(name))
+        const { name, revision } = recordOf(ref)
+        const skill = offered.get(stringOf(name))
         if (!skill) throw invocationError('所选技能已不可用，请重新选择。')
         if (skill.revision !== revision) {
           throw invocationError(`「${skill.displayName}」已更新，请重新选择后发送。`)
@@ -107,7 +107,7 @@ export function skillDisplayName({
     /^#[^\S\r\n]+(\S.*)$/m.exec(content)?.[1],
     name.replace(/[-_]+/g, ' '),
   ]
-  const inOneLine = candidates.map((candidate) => textOf(candidate).replace(/\s+/g, ' ').trim())
+  const inOneLine = candidates.map((candidate) => stringOf(candidate).replace(/\s+/g, ' ').trim())
   return firstCharacters(inOneLine.find((candidate) => candidate !== '') ?? name, MAX_NAME_LENGTH)
 }
 
@@ -124,7 +124,7 @@ export function toSkillMention(skill: InvocableSkill): SkillMention {
     displayName,
     revision,
     description,
-    summary: textOf(frontmatter.summary) || textOf(mappingOf(frontmatter.metadata).summary),
+    summary: stringOf(frontmatter.summary) || stringOf(recordOf(frontmatter.metadata).summary),
     sourceLabel: isOwn ? '当前工作空间' : managedBy === 'cloud' ? '企业技能' : '个人技能',
   }
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { AgentDefinition } from '../../../agent/runs/agentSdk.ts'
 import { type AgentFile, validateSkillAgentDefinitions } from '../agents/agentDefinitions.ts'
 import { getWorkspaceAgentsDir, readManagedAgents } from '../agents/workspaceAgents.ts'
-import type { Mapping } from '../frontmatter/mapping.ts'
+import type { Mapping } from '../frontmatter/yaml.ts'
 import { invocationError } from './invocationError.ts'
 
 /** What only a file can say. Leaving it out in silence would run another sub-agent than the author wrote. */

@@ -1,21 +1,13 @@
+import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
+import type { Sessions } from '../../../workspaces/sessions/index.ts'
 import { invocationError } from './invocationError.ts'
 
 const PAGE_SIZE = 200
 const LAST_OFFSET = 5000
 
 export interface InvocationSessionNeeds {
-  catalogue: {
-    findProjectByWorkspacePath(path: string, userId: string): Promise<{ name: string } | null>
-  }
-  sessions: {
-    getSessions(
-      projectName: string,
-      limit: number,
-      offset: number,
-      userId: string,
-      options: { archived: 'include' },
-    ): Promise<{ sessions: readonly { id: string }[]; hasMore: boolean }>
-  }
+  catalogue: Pick<Catalogue, 'findProjectByWorkspacePath'>
+  sessions: Pick<Sessions, 'getSessions'>
 }
 
 export interface InvocationPlace {

@@ -1,13 +1,10 @@
 import { resolve } from 'node:path'
+import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { InstalledSkill } from './skill.ts'
 import type { SkillRegistry } from './skillRegistry.ts'
 
 export interface InventoryNeeds {
-  catalogue: {
-    listProjectsMetadata(
-      userId: string,
-    ): Promise<readonly { name: string; displayName?: string; fullPath?: string; path?: string }[]>
-  }
+  catalogue: Pick<Catalogue, 'listProjectsMetadata'>
 }
 
 /** An installed skill; a workspace's own copy says whose it is. */

@@ -1,4 +1,4 @@
-import type { Mapping } from '../frontmatter/mapping.ts'
+import type { Mapping } from '../frontmatter/yaml.ts'
 import type { CloudBadge } from './skillFolders.ts'
 
 /** Where a copy of a skill lies. */
@@ -54,4 +54,11 @@ export interface SkillStats {
   global: number
   project: number
   byType: { claude: number; pool: number; legacyPool: number }
+}
+
+/** About how many tokens a text takes; Chinese characters take more than others. */
+export function estimateTokens(text: string | null | undefined): number {
+  if (!text) return 0
+  const chinese = text.match(/[\u4E00-\u9FA5]/g)?.length ?? 0
+  return Math.ceil(chinese / 1.5 + (text.length - chinese) / 4)
 }

@@ -1,9 +1,10 @@
 import { type Dirent, existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { messageOf } from '../../../base/errors.ts'
+import { isJsonObject } from '../../../base/jsonValues.ts'
 import type { Log } from '../../../base/log.ts'
-import { isMapping, type Mapping, parseYamlMapping, scalarText } from '../frontmatter/mapping.ts'
 import type { SplitSkillFrontmatter } from '../frontmatter/skillFrontmatter.ts'
+import { type Mapping, parseYamlMapping, scalarText } from '../frontmatter/yaml.ts'
 
 const RESOURCE_FOLDERS = ['references', 'scripts', 'assets', 'templates']
 /** Written by the organisation's cloud into every skill that it provides. */
@@ -114,7 +115,7 @@ export function createSkillFolders(log: Log, splitSkillFrontmatter: SplitSkillFr
     readCloudBadge(folder) {
       try {
         const manifest: unknown = JSON.parse(readFileSync(join(folder, CLOUD_MANIFEST_FILE), 'utf8'))
-        if (!isMapping(manifest)) return null
+        if (!isJsonObject(manifest)) return null
         const { locked, version } = manifest
         return { managedBy: 'cloud', cloudLocked: locked === true, cloudVersion: scalarText(version) || null }
       } catch {

@@ -3,19 +3,20 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
+import { stringOf } from '../../../base/jsonValues.ts'
 import { isPathInside, isPlainName } from '../../../base/pathInside.ts'
 import { readSkillConnectorRequirements } from '../declarations/connectorRequirements.ts'
-import { type Mapping, scalarText, textOf } from '../frontmatter/mapping.ts'
-import { resolveSkillVersion } from '../frontmatter/skillVersion.ts'
-import { estimateTokens } from './estimateTokens.ts'
-import type {
-  DescribedSkill,
-  InstalledSkill,
-  Skill,
-  SkillDetails,
-  SkillDirectory,
-  SkillPlace,
-  SkillStats,
+import { resolveSkillVersion } from '../frontmatter/skillFrontmatter.ts'
+import { type Mapping, scalarText } from '../frontmatter/yaml.ts'
+import {
+  type DescribedSkill,
+  estimateTokens,
+  type InstalledSkill,
+  type Skill,
+  type SkillDetails,
+  type SkillDirectory,
+  type SkillPlace,
+  type SkillStats,
 } from './skill.ts'
 import type { ParsedSkill, SkillFolders } from './skillFolders.ts'
 
@@ -88,7 +89,7 @@ export function createSkillRegistry(env: Environment, folders: SkillFolders): Sk
     const requiresConnectors = readSkillConnectorRequirements(frontmatter)
     return {
       name,
-      description: textOf(frontmatter.description),
+      description: stringOf(frontmatter.description),
       version: resolveSkillVersion(frontmatter, { version: badge?.cloudVersion }),
       tags: tagsOf(frontmatter),
       scope,
@@ -171,7 +172,7 @@ export function createSkillRegistry(env: Environment, folders: SkillFolders): Sk
       const { title, name: givenName } = skill.frontmatter
       return {
         ...skill,
-        title: textOf(title) || textOf(givenName) || name,
+        title: stringOf(title) || stringOf(givenName) || name,
         estimatedTokens: estimateTokens(skill.content),
       }
     },

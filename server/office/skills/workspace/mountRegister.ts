@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { codeOf, messageOf } from '../../../base/errors.ts'
+import { recordOf } from '../../../base/jsonValues.ts'
 import type { Log } from '../../../base/log.ts'
-import { type Mapping, mappingOf, parseYamlMapping, scalarText } from '../frontmatter/mapping.ts'
+import { type Mapping, parseYamlMapping, scalarText } from '../frontmatter/yaml.ts'
 
 const DEFAULT_MAX_SKILLS = 5
 
@@ -24,9 +25,9 @@ export type ReadMountedSkillNames = (workspacePath: string | null) => { names: S
 /** Fails when the file is there and can't be read; a workspace without one has mounted nothing. */
 export function readMountRegister(workspacePath: string): MountRegister {
   const { skills, injection } = readRegisterFile(workspacePath)
-  const mounted = namesOf(mappingOf(skills).mounted)
-  const excluded = namesOf(mappingOf(skills).excluded)
-  const { mode, max_skills: most } = mappingOf(injection)
+  const mounted = namesOf(recordOf(skills).mounted)
+  const excluded = namesOf(recordOf(skills).excluded)
+  const { mode, max_skills: most } = recordOf(injection)
   const maxSkills = typeof most === 'number' ? Math.max(most, 0) : DEFAULT_MAX_SKILLS
   return {
     mounted,
@@ -53,7 +54,7 @@ function readRegisterFile(workspacePath: string): Mapping {
     join(workspacePath, '.agent', 'workspace.yaml'),
   ]) {
     try {
-      return mappingOf(parseYamlMapping(readFileSync(path, 'utf8')))
+      return recordOf(parseYamlMapping(readFileSync(path, 'utf8')))
     } catch (error) {
       if (codeOf(error) !== 'ENOENT') throw error
     }

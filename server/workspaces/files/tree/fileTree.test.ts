@@ -18,15 +18,13 @@ const tree = async (query = '') => (await it.ask('GET', `/files${query}`)).body 
 
 test('folders come first, and neither caches nor what lies behind a link is shown', async () => {
   it.write({
-    ...{
-      'b.txt': '四',
-      'a/x/y.md': '',
-      'a/.env': '',
-      'node_modules/x': '',
-      build: '',
-      '.git/x': '',
-      '.gitignore': '',
-    },
+    'b.txt': '四',
+    'a/x/y.md': '',
+    'a/.env': '',
+    'node_modules/x': '',
+    build: '',
+    '.git/x': '',
+    '.gitignore': '',
     link: { link: 'a' },
     'a/.cache/x': '',
   })

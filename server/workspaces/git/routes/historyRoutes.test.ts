@@ -25,12 +25,10 @@ test('the history tells who changed how much, newest first', async () => {
   })
   // Made in the same second, the other two may stand in any order.
   expect(commits).toContainEqual({
-    ...{
-      author: 'Kavro User',
-      email: 'user@localhost',
-      message: '改 | 两行',
-      date: expect.stringMatching(/ago$/),
-    },
+    author: 'Kavro User',
+    email: 'user@localhost',
+    message: '改 | 两行',
+    date: expect.stringMatching(/ago$/),
     hash: it.run('.', 'rev-parse', 'side').trim(),
     stats: '1 file changed, 2 insertions(+)',
   })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { resolveProbeModelName } from './probeModelName.ts'
+import { resolveProbeModelName } from './modelChoice.ts'
 
 test.for([
   ['sonnet', 'gateway-large'],

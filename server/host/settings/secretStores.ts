@@ -1,8 +1,65 @@
+import { mkdir } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
-import { codeOf } from '../../base/errors.ts'
+import { codeOf, messageOf } from '../../base/errors.ts'
+import { type JsonRecord, recordOf } from '../../base/jsonValues.ts'
 import type { ProcessResult } from '../../base/processes.ts'
 import { keychainFailed, secretRefRequired } from './errors.ts'
-import type { SecretStore } from './secretStore.ts'
+
+/** Keeps secrets apart from every document that is shown or copied, each under a text reference. */
+export interface SecretStore {
+  readonly type: 'file' | 'keychain'
+  getSecret(secretRef: string): Promise<string | null>
+  /** Answers the reference. */
+  setSecret(secretRef: string, value: string): Promise<string>
+  /** A reference that isn't there is no error. */
+  deleteSecret(secretRef: string): Promise<void>
+  /** Whether a value that isn't empty is stored. */
+  hasSecret(secretRef: string): Promise<boolean>
+}
+
+/** Secrets in one JSON file that only its owner may read. */
+export function createFileSecretStore(
+  { stateFiles, log }: Pick<Environment, 'stateFiles' | 'log'>,
+  path: string,
+): SecretStore {
+  /** A file that can't be read holds nothing for a reader; a writer is never told so. */
+  async function readAll(): Promise<JsonRecord> {
+    try {
+      return recordOf(await stateFiles.read(path))
+    } catch (error) {
+      log.warn('[Secrets] The stored secrets could not be read:', messageOf(error))
+      return {}
+    }
+  }
+
+  async function change(apply: (secrets: JsonRecord) => JsonRecord | undefined): Promise<void> {
+    await mkdir(dirname(path), { recursive: true, mode: 0o700 })
+    await stateFiles.update(path, (stored) => apply(recordOf(stored)), { damaged: 'setAside', mode: 0o600 })
+  }
+
+  async function getSecret(secretRef: string): Promise<string | null> {
+    const value = (await readAll())[secretRef]
+    return typeof value === 'string' ? value : null
+  }
+
+  return {
+    type: 'file',
+    getSecret,
+    async setSecret(secretRef, value) {
+      await change((secrets) => ({ ...secrets, [secretRef]: value }))
+      return secretRef
+    },
+    async deleteSecret(secretRef) {
+      await change((secrets) => {
+        if (!Object.hasOwn(secrets, secretRef)) return undefined
+        const { [secretRef]: _, ...others } = secrets
+        return others
+      })
+    },
+    hasSecret: async (secretRef) => Boolean(await getSecret(secretRef)),
+  }
+}
 
 /** Secrets as generic passwords in the user's macOS keychain, through the system's own tool. */
 export function createKeychainSecretStore(

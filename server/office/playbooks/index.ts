@@ -1,0 +1,43 @@
+import type { Environment } from '../../base/environment.ts'
+import { AppError } from '../../base/errors.ts'
+import { encodeProjectKey } from '../../workspaces/catalogue/projectKey.ts'
+import type { Employees } from '../employees/index.ts'
+
+export interface PlaybooksNeeds {
+  employees: Pick<Employees, 'listEmployees' | 'unassignEmployee'>
+}
+
+/** How a workspace leaves the organisation: archived, or deleted for good. */
+export interface Playbooks {
+  /** Refuses the folders of the system itself. */
+  planWorkspaceLifecycle(request: { workspaceId: string }): Promise<{ id: string }>
+  executeWorkspaceLifecycle(request: {
+    workspaceId: string
+    userId: string
+    purge: () => Promise<unknown>
+  }): Promise<void>
+  assertWorkspaceAvailable(keys: readonly string[]): void
+}
+
+export function createPlaybooks({ paths }: Pick<Environment, 'paths'>, needs: PlaybooksNeeds): Playbooks {
+  return {
+    async planWorkspaceLifecycle({ workspaceId }) {
+      const systemFolders = [paths.getAppHomeDir(), paths.getMivoDir()]
+      if (systemFolders.some((folder) => encodeProjectKey(folder) === workspaceId)) {
+        throw new AppError('SYSTEM_WORKSPACE', '不能归档系统工作空间', { statusCode: 400 })
+      }
+      return { id: workspaceId }
+    },
+
+    async executeWorkspaceLifecycle({ workspaceId, userId: actor, purge }) {
+      await purge()
+      // A later workspace in the same place must not begin with the employees of this one.
+      for (const { id: employeeId } of await needs.employees.listEmployees({ workspaceId })) {
+        await needs.employees.unassignEmployee({ employeeId, workspaceId }, { actor })
+      }
+    },
+
+    // A workspace that was taken off the list can be put on it again at any time: nothing is locked away yet.
+    assertWorkspaceAvailable() {},
+  }
+}

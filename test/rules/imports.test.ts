@@ -1,0 +1,27 @@
+import { expect, it } from 'vitest'
+import { findImportFaults } from './imports.ts'
+
+const files = 'server/workspaces/files/a.ts'
+const git = 'server/workspaces/git/b.ts'
+const catalogue = 'server/workspaces/catalogue/c.ts'
+const tools = 'server/agent/tools/d.ts'
+
+it('names circles between subsystems and imports from later rooms', () => {
+  expect(findImportFaults([{ from: tools, to: files }], [])).toEqual([])
+  expect(findImportFaults([{ from: files, to: tools }], [])).toEqual([
+    expect.stringContaining(`${files} imports ${tools}`),
+  ])
+  const circle = [
+    { from: files, to: git },
+    { from: git, to: catalogue },
+    { from: catalogue, to: files },
+  ]
+  expect(findImportFaults(circle, [])).toHaveLength(3)
+  expect(findImportFaults(circle.slice(1), [])).toEqual([])
+})
+
+it('excuses what is on the list, and only for as long as it is needed', () => {
+  const excused = ['server/workspaces/files -> server/agent/tools']
+  expect(findImportFaults([{ from: files, to: tools }], excused)).toEqual([])
+  expect(findImportFaults([], excused)).toEqual([expect.stringContaining(excused[0]!)])
+})
