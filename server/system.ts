@@ -3,7 +3,8 @@ import { createLive, type Live } from './agent/live/index.ts'
 import { createPermissions, type Permissions } from './agent/permissions/index.ts'
 import { createProgress, type Progress } from './agent/progress/index.ts'
 import { createRooms, type Rooms } from './agent/rooms/index.ts'
-import { createRuns, type Runs } from './agent/runs/index.ts'
+import { createRuns, type PreparedSession, type Runs, type Turn } from './agent/runs/index.ts'
+import { createTitles, type Titles } from './agent/titles/index.ts'
 import { createTools, type Tools } from './agent/tools/index.ts'
 import type { Environment } from './base/environment.ts'
 import { type Accounts, createAccounts } from './host/accounts/index.ts'
@@ -48,7 +49,8 @@ export interface System extends NotBuilt {
   progress: Progress
   rooms: Rooms
   runs: Runs
-  live: Live
+  live: Live<PreparedSession, Turn>
+  titles: Titles
   tools: Tools
   ledger: Ledger
   datasets: Datasets
@@ -82,7 +84,8 @@ export function createSystem(env: Environment): System {
   system.progress = createProgress(env, system)
   system.rooms = createRooms(env, system)
   system.runs = createRuns(env, system)
-  system.live = createLive(env, system)
+  system.live = createLive(env)
+  system.titles = createTitles(env, system)
   system.tools = createTools(env, system)
   system.ledger = createLedger(env, system)
   system.datasets = createDatasets(env, system)

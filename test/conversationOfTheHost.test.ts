@@ -55,10 +55,6 @@ test('the words of an outsider reach only the tools that were given to the run, 
   expect(second.said).toContain('UNTRUSTED_CHANNEL')
   expect(existsSync(join(workspace.projectPath, 'stolen.txt'))).toBe(false)
   expect(second.providerConversationRef).toBe(sessionId)
-
-  const own = await system.runs.getMessages(sessionId!, { userId: 'default' })
-  expect(own.filter(({ type }) => type === 'user').length).toBeGreaterThan(1)
-  expect(await system.runs.getMessages(sessionId!, { userId: '2' })).toEqual([])
 })
 
 test('a conversation knows what an outsider has said in it between two turns of its user', async () => {

@@ -19,7 +19,7 @@ const ORDER = [
 ]
 
 /** Imports that break a rule and are still to be mended. Nothing is added here. */
-const TO_BE_MENDED = ['server/agent/live -> server/agent/runs', 'server/agent/runs -> server/agent/live']
+const TO_BE_MENDED: string[] = []
 
 /** One import of a value, by the paths of both files. */
 export interface Import {

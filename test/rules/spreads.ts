@@ -1,5 +1,5 @@
 /** Folders that are still to be mended. Nothing is added here. */
-const TO_BE_MENDED = ['server/agent/live/', 'server/agent/runs/', 'server/host/socket/']
+const TO_BE_MENDED: string[] = []
 
 /** Spreading a literal into a literal only switches off the compiler's look at misspelt fields. */
 export function findSpreads(files: Map<string, string>, excused = TO_BE_MENDED): string[] {

@@ -1,22 +1,27 @@
 import type { Environment } from '../../base/environment.ts'
-import type { PreparedSession, Turn } from '../runs/turn/index.ts'
 import { type AgentSurroundings, createAgentEnvironment } from './environment/index.ts'
-import { createPools, type Pools, type PoolsNeeds } from './pools/index.ts'
+import { createPools, type Pools } from './pools/index.ts'
+import type { PreparedSpare } from './pools/spareProcessPool.ts'
+import { type AgentProcesses, createAgentProcesses } from './processes/index.ts'
 import { createLiveSessions, type LiveSessions } from './sessions/index.ts'
-import { createTitles, type Titles, type TitlesNeeds } from './titles/index.ts'
 
-export type LiveNeeds = PoolsNeeds & TitlesNeeds
+/**
+ * The agent program and its processes: what they find around them, how they start, which wait, and which live on
+ * between turns. Nothing here knows what a turn is; `Prepared` and `Context` are what turns leave here for themselves.
+ */
+export interface Live<Prepared extends PreparedSpare = PreparedSpare, Context = unknown>
+  extends AgentSurroundings,
+    AgentProcesses,
+    Pools<Prepared>,
+    LiveSessions<Context> {}
 
-/** Agent processes beyond a single turn: what they find around them, which wait, and which live on. */
-export interface Live extends AgentSurroundings, Pools<PreparedSession>, LiveSessions<Turn>, Titles {}
-
-export function createLive(env: Environment, needs: LiveNeeds): Live {
-  const pools = createPools<PreparedSession>(env, needs)
-  return {
-    ...createAgentEnvironment(env),
-    ...pools,
-    // After the pools, so that at a stop the conversations end before the processes that wait for one.
-    ...createLiveSessions<Turn>(env),
-    ...createTitles(env, needs),
-  }
+export function createLive<Prepared extends PreparedSpare, Context>(
+  env: Environment,
+): Live<Prepared, Context> {
+  const surroundings = createAgentEnvironment(env)
+  const processes = createAgentProcesses(env, surroundings)
+  const pools = createPools<Prepared>(env)
+  // After the pools, so that at a stop the conversations end before the processes that wait for one.
+  const sessions = createLiveSessions<Context>(env)
+  return { ...surroundings, ...processes, ...pools, ...sessions }
 }

@@ -1,21 +1,18 @@
 import type { ResolvedAiConfig } from '../../host/settings/aiConfiguration.ts'
 import type { RuntimeFlagSnapshot } from '../../host/settings/featureFlags.ts'
+import type { Options, PermissionMode, SDKResultMessage } from '../live/agentSdk.ts'
+import type { SessionBridges } from '../live/sessions/sessionBridges.ts'
 import type { ApprovalPreset } from '../permissions/approval/approvalPresets.ts'
 import type { RunPreflightResult } from '../permissions/preflight/runPreflight.ts'
 import type { PolicyMode } from '../permissions/runtimePolicy/policyMode.ts'
 import type { ProgressRuntime } from '../progress/turn/progressRuntime.ts'
 import type { RuntimeToolProjection } from '../tools/projection/runtimeToolProjection.ts'
-import type { Options, PermissionMode, SDKResultMessage } from './agentSdk.ts'
-import type { RunChannel } from './request/channels/runChannel.ts'
-import type { RunHandle } from './request/engine/runHandle.ts'
-import type { RunStatus, RunTelemetry } from './request/engine/runTelemetry.ts'
-import type { EventMeta } from './request/events/eventMeta.ts'
-import type { RunEventSink } from './request/events/runEventSink.ts'
-import type { InteractionPolicy } from './request/interactionPolicy.ts'
-import type { RunRequest } from './request/runRequest.ts'
-import type { SessionBridges } from './request/session/sessionBridges.ts'
-import type { RunPermissionLedger, SessionTurnRef } from './request/session/sessionTurnRef.ts'
-import type { ToolPolicy } from './request/toolPolicy.ts'
+import type { RunChannel } from './request/runChannel.ts'
+import type { EventMeta, RunEventSink } from './request/runEvents.ts'
+import type { InteractionPolicy, RunRequest, ToolPolicy } from './request/runRequest.ts'
+import type { RunPermissionLedger, SessionTurnRef } from './request/sessionTurnRef.ts'
+import type { RunHandle } from './turn/runHandle.ts'
+import type { RunStatus, RunTelemetry } from './turn/runTelemetry.ts'
 
 /**
  * What the orchestrator and the body of a run tell one another. The orchestrator fills the first three; the
@@ -138,7 +135,7 @@ export interface RunState {
   readonly progressRuntime: ProgressRuntime | null
 
   /** The agent's session; begins as the one that the request resumes. */
-  latestProviderConversationRef: string | null
+  sessionId: string | null
   /** Read at every call, so that a switched preset holds for the next one. */
   approvalPreset: ApprovalPreset
   /** A watchdog has ended the turn. */

@@ -1,8 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Variables } from '../../base/processes.ts'
 import { createTestSockets, type TestSockets } from './testSockets.ts'
-import { createRpcProxy, normalizePayload } from './wsPayload.ts'
-import { createRpcError, createRpcResponse, markRpcEnabled } from './wsRpc.ts'
+import {
+  createRpcError,
+  createRpcResponse,
+  markRpcEnabled,
+  normalizePayload,
+  sendWsPayload,
+} from './wsPayload.ts'
 
 let fixture: TestSockets
 const start = async (variables: Variables = {}) => {
@@ -113,12 +118,12 @@ test('a client that speaks JSON-RPC gets answers to what it asks, and the rest a
   const page = await open(1)
   const [socket] = sockets.connectedClients
   markRpcEnabled(socket!)
-  const client = createRpcProxy(socket!)
-  expect(client.send(createRpcResponse(0, { ok: true }))).toBe(true)
-  expect(client.send(createRpcError('a', { code: -32601, message: 'No such method' }))).toBe(true)
-  expect(client.send(createRpcResponse(undefined, {}))).toBe(false)
-  expect(client.send(createRpcError(null, { code: 1, message: '' }))).toBe(false)
-  expect(client.send({ type: 'a' })).toBe(true)
+  const send = (payload: unknown) => sendWsPayload(socket!, payload)
+  expect(send(createRpcResponse(0, { ok: true }))).toBe(true)
+  expect(send(createRpcError('a', { code: -32601, message: 'No such method' }))).toBe(true)
+  expect(send(createRpcResponse(undefined, {}))).toBe(false)
+  expect(send(createRpcError(null, { code: 1, message: '' }))).toBe(false)
+  expect(send({ type: 'a' })).toBe(true)
   await vi.waitFor(() => expect(page.frames).toHaveLength(3))
   expect(page.frames).toEqual([
     { jsonrpc: '2.0', id: 0, result: { ok: true } },
@@ -126,8 +131,8 @@ test('a client that speaks JSON-RPC gets answers to what it asks, and the rest a
     { jsonrpc: '2.0', method: 'claude.event', params: { type: 'a' } },
   ])
   await page.close()
-  await vi.waitFor(() => expect(client.readyState).toBe(client.CLOSED))
-  expect(client.send({ type: 'b' })).toBe(false)
+  await vi.waitFor(() => expect(socket!.readyState).toBe(socket!.CLOSED))
+  expect(send({ type: 'b' })).toBe(false)
 })
 
 test.each([

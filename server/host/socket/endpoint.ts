@@ -1,14 +1,13 @@
+import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, Server } from 'node:http'
 import { type RawData, type WebSocket, WebSocketServer } from 'ws'
 import type { Environment } from '../../base/environment.ts'
 import { AppError } from '../../base/errors.ts'
 import { parseJson } from '../../base/jsonValues.ts'
 import type { SocketUser } from '../accounts/sessionGuard.ts'
-import type { ChatClients } from './chatClients.ts'
-import { type ChatSocket, toChatSocket } from './chatSocket.ts'
+import type { ChatClients } from './delivery.ts'
 import type { SocketsNeeds } from './index.ts'
-import { isWsMessage, sendWsPayload, type WsMessage } from './wsPayload.ts'
-import { createRpcError, isRpcMessage } from './wsRpc.ts'
+import { createRpcError, isRpcMessage, isWsMessage, sendWsPayload, type WsMessage } from './wsPayload.ts'
 
 /** How long the open pages have to say goodbye when the server ends. */
 const CLOSING_LIMIT_MS = 300
@@ -119,4 +118,30 @@ export function createEndpoint(env: Environment, needs: SocketsNeeds, clients: C
 function addressOf({ url = '' }: IncomingMessage): { path: string; query: URLSearchParams } {
   const [path = '', ...query] = url.split('?')
   return { path, query: new URLSearchParams(query.join('?')) }
+}
+
+/** The open connection of one browser tab. */
+export interface ChatSocket extends WebSocket {
+  readonly user: SocketUser
+  /** Names the browser tab, also after it has connected anew. Null for clients that give no such name. */
+  readonly clientInstanceId: string | null
+  /** What the connection is registered under: the tab's name, or one that nobody else has. */
+  readonly clientInstanceKey: string
+  /** Whether messages to this client travel as JSON-RPC notifications. */
+  rpcEnabled: boolean
+}
+
+export function toChatSocket(
+  socket: WebSocket,
+  user: SocketUser,
+  query: URLSearchParams,
+  isRpcOffered: boolean,
+): ChatSocket {
+  const clientInstanceId = query.get('clientInstanceId') || null
+  return Object.assign(socket, {
+    user,
+    clientInstanceId,
+    clientInstanceKey: clientInstanceId ?? randomUUID(),
+    rpcEnabled: isRpcOffered && ['1', 'true'].includes(query.get('rpc') ?? ''),
+  })
 }

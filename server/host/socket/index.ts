@@ -1,16 +1,21 @@
 import type { Server } from 'node:http'
 import type { Environment } from '../../base/environment.ts'
-import type { SocketUser } from '../accounts/sessionGuard.ts'
-import { createChatClients } from './chatClients.ts'
-import type { ChatSocket } from './chatSocket.ts'
-import { type ClientWsProxy, createClientWsProxy, type TurnOrigin, type TurnSocket } from './clientWsProxy.ts'
-import { createDelivery, type Delivery } from './delivery.ts'
-import { createEndpoint } from './endpoint.ts'
+import type { Accounts } from '../accounts/index.ts'
+import {
+  type ClientWsProxy,
+  createChatClients,
+  createClientWsProxy,
+  createDelivery,
+  type Delivery,
+  type TurnOrigin,
+  type TurnSocket,
+} from './delivery.ts'
+import { type ChatSocket, createEndpoint } from './endpoint.ts'
 import { createWsEventBus } from './wsEventBus.ts'
 import type { WsMessage } from './wsPayload.ts'
 
 export interface SocketsNeeds {
-  accounts: { authenticateWebSocket(token: string | null | undefined): SocketUser | null }
+  accounts: Pick<Accounts, 'authenticateWebSocket'>
   chat: {
     /** Gets every message of a page, JSON-RPC requests too. What it throws is told to that page alone. */
     handleMessage(socket: ChatSocket, message: WsMessage): unknown

@@ -4,8 +4,9 @@ import type { AddressInfo } from 'node:net'
 import { openChatSocket } from '../../../test/kit/chatSocket.ts'
 import type { Variables } from '../../base/processes.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import { asNeighbours } from '../../base/testNeighbours.ts'
 import type { SocketUser } from '../accounts/sessionGuard.ts'
-import type { ChatSocket } from './chatSocket.ts'
+import type { ChatSocket } from './endpoint.ts'
 import { createSockets, type SocketsNeeds } from './index.ts'
 import type { WsMessage } from './wsPayload.ts'
 
@@ -14,7 +15,7 @@ export async function createTestSockets(variables: Variables = {}) {
   const env = createTestEnvironment(variables)
   const presence: string[] = []
   const chat = { handleMessage: (_socket: ChatSocket, _message: WsMessage): unknown => undefined }
-  const needs: SocketsNeeds = {
+  const needs = asNeighbours<SocketsNeeds>({
     accounts: {
       authenticateWebSocket(token) {
         const id = Number(/^key-(\d+)$/.exec(token ?? '')?.[1])
@@ -27,7 +28,7 @@ export async function createTestSockets(variables: Variables = {}) {
         presence.push(`${clientInstanceKey} ${event}, ${sockets.countChatClients(user.userId)} open`)
       },
     },
-  }
+  })
   const sockets = createSockets(env, needs)
   const httpServer = createServer()
   sockets.attach(httpServer)

@@ -1,6 +1,6 @@
 import type { WebSocket } from 'ws'
+import { isRecord } from '../../../contracts/isRecord.ts'
 import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
-import { createRpcNotification, isRpcEnabled, isRpcMessage } from './wsRpc.ts'
 
 export type WsMessage = Record<string, unknown>
 
@@ -43,18 +43,6 @@ export function sendWsPayload(socket: OutgoingSocket, payload: unknown): boolean
   return createWsFrame(payload)?.sendTo(socket) ?? false
 }
 
-/** The same as an object in the shape of a socket, for whoever writes to one. */
-export function createRpcProxy(socket: OutgoingSocket & Pick<WebSocket, 'CLOSED'>) {
-  return {
-    OPEN: socket.OPEN,
-    CLOSED: socket.CLOSED,
-    get readyState() {
-      return socket.readyState
-    },
-    send: (payload: unknown) => sendWsPayload(socket, payload),
-  }
-}
-
 /** Senders hand over objects, their JSON text or plain output; pages get an object with a type. */
 export function normalizePayload(payload: unknown): WsMessage | null {
   if (payload === undefined || payload === null) return null
@@ -73,3 +61,44 @@ export function isWsMessage(value: unknown): value is WsMessage {
 const toOutput = (data: unknown) => ({ type: 'claude-output', data })
 
 const toBytes = (message: object) => Buffer.from(JSON.stringify(message))
+
+const VERSION = '2.0'
+
+interface RpcMessage {
+  jsonrpc: typeof VERSION
+  id?: unknown
+  method?: unknown
+  params?: unknown
+}
+
+export function isRpcMessage(message: unknown): message is RpcMessage {
+  return isRecord(message) && message.jsonrpc === VERSION
+}
+
+export function createRpcNotification(payload: unknown, method = 'claude.event') {
+  return { jsonrpc: VERSION, method, params: payload }
+}
+
+/** The answer to a request; null for a notification, which gets none. */
+export function createRpcResponse(id: unknown, result: unknown) {
+  return wantsAnswer(id) ? { jsonrpc: VERSION, id, result } : null
+}
+
+/** Like a response, for a request that failed. */
+export function createRpcError(id: unknown, error: { code: number; message: string; data?: unknown }) {
+  const { code, message, data } = error
+  return wantsAnswer(id)
+    ? { jsonrpc: VERSION, id, error: { code, message, ...(data ? { data } : {}) } }
+    : null
+}
+
+const wantsAnswer = (id: unknown) => id !== undefined && id !== null
+
+/** From now on the client gets every message as a notification. */
+export function markRpcEnabled(socket: { rpcEnabled: boolean }): void {
+  socket.rpcEnabled = true
+}
+
+export function isRpcEnabled(socket: { rpcEnabled?: boolean }): boolean {
+  return socket.rpcEnabled === true
+}

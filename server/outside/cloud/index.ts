@@ -1,5 +1,5 @@
 import type { FastifyPluginAsync } from 'fastify'
-import type { AgentEngineAdapter } from '../../agent/runs/request/engine/engineAdapter.ts'
+import type { Runs } from '../../agent/runs/index.ts'
 import type { Database } from '../../base/databases.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
@@ -39,7 +39,7 @@ export interface CloudNeeds {
   }
   git: Pick<Git, 'forgetRemoteCredentials'>
   sockets: { connectedClients: Iterable<{ close(code: number, reason: string): void }> }
-  runs: Pick<AgentEngineAdapter, 'abortConversation' | 'listActiveConversations'>
+  runs: Pick<Runs, 'abortConversation' | 'listActiveConversations'>
   live: {
     shutdownLiveSessionRuntimes(reason: string): Promise<unknown>
     spareProcessPool: { discardForUser(userId: number, reason: string): number }

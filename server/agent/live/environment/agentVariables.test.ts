@@ -33,7 +33,10 @@ const serverSecrets = Object.fromEntries(
 )
 const withheld = {
   ...serverSecrets,
-  ...{ PORT: '3000', DATABASE_URL: 'postgres://', SORVANE_DB_PATH: '/db', KAVRO_CLOUD_URL: 'https://cloud' },
+  PORT: '3000',
+  DATABASE_URL: 'postgres://',
+  SORVANE_DB_PATH: '/db',
+  KAVRO_CLOUD_URL: 'https://cloud',
   SSH_AUTH_SOCK: '/socket',
   CLAUDE_AGENT_SDK_VERSION: '1',
   // Credentials inside families that may pass.

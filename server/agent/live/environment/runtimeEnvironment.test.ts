@@ -33,10 +33,10 @@ it.each([
 
 it('knows a container by its marker, and the desktop by the runtimes that came with it', () => {
   const runtimes = join(env.root, 'runtimes')
-  const { getRuntimeEnvironmentSnapshot, isManagedRuntimeEnvironment } = createRuntimeEnvironment(env, {
+  const { getRuntimeEnvironmentSnapshot } = createRuntimeEnvironment(env, {
     containerMarker: env.root,
   })
-  expect(isManagedRuntimeEnvironment()).toBe(true)
+  expect(getRuntimeEnvironmentSnapshot().managed).toBe(true)
 
   Object.assign(env.variables, { KAVRO_DESKTOP_USER_DATA_DIR: '/data', KAVRO_DESKTOP_RUNTIME_DIR: runtimes })
   for (const [folder, name] of [

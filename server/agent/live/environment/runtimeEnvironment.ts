@@ -19,7 +19,6 @@ export interface RuntimeEnvironmentSnapshot {
 /** Tells the user's own computer from a server that the organisation runs. Nothing is remembered. */
 export interface RuntimeEnvironment {
   detectRuntimeEnvironment(): RuntimeEnvironmentKind
-  isManagedRuntimeEnvironment(): boolean
   getRuntimeEnvironmentSnapshot(): RuntimeEnvironmentSnapshot
 }
 
@@ -49,7 +48,6 @@ export function createRuntimeEnvironment(
 
   return {
     detectRuntimeEnvironment,
-    isManagedRuntimeEnvironment: () => detectRuntimeEnvironment() === 'container_managed',
     getRuntimeEnvironmentSnapshot() {
       const environment = detectRuntimeEnvironment()
       const managed = environment === 'container_managed'

@@ -3,9 +3,9 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { startScriptedModel } from '../../../../test/kit/scriptedModel.ts'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
-import { type AgentSdk, loadAgentSdk, type Options, type Query } from '../../runs/agentSdk.ts'
-import { createPools, type PoolsNeeds } from './index.ts'
-import type { PreparedSpare } from './spares/parkedSpare.ts'
+import { type AgentSdk, loadAgentSdk, type Options, type Query } from '../agentSdk.ts'
+import { createPools } from './index.ts'
+import type { PreparedSpare } from './spareProcessPool.ts'
 
 /** A spare as the SDK makes it. */
 export interface RealSpare extends PreparedSpare {
@@ -16,7 +16,7 @@ export interface RealSpare extends PreparedSpare {
 export async function createTestPools() {
   const env = createTestEnvironment()
   const model = await startScriptedModel()
-  const pools = createPools<RealSpare>(env, {} as PoolsNeeds, { readMemoryMb: () => 4000 })
+  const pools = createPools<RealSpare>(env, { readMemoryMb: () => 4000 })
   const folder = join(env.root, 'workspace')
   mkdirSync(folder)
   const { prewarm, startup } = await loadAgentSdk()
@@ -43,7 +43,13 @@ export async function createTestPools() {
   }
 
   return {
-    ...{ env, model, pools, folder, children, options, startup },
+    env,
+    model,
+    pools,
+    folder,
+    children,
+    options,
+    startup,
 
     /** Starts an agent that has no conversation yet. */
     async createSpare(): Promise<RealSpare> {

@@ -1,19 +1,17 @@
 import type { Environment } from '../../../base/environment.ts'
-import { buildLiveSessionControlState } from './identity/controlState.ts'
-import { buildLiveSessionIdentity } from './identity/liveSessionIdentity.ts'
-import { createPushQueue } from './input/pushQueue.ts'
+import {
+  createLiveSessionRuntime,
+  type LiveSessionOptions,
+  type LiveSessionRuntime,
+} from './liveSessionRuntime.ts'
+import { buildStreamUserMessage, createPushQueue } from './pushQueue.ts'
+import { buildLiveSessionControlState } from './reconcile.ts'
 import {
   buildElicitationBridgeUnboundDecline,
   buildPermissionBridgeUnboundDenial,
   createSessionBridges,
-} from './input/sessionBridges.ts'
-import { buildStreamUserMessage } from './input/streamUserMessage.ts'
-import {
-  createSessionRuntimeRegistry,
-  type SessionRuntimeRegistry,
-} from './registry/sessionRuntimeRegistry.ts'
-import { createLiveSessionRuntime } from './runtime/createLiveSessionRuntime.ts'
-import type { LiveSessionOptions, LiveSessionRuntime } from './runtime/liveSessionRuntime.ts'
+} from './sessionBridges.ts'
+import { createSessionRuntimeRegistry, type SessionRuntimeRegistry } from './sessionRuntimeRegistry.ts'
 
 /**
  * Agent processes that live on between the turns of their conversations. `Context` is what a turn leaves with
@@ -32,7 +30,6 @@ export interface LiveSessions<Context = unknown> {
   buildPermissionBridgeUnboundDenial: typeof buildPermissionBridgeUnboundDenial
   buildElicitationBridgeUnboundDecline: typeof buildElicitationBridgeUnboundDecline
 
-  buildLiveSessionIdentity: typeof buildLiveSessionIdentity
   buildLiveSessionControlState: typeof buildLiveSessionControlState
 }
 
@@ -73,7 +70,6 @@ export function createLiveSessions<Context = unknown>(
     createSessionBridges,
     buildPermissionBridgeUnboundDenial,
     buildElicitationBridgeUnboundDecline,
-    buildLiveSessionIdentity,
     buildLiveSessionControlState,
   }
 }

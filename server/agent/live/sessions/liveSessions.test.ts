@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { loadAgentSdk, type SDKMessage } from '../../runs/agentSdk.ts'
-import { createTestSessions, textOf } from './testSessions.ts'
+import { loadAgentSdk, type SDKMessage } from '../agentSdk.ts'
+import { createTestSessions, repliesIn } from './testSessions.ts'
 
 /** Real agent processes; on a busy machine they take their time. */
 const PATIENCE = 30_000
@@ -38,11 +38,11 @@ it('answers the next message in the same process, for one caller at a time', {
       const turn = house.say(runtime, words)
       await turn.done
       runtime.releaseTurnSlot()
-      return textOf(turn.frames)
+      return repliesIn(turn.frames)
     }),
   )
   expect(callers).toEqual(['You said: one', 'You said: two', 'refused', 'refused'])
-  expect([textOf(frames), house.children.length]).toEqual(['You said: good morning', 1])
+  expect([repliesIn(frames), house.children.length]).toEqual(['You said: good morning', 1])
 })
 
 it('goes on with the conversation after its agent was killed', { timeout: PATIENCE }, async () => {
@@ -59,7 +59,7 @@ it('goes on with the conversation after its agent was killed', { timeout: PATIEN
 
   const next = house.start('are you there?', { resume: sessionId })
   await next.done
-  expect(textOf(next.frames)).toContain('are you there?')
+  expect(repliesIn(next.frames)).toContain('are you there?')
   expect(JSON.stringify(house.model.requests.at(-1)!.body.messages)).toContain('my name is Ada')
 })
 
@@ -107,7 +107,7 @@ it('loses nothing when its agent hardly gets to run', { timeout: PATIENCE }, asy
     expect((await runtime.waitForTurnSlot({ timeoutMs: PATIENCE })).ok).toBe(true)
     const turn = house.say(runtime, words)
     await turn.done
-    said.push(textOf(turn.frames))
+    said.push(repliesIn(turn.frames))
   }
   expect(said).toEqual(['You said: 1', 'You said: 2', 'You said: 3'])
 })
@@ -122,7 +122,7 @@ it('keeps its process when a turn is stopped', { timeout: PATIENCE }, async () =
   expect((await runtime.waitForTurnSlot()).ok).toBe(true)
   const next = house.say(runtime, 'something else')
   expect(await next.done).toMatchObject({ message: { subtype: 'success' } })
-  expect([textOf(next.frames).includes('something else'), house.children.length]).toEqual([true, 1])
+  expect([repliesIn(next.frames).includes('something else'), house.children.length]).toEqual([true, 1])
 })
 
 it('answers words that are added to a running turn, also when they come late', {
@@ -136,13 +136,13 @@ it('answers words that are added to a running turn, also when they come late', {
   await house.modelIsAsked('in time')
   expect(steer('too late')).toMatchObject({ steerCount: 2 })
   await done
-  expect([textOf(frames), runtime.isBackgroundDrained()]).toEqual(['done', false])
+  expect([repliesIn(frames), runtime.isBackgroundDrained()]).toEqual(['done', false])
 
   const later: SDKMessage[] = []
   const binding = runtime.attachBackgroundTurn({ handler: (message) => later.push(message) })
   expect(await runtime.waitForBackgroundDrain({ timeoutMs: PATIENCE })).toMatchObject({ drained: true })
   runtime.detachBackgroundTurn(binding)
-  expect([textOf(later), runtime.tryReserve()]).toEqual(['You said: too late', true])
+  expect([repliesIn(later), runtime.tryReserve()]).toEqual(['You said: too late', true])
 })
 
 it('still owes an answer to words that came while the turn was ending', { timeout: PATIENCE }, async () => {
@@ -159,19 +159,19 @@ it('still owes an answer to words that came while the turn was ending', { timeou
   const binding = runtime.attachBackgroundTurn({ handler: (message) => later.push(message) })
   expect(await runtime.waitForBackgroundDrain({ timeoutMs: PATIENCE })).toMatchObject({ drained: true })
   runtime.detachBackgroundTurn(binding)
-  expect([textOf(later), runtime.unansweredWords()]).toEqual(['You said: one more thing', []])
+  expect([repliesIn(later), runtime.unansweredWords()]).toEqual(['You said: one more thing', []])
 })
 
 it('waits for work in the background, and stops it', { timeout: PATIENCE }, async () => {
   house.model.say(runs('sleep 0.5; echo finished', true), 'it runs', 'it has finished')
   const { runtime, frames, done } = house.start('work')
   await done
-  expect([textOf(frames), runtime.backgroundTasks().length]).toEqual(['it runs', 1])
+  expect([repliesIn(frames), runtime.backgroundTasks().length]).toEqual(['it runs', 1])
   const later: SDKMessage[] = []
   const binding = runtime.attachBackgroundTurn({ handler: (message) => later.push(message) })
   expect(await runtime.waitForBackgroundDrain({ timeoutMs: PATIENCE })).toMatchObject({ drained: true })
   runtime.detachBackgroundTurn(binding)
-  expect(textOf(later)).toBe('it has finished')
+  expect(repliesIn(later)).toBe('it has finished')
 
   house.model.say(runs('sleep 60', true), 'it runs')
   runtime.tryReserve()
@@ -180,7 +180,7 @@ it('waits for work in the background, and stops it', { timeout: PATIENCE }, asyn
   expect([runtime.hasBackgroundWork, runtime.tryReserve()]).toEqual([false, true])
   const next = house.say(runtime, 'and now?')
   await next.done
-  expect(textOf(next.frames)).toBe('You said: and now?')
+  expect(repliesIn(next.frames)).toBe('You said: and now?')
 })
 
 it('gets the tools and the model of the next turn', { timeout: PATIENCE }, async () => {
@@ -202,6 +202,6 @@ it('gets the tools and the model of the next turn', { timeout: PATIENCE }, async
   house.model.say({ toolCalls: [{ name: 'mcp__greeter__greet', input: {} }] })
   const turn = house.say(runtime, 'greet me')
   await turn.done
-  expect(textOf(turn.frames)).toContain('hello from the house')
+  expect(repliesIn(turn.frames)).toContain('hello from the house')
   expect(house.model.requests.at(-1)!.body.model).toBe('another-model')
 })

@@ -1,4 +1,4 @@
-import type { AgentFrame } from './frames/liveTurnRouter.ts'
+import type { AgentFrame } from './liveTurnRouter.ts'
 
 /** Frames as the agent program sends them, cut down to what tells them apart. */
 

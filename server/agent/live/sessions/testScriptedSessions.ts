@@ -1,12 +1,11 @@
 import { EventEmitter } from 'node:events'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
-import type { Options, SDKMessage, SpawnedProcess } from '../../runs/agentSdk.ts'
-import type { AgentFrame } from './frames/liveTurnRouter.ts'
+import type { Options, SDKMessage, SpawnedProcess } from '../agentSdk.ts'
 import { createLiveSessions } from './index.ts'
-import { createPushQueue } from './input/pushQueue.ts'
-import type { AgentQuery, LiveSessionOptions } from './runtime/liveSessionRuntime.ts'
+import type { AgentQuery, LiveSessionOptions } from './liveSessionRuntime.ts'
+import type { AgentFrame } from './liveTurnRouter.ts'
+import { createPushQueue } from './pushQueue.ts'
 import { command, result, state } from './testFrames.ts'
-import { toRunOptions } from './testSessions.ts'
 
 /** Sessions whose agent says and does exactly what a test wants, on a clock that the test may put forward. */
 export function createScriptedSessions(variables: Record<string, string> = {}) {
@@ -29,10 +28,11 @@ export function createScriptedSessions(variables: Record<string, string> = {}) {
     })
     const inputQueue = live.createPushQueue<ReturnType<typeof live.buildStreamUserMessage>>()
     const runtime = live.createLiveSessionRuntime({
-      ...{ inputQueue, bridges: live.createSessionBridges() },
+      inputQueue,
+      bridges: live.createSessionBridges(),
       sdkQuery: Object.assign(stream as AsyncIterable<SDKMessage>, operations),
       childProcess: child as unknown as SpawnedProcess,
-      identity: live.buildLiveSessionIdentity(toRunOptions(options)),
+      identity: {},
       controlState: live.buildLiveSessionControlState(options),
       forceKillDelayMs: 50,
       ...session,
@@ -48,7 +48,10 @@ export function createScriptedSessions(variables: Record<string, string> = {}) {
     }
 
     return {
-      ...{ runtime, child, inputQueue, begin },
+      runtime,
+      child,
+      inputQueue,
+      begin,
       says: (...frames: AgentFrame[]) => {
         for (const frame of frames) stream.push(frame)
       },

@@ -5,11 +5,11 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { type Script, startScriptedModel } from '../../../../test/kit/scriptedModel.ts'
 import type { Variables } from '../../../base/processes.ts'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
-import { loadAgentSdk, type Options, type SDKMessage } from '../../runs/agentSdk.ts'
-import { createTestProcesses } from '../../runs/process/testProcesses.ts'
-import type { ClaudeRunOptions } from '../../runs/types.ts'
+import { loadAgentSdk, type Options, type SDKMessage } from '../agentSdk.ts'
+import { createAgentEnvironment } from '../environment/index.ts'
+import { createAgentProcesses } from '../processes/index.ts'
 import { createLiveSessions } from './index.ts'
-import type { LiveSessionOptions, LiveSessionRuntime } from './runtime/liveSessionRuntime.ts'
+import type { LiveSessionOptions, LiveSessionRuntime } from './liveSessionRuntime.ts'
 
 type Session = LiveSessionRuntime<string>
 
@@ -27,7 +27,7 @@ export async function createTestSessions({
   const folder = join(env.root, 'workspace')
   mkdirSync(folder, { recursive: true })
   const { query } = await loadAgentSdk()
-  const { spawnClaudeCodeSdkProcess } = createTestProcesses(env)
+  const { spawnClaudeCodeSdkProcess } = createAgentProcesses(env, createAgentEnvironment(env))
   const children: ChildProcessWithoutNullStreams[] = []
 
   /** Processes that were not seen to end. */
@@ -61,7 +61,10 @@ export async function createTestSessions({
   }
 
   return {
-    ...{ env, model, live, children },
+    env,
+    model,
+    live,
+    children,
     registry: live.sessionRuntimeRegistry,
 
     /** Starts an agent as a run does it, and its first turn. */
@@ -72,9 +75,11 @@ export async function createTestSessions({
       inputQueue.push(first)
       const sdkQuery = query({ prompt: inputQueue, options })
       const runtime: Session = live.createLiveSessionRuntime({
-        ...{ sdkQuery, inputQueue, childProcess: children.at(-1)! },
+        sdkQuery,
+        inputQueue,
+        childProcess: children.at(-1)!,
         bridges: live.createSessionBridges(),
-        identity: live.buildLiveSessionIdentity(toRunOptions(options)),
+        identity: {},
         controlState: live.buildLiveSessionControlState(options),
         forceKillDelayMs: 500,
         ...session,
@@ -122,21 +127,8 @@ export async function createTestSessions({
   }
 }
 
-/** What the options builder would give, as far as the identity of a session looks at it. */
-export const toRunOptions = (options: Options, given: Partial<ClaudeRunOptions> = {}) =>
-  ({
-    options,
-    workingDir: options.cwd ?? '',
-    toolSettings: { allowedTools: [], disallowedTools: [] },
-    employeeContext: null,
-    skillRefs: [],
-    instructionsStamp: '',
-    resolvedAgentConfig: { source: 'settings', providerId: 'p1', baseUrl: '', locked: false },
-    ...given,
-  }) as unknown as ClaudeRunOptions
-
 /** What the agent has said to the user in these frames. */
-export const textOf = (frames: readonly SDKMessage[]): string =>
+export const repliesIn = (frames: readonly SDKMessage[]): string =>
   frames
     .flatMap((frame) => (frame.type === 'assistant' ? frame.message.content : []))
     .flatMap((block) => (block.type === 'text' ? [block.text] : []))

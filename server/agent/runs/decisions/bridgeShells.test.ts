@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { AppError } from '../../../base/errors.ts'
+import type { CanUseTool } from '../../live/agentSdk.ts'
 import {
   buildElicitationBridgeUnboundDecline,
   buildPermissionBridgeUnboundDenial,
   createSessionBridges,
-} from '../../live/sessions/input/sessionBridges.ts'
-import type { CanUseTool } from '../agentSdk.ts'
-import { createSessionTurnRef } from '../request/session/sessionTurnRef.ts'
+} from '../../live/sessions/sessionBridges.ts'
+import { createSessionTurnRef } from '../request/sessionTurnRef.ts'
 import { installSessionBridgeShells } from './bridgeShells.ts'
 
 const needs = { live: { buildPermissionBridgeUnboundDenial, buildElicitationBridgeUnboundDecline } }
@@ -28,7 +28,8 @@ test('the callbacks of a process reach the turn that runs now, and allow nothing
   }
 
   expect(await use(null)).toMatchObject({
-    ...{ behavior: 'deny', message: expect.stringContaining('permission_bridge_unbound') },
+    behavior: 'deny',
+    message: expect.stringContaining('permission_bridge_unbound'),
   })
   expect(await use(async () => ({ behavior: 'allow' }))).toEqual({ behavior: 'allow' })
   const refusal = { behavior: 'deny', message: '预览已失效', toolUseID: 't1' }

@@ -1,17 +1,12 @@
 import { codeOf, messageOf } from '../../../base/errors.ts'
-import type { CanUseTool, ElicitationResult, Options, PermissionResult } from '../agentSdk.ts'
-import type { SessionBridges } from '../request/session/sessionBridges.ts'
-import type { SessionTurnRef } from '../request/session/sessionTurnRef.ts'
+import type { CanUseTool, Options, PermissionResult } from '../../live/agentSdk.ts'
+import type { Live } from '../../live/index.ts'
+import type { SessionBridges } from '../../live/sessions/sessionBridges.ts'
+import type { SessionTurnRef } from '../request/sessionTurnRef.ts'
 import { recordPermissionDenial } from './toolUse/permissionLedger.ts'
 
 export interface BridgeShellNeeds {
-  live: {
-    buildPermissionBridgeUnboundDenial(
-      toolName: string,
-      toolOptions: Pick<Parameters<CanUseTool>[2], 'toolUseID'>,
-    ): PermissionResult
-    buildElicitationBridgeUnboundDecline(): ElicitationResult
-  }
+  live: Pick<Live, 'buildElicitationBridgeUnboundDecline' | 'buildPermissionBridgeUnboundDenial'>
 }
 
 /** Nothing was done, and the model can go on from there. */

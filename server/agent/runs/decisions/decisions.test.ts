@@ -4,8 +4,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { type ScriptedModel, startScriptedModel } from '../../../../test/kit/scriptedModel.ts'
-import { createSessionBridges } from '../../live/sessions/input/sessionBridges.ts'
-import { loadAgentSdk, type McpServerConfig } from '../agentSdk.ts'
+import { loadAgentSdk, type McpServerConfig } from '../../live/agentSdk.ts'
+import { createSessionBridges } from '../../live/sessions/sessionBridges.ts'
 import { createAskTool } from './questions/askTool.ts'
 import { INTERACTION_SERVER } from './questions/interactiveTools.ts'
 import { createTestDecisions } from './testDecisions.ts'
@@ -42,7 +42,8 @@ async function runAgent(
     mcpServers: {
       ...servers,
       interaction: createSdkMcpServer({
-        ...{ name: INTERACTION_SERVER, tools: [createAskTool(bridges.interaction)] },
+        name: INTERACTION_SERVER,
+        tools: [createAskTool(bridges.interaction)],
       }),
     },
     env: {
@@ -186,7 +187,8 @@ describe('with the real agent program', { timeout: 30_000 }, () => {
     await turn.run.handle.abort()
     expect(await ended).toMatchObject({ subtype: 'error_during_execution' })
     expect(it.progress.readProgressDecisionRecord('talk', card!.id)).toMatchObject({
-      ...{ resolution: 'aborted', decision: 'deny' },
+      resolution: 'aborted',
+      decision: 'deny',
     })
     const late = it.answer(card!.toolUseId, { decision: 'allow_once' })
     await expect(late).rejects.toMatchObject({ code: 'INTERACTIVE_REQUEST_EXPIRED', recoverable: true })

@@ -1,10 +1,9 @@
 import type { Environment } from '../../../base/environment.ts'
-import type { Options } from '../agentSdk.ts'
-import type { AgentEngineAdapter } from '../request/engine/engineAdapter.ts'
-import type { EmitCompatibilityEvent } from '../request/events/wireMessages.ts'
+import type { Options } from '../../live/agentSdk.ts'
+import type { BridgeImplementations, SessionBridges } from '../../live/sessions/sessionBridges.ts'
+import type { TellPage } from '../request/runEvents.ts'
 import type { ToolResultPayload, ToolResultRequest } from '../request/runRequest.ts'
-import type { BridgeImplementations, SessionBridges } from '../request/session/sessionBridges.ts'
-import type { SessionTurnRef } from '../request/session/sessionTurnRef.ts'
+import type { SessionTurnRef } from '../request/sessionTurnRef.ts'
 import type { RunState } from '../types.ts'
 import { type BridgeShellNeeds, installSessionBridgeShells } from './bridgeShells.ts'
 import { createSessionGrants, type SessionGrants } from './grants/sessionGrants.ts'
@@ -19,9 +18,8 @@ import {
   type InteractiveRequests,
   type RequestsNeeds,
 } from './requests/interactiveRequests.ts'
-import { createEmitInteractiveStatus, createTellPage } from './requests/interactiveStatus.ts'
+import { createEmitInteractiveStatus } from './requests/interactiveStatus.ts'
 import { createSubmitToolResult, type SubmitNeeds } from './requests/submitToolResult.ts'
-import { buildHostEnforcementPlan } from './toolUse/hostEnforcementPlan.ts'
 import { type CallbackNeeds, createPermissionCallback, type RunRights } from './toolUse/permissionCallback.ts'
 import {
   createPermissionRequests,
@@ -36,12 +34,11 @@ export type DecisionsNeeds = BridgeShellNeeds &
   SubmitNeeds
 
 export interface DecisionsParts extends RunRights {
-  emitCompatibilityEvent: EmitCompatibilityEvent
+  tellPage: TellPage
   normalizeToolResultRequest(payload: ToolResultPayload): ToolResultRequest
 }
 
 const pure = {
-  buildHostEnforcementPlan,
   disableNativeAskUserQuestionTools,
   ensureInteractiveHostTools,
   stripInteractionBridgeBlocks,
@@ -49,25 +46,29 @@ const pure = {
 
 /** What an agent may not decide by itself: which calls run, and what only its user knows. */
 export interface Decisions
-  extends Pick<AgentEngineAdapter, 'submitToolResult'>,
-    Pick<InteractiveRequests, 'clearPendingRequestsForConversation'>,
+  extends Pick<InteractiveRequests, 'clearPendingRequestsForConversation'>,
     Pick<PermissionRequests, 'emitPermissionSnapshot'>,
     SessionGrants,
     Readonly<typeof pure> {
+  /** Hands the page's answer to the turn that waits for it; fails when none does. */
+  submitToolResult(answer: ToolResultPayload): Promise<void>
   installSessionBridgeShells(options: Options, bridges: SessionBridges, turnRef: SessionTurnRef): Options
   /** What a turn binds into the bridges before it begins. */
   createBridgeImplementations(run: RunState): Omit<BridgeImplementations, 'evaluate'>
 }
 
 export function createDecisions(env: Environment, needs: DecisionsNeeds, parts: DecisionsParts): Decisions {
-  const tellPage = createTellPage(env.log, parts.emitCompatibilityEvent)
+  const { tellPage } = parts
   const emitInteractiveStatus = createEmitInteractiveStatus(tellPage)
   const requests = createInteractiveRequests(env, needs, emitInteractiveStatus)
   const { pendingInteractiveRequests, waitForInteractiveAnswer, clearPendingRequestsForConversation } =
     requests
   const grants = createSessionGrants()
   const { askPermission, emitPermissionSnapshot } = createPermissionRequests(env, needs, {
-    ...{ requests, grants, emitInteractiveStatus, tellPage },
+    requests,
+    grants,
+    emitInteractiveStatus,
+    tellPage,
   })
   const createCanUseTool = createPermissionCallback(needs, { ...parts, askPermission })
   const createQuestions = createTurnQuestions({ waitForInteractiveAnswer, emitInteractiveStatus, tellPage })

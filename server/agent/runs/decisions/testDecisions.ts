@@ -1,16 +1,17 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { asNeighbours } from '../../../base/testNeighbours.ts'
 import {
   buildElicitationBridgeUnboundDecline,
   buildPermissionBridgeUnboundDenial,
-} from '../../live/sessions/input/sessionBridges.ts'
+} from '../../live/sessions/sessionBridges.ts'
 import type { Permissions } from '../../permissions/index.ts'
 import { createProgress } from '../../progress/index.ts'
 import { createTestNeighbours } from '../../progress/testProgress.ts'
 import { classifyToolImpact } from '../../tools/registry/toolImpact.ts'
-import { createRunHandle } from '../request/engine/runHandle.ts'
 import type { RunPayload, ToolResultPayload } from '../request/runRequest.ts'
-import { createSessionTurnRef } from '../request/session/sessionTurnRef.ts'
+import { createSessionTurnRef } from '../request/sessionTurnRef.ts'
 import { createTestPage, createTestRuns } from '../request/testRuns.ts'
+import { createRunHandle } from '../turn/runHandle.ts'
 import type { RunState } from '../types.ts'
 import { createDecisions, type DecisionsNeeds } from './index.ts'
 
@@ -22,7 +23,7 @@ export function createTestDecisions() {
   const progress = createProgress(env, createTestNeighbours().needs)
   // Runs need less of them than there is.
   const permissions = needs.permissions as unknown as Permissions
-  const neighbours = {
+  const neighbours = asNeighbours<DecisionsNeeds>({
     permissions,
     progress,
     tools: {
@@ -30,7 +31,7 @@ export function createTestDecisions() {
     },
     connectors: { resolveDefaultActivationScope: () => 'workspace' },
     live: { buildPermissionBridgeUnboundDenial, buildElicitationBridgeUnboundDecline },
-  } satisfies DecisionsNeeds
+  })
   const decisions = createDecisions(env, neighbours, runs)
 
   /** One turn, as far as decisions look at it. */
@@ -42,12 +43,19 @@ export function createTestDecisions() {
     const conversationId = request.conversationId!
     const runId = request.clientRequestId!
     const session = progress.openProgressSession({
-      ...{ conversationId, runId, userId: 1, projectName: 'sales', capabilities },
+      conversationId,
+      runId,
+      userId: 1,
+      projectName: 'sales',
+      capabilities,
     })
     const page = createTestPage()
     const isAttended = request.interactionPolicy.askUserQuestion !== 'deny'
     const run = {
-      ...{ request, conversationId, latestProviderConversationRef: null, meta: {} },
+      request,
+      conversationId,
+      sessionId: null,
+      meta: {},
       approvalPreset: request.approvalPreset,
       sink: page.sink,
       handle: createRunHandle({ conversationId }),
@@ -83,8 +91,12 @@ export function createTestDecisions() {
   /** What a page sends when its user has answered. */
   const answer = (toolUseId: string, content: unknown, caller: ToolResultPayload = {}) =>
     decisions.submitToolResult({
-      ...{ userId: 1, projectName: 'sales', sessionId: 'talk', toolUseId },
-      ...{ content: JSON.stringify(content), ...caller },
+      userId: 1,
+      projectName: 'sales',
+      sessionId: 'talk',
+      toolUseId,
+      content: JSON.stringify(content),
+      ...caller,
     })
 
   return { env, held, workspace, runs, progress, permissions, decisions, startTurn, showsCards, answer, end }

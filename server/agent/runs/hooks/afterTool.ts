@@ -1,15 +1,20 @@
+import { isRecord } from '../../../../contracts/isRecord.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import type {
+  PostToolUseFailureHookInput,
+  PostToolUseHookInput,
+  SyncHookJSONOutput,
+} from '../../live/agentSdk.ts'
 import { isMcpTool } from '../../permissions/approval/toolLists.ts'
 import { hasToolBusinessError } from '../../progress/activity/toolResults.ts'
-import type { PostToolUseFailureHookInput, PostToolUseHookInput, SyncHookJSONOutput } from '../agentSdk.ts'
-import type { RuntimeHintStore } from '../mcp/runtimeHints.ts'
+import type { RuntimeHintStore } from '../mcp/runtimeHintStore.ts'
 import type { ToolHooksRun } from '../options/parts.ts'
 import { fieldsOf } from '../request/fieldsOf.ts'
+import { isRoutineRun } from '../request/runChannel.ts'
+import type { RoutineContext, RunRequest } from '../request/runRequest.ts'
 import type { ArtifactObligations } from './artifactObligations.ts'
-import type { RoutineExperienceHintFor } from './routineExperienceHint.ts'
 import type { TellProgress } from './tellProgress.ts'
-import { readToolResponse, type ToolResponse } from './toolResponse.ts'
 
 type ToolResult = Record<string, unknown>
 
@@ -81,7 +86,11 @@ export function createAfterTool({ log }: Pick<Environment, 'log'>, needs: AfterT
       const { response: toolResponse, output: updatedMCPToolOutput } = await rewrite(run, toolName, answered)
       await parts.persistRuntimeToolPackHints({
         conversationId: providerConversationRef ?? conversationId,
-        ...{ toolName, toolResponse, projectName, workspacePath: workingDir, runContext: request },
+        toolName,
+        toolResponse,
+        projectName,
+        workspacePath: workingDir,
+        runContext: request,
       })
       if (updatedMCPToolOutput === undefined && !additionalContext) return GO_ON
       return {
@@ -116,4 +125,82 @@ export function createAfterTool({ log }: Pick<Environment, 'log'>, needs: AfterT
 function isBackgroundLaunch(response: unknown): boolean {
   const { backgroundTaskId, isAsync } = fieldsOf(response)
   return !!backgroundTaskId || isAsync === true
+}
+
+/** What a tool server has answered, and how a changed answer goes back to the engine. */
+export interface ToolResponse {
+  result: ToolResult
+  toOutput(changed: ToolResult): unknown
+}
+
+/**
+ * The engine gives hooks the blocks that the model reads. Where the server has answered structured content, its
+ * JSON stands there in place of all texts.
+ */
+export function readToolResponse(response: unknown): ToolResponse {
+  if (typeof response === 'string') {
+    const structuredContent = parseRecord(response)
+    if (!structuredContent) return { result: { content: [textBlock(response)] }, toOutput: contentOf }
+    return {
+      result: { content: [textBlock(response)], structuredContent },
+      toOutput: (changed) => JSON.stringify(changed.structuredContent),
+    }
+  }
+  if (Array.isArray(response)) {
+    const place = response.findLastIndex((block) => parseRecord(block?.text) !== null)
+    if (place < 0) return { result: { content: response }, toOutput: contentOf }
+    return {
+      result: { content: response, structuredContent: parseRecord(response[place].text) },
+      toOutput: (changed) => response.with(place, textBlock(JSON.stringify(changed.structuredContent))),
+    }
+  }
+  return { result: isRecord(response) ? response : {}, toOutput: (changed) => changed }
+}
+
+const textBlock = (text: string) => ({ type: 'text', text })
+
+const contentOf = ({ content }: ToolResult) => content
+
+function parseRecord(text: unknown): ToolResult | null {
+  if (typeof text !== 'string' || !text.trimStart().startsWith('{')) return null
+  try {
+    const value: unknown = JSON.parse(text)
+    return isRecord(value) ? value : null
+  } catch {
+    return null
+  }
+}
+
+export interface RoutineExperienceNeeds {
+  memory: {
+    /** What earlier runs of the routine have learnt about an external tool and this one hasn't read yet. */
+    buildRoutineExperienceErrorHint(call: {
+      toolName: string
+      routineContext: RoutineContext
+    }): { text: string; handles: readonly string[] } | null
+  }
+}
+
+export type RoutineExperienceHintFor = (request: RunRequest | null, toolName: string) => string | null
+
+/** Reminds a routine, when a tool has failed, that it could read how earlier runs got along with it. */
+export function createRoutineExperienceHintFor(
+  { log }: Pick<Environment, 'log'>,
+  needs: RoutineExperienceNeeds,
+): RoutineExperienceHintFor {
+  return (request, toolName) => {
+    const routineContext = request && isRoutineRun(request) ? request.routineContext : null
+    // Without any at its start the run has no tool to read them with.
+    if (!routineContext || routineContext.experienceCount <= 0) return null
+    try {
+      const hint = needs.memory.buildRoutineExperienceErrorHint({ toolName, routineContext })
+      if (!hint) return null
+      const { runId } = routineContext
+      log.info('[OpenViking] 外部工具报错,已提示相关履职经验:', { runId, toolName, handles: hint.handles })
+      return hint.text
+    } catch (error) {
+      log.warn('[OpenViking] 履职经验提示失败(不影响运行):', messageOf(error))
+      return null
+    }
+  }
 }

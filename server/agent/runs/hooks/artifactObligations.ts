@@ -1,12 +1,8 @@
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
+import type { StopHookInput } from '../../live/agentSdk.ts'
 import { mcpToolName } from '../../tools/registry/mcpToolName.ts'
-import type { StopHookInput } from '../agentSdk.ts'
-import type {
-  ArtifactTriggerFact,
-  SessionTurnRef,
-  SkillEngagementLedger,
-} from '../request/session/sessionTurnRef.ts'
+import type { ArtifactTriggerFact, SessionTurnRef, SkillEngagementLedger } from '../request/sessionTurnRef.ts'
 
 interface ToolUse {
   toolName: string

@@ -1,17 +1,16 @@
 import { resolveLinks } from '../../../base/pathInside.ts'
+import type { PreToolUseHookInput, PreToolUseHookSpecificOutput } from '../../live/agentSdk.ts'
 import { commandOf, type ToolInput, toToolInput } from '../../permissions/approval/toolInput.ts'
 import { isMcpTool, SHELL_TOOLS, WORKSPACE_WRITE_TOOLS } from '../../permissions/approval/toolLists.ts'
+import type { Permissions } from '../../permissions/index.ts'
 import { resolveToolPath } from '../../permissions/paths/pathScope.ts'
-import type { ClassifyToolUse } from '../../permissions/risk/classifyToolUse.ts'
 import { mostlyReads } from '../../permissions/shell/commandKinds.ts'
 import { readShellCommands } from '../../permissions/shell/shellCommands.ts'
-import type { PreToolUseHookInput, PreToolUseHookSpecificOutput } from '../agentSdk.ts'
 import type { ToolHooksRun } from '../options/parts.ts'
-import { normalizeAdditionalDirectories } from '../options/policies/additionalDirectories.ts'
-import { buildToolSettings } from '../options/policies/toolSettings.ts'
+import { buildToolSettings, normalizeAdditionalDirectories } from '../options/policies.ts'
 
 export interface AskHostNeeds {
-  permissions: { classifyToolUse: ClassifyToolUse }
+  permissions: Pick<Permissions, 'classifyToolUse'>
 }
 
 type Answer = Partial<PreToolUseHookSpecificOutput>
@@ -29,13 +28,19 @@ export function createAskHost({ permissions }: AskHostNeeds) {
     const { tool_name: toolName, tool_input: input } = hook
     const { approvalPreset, toolOverrides, planMode } = buildToolSettings(request)
     const { decision, reason } = permissions.classifyToolUse({
-      ...{ toolName, input, approvalPreset, toolOverrides, planMode, workingDir },
+      toolName,
+      input,
+      approvalPreset,
+      toolOverrides,
+      planMode,
+      workingDir,
       additionalDirectories: normalizeAdditionalDirectories(request.executionPolicy.fileAccess, workingDir),
     })
     if (decision === 'allow') return {}
     const writes = WORKSPACE_WRITE_TOOLS.includes(toolName)
     return {
-      ...{ permissionDecision: 'ask', permissionDecisionReason: reason },
+      permissionDecision: 'ask',
+      permissionDecisionReason: reason,
       ...(writes && (await withRealPath(toToolInput(input), workingDir))),
     }
   }

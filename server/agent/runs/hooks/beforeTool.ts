@@ -1,5 +1,10 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import type {
+  PreToolUseHookInput,
+  PreToolUseHookSpecificOutput,
+  SyncHookJSONOutput,
+} from '../../live/agentSdk.ts'
 import { isMcpTool } from '../../permissions/approval/toolLists.ts'
 import type { createPermissionAudit } from '../../permissions/audit/permissionAudit.ts'
 import type { PolicyHit } from '../../permissions/runtimePolicy/policyResult.ts'
@@ -9,13 +14,12 @@ import {
   logWorkspaceRuntimePolicyHit,
 } from '../../permissions/runtimePolicy/workspaceRuntimePolicy.ts'
 import { parseMcpToolName } from '../../tools/registry/mcpToolName.ts'
-import type { PreToolUseHookInput, PreToolUseHookSpecificOutput, SyncHookJSONOutput } from '../agentSdk.ts'
 import { recordPermissionDenial } from '../decisions/toolUse/permissionLedger.ts'
-import type { RuntimeHintStore } from '../mcp/runtimeHints.ts'
+import type { RuntimeHintStore } from '../mcp/runtimeHintStore.ts'
 import type { ToolHooksRun } from '../options/parts.ts'
 import type { ArtifactObligations } from './artifactObligations.ts'
 import { type AskHostNeeds, createAskHost } from './askHost.ts'
-import { injectMediaAttachmentsIntoToolInput } from './attachments/injectAttachments.ts'
+import { injectMediaAttachmentsIntoToolInput } from './attachments.ts'
 import type { TellProgress } from './tellProgress.ts'
 import { findToolLimit, type Refusal, type RunRights, type ToolLimitsNeeds } from './toolLimits.ts'
 
@@ -65,7 +69,7 @@ export function createBeforeTool({ log }: Pick<Environment, 'log'>, needs: Befor
       if (denial) return await refuseForGood(run, hook, { source: 'subagent-policy', reason: denial.message })
       obligations.noteToolCall(turnRef, { toolName, toolInput })
 
-      const context = [reported?.additionalContext, advice && textOf(advice)].filter(Boolean).join('\n\n')
+      const context = [reported?.additionalContext, advice && contextOf(advice)].filter(Boolean).join('\n\n')
       return goAhead({
         ...(context && { additionalContext: context }),
         ...(isMcpTool(toolName) && withPictures(run, hook)),
@@ -98,7 +102,12 @@ export function createBeforeTool({ log }: Pick<Environment, 'log'>, needs: Befor
       eventType: 'permission.host_blocked',
       requestId: request?.clientRequestId ?? null,
       runId: request?.__runtime30?.preflight?.runId ?? request?.runId ?? null,
-      ...{ conversationId, workspaceId: projectName, decision: 'deny', source, toolName, reason },
+      conversationId,
+      workspaceId: projectName,
+      decision: 'deny',
+      source,
+      toolName,
+      reason,
       metadata: { target: target ?? null, approvalPreset: request?.approvalPreset ?? null },
     })
     return refuse(reason)
@@ -119,11 +128,16 @@ export function createBeforeTool({ log }: Pick<Environment, 'log'>, needs: Befor
     const call = { toolName, projectName: turnRef.projectName, workspacePath: workingDir }
     const source = 'PreToolUse'
     logWorkspaceRuntimePolicyHit(log, policyResult, {
-      ...{ conversationId, providerConversationRef, source, ...call },
+      conversationId,
+      providerConversationRef,
+      source,
+      ...call,
     })
     await parts.persistRuntimePolicyHints({
-      ...{ conversationId: providerConversationRef ?? conversationId, ...call },
-      ...{ policyResult, runContext: request },
+      conversationId: providerConversationRef ?? conversationId,
+      ...call,
+      policyResult,
+      runContext: request,
     })
     return policyResult
   }
@@ -134,14 +148,15 @@ function withPictures(
   { tool_name: toolName, tool_input: input }: PreToolUseHookInput,
 ): Answer {
   const { injected, input: updatedInput } = injectMediaAttachmentsIntoToolInput({
-    ...{ toolName, input },
+    toolName,
+    input,
     toolOptions: { serverName: parseMcpToolName(toolName)?.server ?? '' },
     attachments: turnRef.request?.images,
   })
   return injected ? { updatedInput } : {}
 }
 
-const textOf = (advice: PolicyHit) =>
+const contextOf = (advice: PolicyHit) =>
   createWorkspaceRuntimePolicyHookOutput(advice).hookSpecificOutput?.additionalContext
 
 const goAhead = (answer: Answer): SyncHookJSONOutput =>

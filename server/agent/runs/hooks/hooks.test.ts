@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { z } from 'zod'
 import { startScriptedModel } from '../../../../test/kit/scriptedModel.ts'
-import { loadAgentSdk } from '../agentSdk.ts'
+import { loadAgentSdk } from '../../live/agentSdk.ts'
 import { createTestHooks } from './testHooks.ts'
 
 let here: ReturnType<typeof createTestHooks>
@@ -31,8 +31,13 @@ describe('before a tool runs', () => {
     expect(session.snapshot().blocks).toMatchObject([{ line: '操作未获授权' }])
     expect(audited()).toMatchObject([
       {
-        ...{ eventType: 'permission.host_blocked', requestId: 'run-1', conversationId: 'talk' },
-        ...{ workspaceId: 'sales', decision: 'deny', source: 'host-enforcement', toolName: 'Read' },
+        eventType: 'permission.host_blocked',
+        requestId: 'run-1',
+        conversationId: 'talk',
+        workspaceId: 'sales',
+        decision: 'deny',
+        source: 'host-enforcement',
+        toolName: 'Read',
         metadata: { target: join(here.workspace, '.git/config'), approvalPreset: 'full_access' },
       },
     ])
@@ -46,7 +51,9 @@ describe('before a tool runs', () => {
     const takeover = { takeoverId: 't', kind: 'follow', trigger: 'menu', scope, localEpoch: 'epoch-1' }
     runs.registerTakeoverRun('run-1', {
       ...takeover,
-      ...{ inboundMessageId: null, inboundText: '', inboundFileRefs: [] },
+      inboundMessageId: null,
+      inboundText: '',
+      inboundFileRefs: [],
     })
     const work = { workId: 'w', workspaceId: 'sales', projectName: 'sales', contractHash: 'h' }
     runs.registerWorkRun('run-1', { ...work, ownerUserId: 1, localEpoch: 'epoch-1' })
@@ -108,7 +115,9 @@ describe('before a tool runs', () => {
     const { permissionDecision, additionalContext } = await judge('Bash', { command: 'git status' })
     expect([permissionDecision, additionalContext]).toEqual([undefined, expect.stringContaining('git')])
     expect(here.held.done.at(-1)).toEqual({
-      ...{ toolName: 'Bash', conversationId: 'session-1', rule: 'git_status_bash' },
+      toolName: 'Bash',
+      conversationId: 'session-1',
+      rule: 'git_status_bash',
     })
   })
 })
@@ -125,7 +134,8 @@ describe('after a tool has run', () => {
     await finish('mcp__crm__b', JSON.stringify({ rows: 1 }))
     expect(turnRef.skillEngagementLedger!.stageReached).toEqual(['Read', 'mcp__crm__b'])
     expect(here.held.done.at(-1)).toMatchObject({
-      ...{ conversationId: 'talk', toolResponse: { structuredContent: { rows: 1 } } },
+      conversationId: 'talk',
+      toolResponse: { structuredContent: { rows: 1 } },
     })
 
     await finish('Bash', { stdout: '', backgroundTaskId: 'b1' })
@@ -151,7 +161,9 @@ describe('after a tool has run', () => {
       content: [{ type: 'text', text: '{\n  "rows": 3\n}' }],
     })
     expect(here.held.done[0]).toEqual({
-      ...{ projectRoot: here.workspace, projectName: 'sales', sourceTool: 'mcp__art__draw' },
+      projectRoot: here.workspace,
+      projectName: 'sales',
+      sourceTool: 'mcp__art__draw',
     })
   })
 
@@ -159,7 +171,11 @@ describe('after a tool has run', () => {
     const routine = (experienceCount: number) => ({
       triggerType: 'routine',
       routineContext: {
-        ...{ routineId: 'r', routineVersion: 1, runId: 'run-1', workspaceId: 'sales', experienceCount },
+        routineId: 'r',
+        routineVersion: 1,
+        runId: 'run-1',
+        workspaceId: 'sales',
+        experienceCount,
       },
     })
     const hintOf = async (payload: object, event: 'PostToolUse' | 'PostToolUseFailure', fields = {}) => {
@@ -207,7 +223,8 @@ it('steers the real agent under full access', { timeout: 30_000 }, async () => {
   const model = await startScriptedModel()
   try {
     const { hooks, turnRef } = here.startTurn({
-      ...{ approvalPreset: 'full_access', images: ['data:image/png;base64,AA=='] },
+      approvalPreset: 'full_access',
+      images: ['data:image/png;base64,AA=='],
     })
     const ran: unknown[] = []
     const { createSdkMcpServer, tool } = await loadAgentSdk()

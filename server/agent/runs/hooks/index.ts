@@ -1,12 +1,16 @@
 import type { Environment } from '../../../base/environment.ts'
-import type { HookCallback, HookInput, SyncHookJSONOutput } from '../agentSdk.ts'
-import type { RuntimeHintStore } from '../mcp/runtimeHints.ts'
+import type { HookCallback, HookInput, SyncHookJSONOutput } from '../../live/agentSdk.ts'
+import type { RuntimeHintStore } from '../mcp/runtimeHintStore.ts'
 import type { OptionsParts, ToolHooksRun } from '../options/parts.ts'
-import { type AfterToolNeeds, createAfterTool } from './afterTool.ts'
+import {
+  type AfterToolNeeds,
+  createAfterTool,
+  createRoutineExperienceHintFor,
+  type RoutineExperienceNeeds,
+} from './afterTool.ts'
 import { type ArtifactObligationNeeds, createArtifactObligations } from './artifactObligations.ts'
-import { appendMediaAttachmentPromptHint } from './attachments/attachmentPromptHint.ts'
+import { appendMediaAttachmentPromptHint } from './attachments.ts'
 import { type BeforeToolNeeds, createBeforeTool } from './beforeTool.ts'
-import { createRoutineExperienceHintFor, type RoutineExperienceNeeds } from './routineExperienceHint.ts'
 import { createTellProgress } from './tellProgress.ts'
 import type { RunRights } from './toolLimits.ts'
 
@@ -32,7 +36,9 @@ export function createHooks(
   const tellProgress = createTellProgress(env.log)
   const beforeTool = createBeforeTool(env, needs, { ...parts, obligations, tellProgress })
   const { afterTool, afterToolFailure } = createAfterTool(env, needs, {
-    ...{ ...parts, obligations, tellProgress },
+    ...parts,
+    obligations,
+    tellProgress,
     routineExperienceHintFor: createRoutineExperienceHintFor(env, needs),
   })
 

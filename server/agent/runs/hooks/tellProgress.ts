@@ -1,7 +1,7 @@
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { ProgressRuntime } from '../../progress/turn/progressRuntime.ts'
-import type { SessionTurnRef } from '../request/session/sessionTurnRef.ts'
+import type { SessionTurnRef } from '../request/sessionTurnRef.ts'
 
 /**
  * Tells the progress of the turn that runs now. Null when there is none, or when it fails: that costs neither the

@@ -1,8 +1,5 @@
 import { join } from 'node:path'
-import type { Permissions } from '../../permissions/index.ts'
-import type { PolicyCircumstances } from '../../permissions/runtimePolicy/readRules.ts'
-import { createProgress } from '../../progress/index.ts'
-import { createTestNeighbours } from '../../progress/testProgress.ts'
+import { asNeighbours } from '../../../base/testNeighbours.ts'
 import {
   type HookEvent,
   type HookInput,
@@ -11,10 +8,13 @@ import {
   type PreToolUseHookSpecificOutput,
   type SDKResultMessage,
   type SyncHookJSONOutput,
-} from '../agentSdk.ts'
+} from '../../live/agentSdk.ts'
+import type { Permissions } from '../../permissions/index.ts'
+import type { PolicyCircumstances } from '../../permissions/runtimePolicy/readRules.ts'
+import { createProgress } from '../../progress/index.ts'
+import { createTestNeighbours } from '../../progress/testProgress.ts'
 import type { RunPayload, RunRequest } from '../request/runRequest.ts'
-import type { ArtifactTriggerFact } from '../request/session/sessionTurnRef.ts'
-import { createSessionTurnRef } from '../request/session/sessionTurnRef.ts'
+import { type ArtifactTriggerFact, createSessionTurnRef } from '../request/sessionTurnRef.ts'
 import { createTestRuns } from '../request/testRuns.ts'
 import { createHooks, type ToolHooksNeeds } from './index.ts'
 
@@ -26,12 +26,13 @@ export function createTestHooks() {
   const progress = createProgress(env, createTestNeighbours().needs)
   const permissions = needs.permissions as unknown as Permissions
   const held = {
-    ...{ identity, open: [] as ArtifactTriggerFact[] },
+    identity,
+    open: [] as ArtifactTriggerFact[],
     circumstances: { modelSupportsVision: null } as Partial<PolicyCircumstances>,
     /** What was asked for or kept, in order. */
     done: [] as unknown[],
   }
-  const neighbours = {
+  const neighbours = asNeighbours<ToolHooksNeeds>({
     permissions,
     work: {
       workInboxToolDenial: (work, input) =>
@@ -69,7 +70,7 @@ export function createTestHooks() {
         createdArtifactTypes.length > 0 ? [] : held.open,
       renderObligationStopReminder: (open) => `You owe ${open.length}`,
     },
-  } satisfies ToolHooksNeeds
+  })
   const { createToolHooks } = createHooks(env, neighbours, {
     ...runs,
     persistRuntimePolicyHints: async ({ toolName, conversationId, policyResult }) =>
@@ -82,11 +83,16 @@ export function createTestHooks() {
   function startTurn(payload: RunPayload = {}, grant = (request: RunRequest) => request) {
     const request = grant(runs.normalizeRunRequest({ ...TURN, ...payload }))
     const session = progress.openProgressSession({
-      ...{ conversationId: 'talk', runId: 'run-1', userId: 1, projectName: 'sales' },
+      conversationId: 'talk',
+      runId: 'run-1',
+      userId: 1,
+      projectName: 'sales',
       capabilities: { taskProgress: true, decisionProjection: true },
     })
     const turnRef = createSessionTurnRef({
-      ...{ request, conversationId: 'talk', projectName: 'sales' },
+      request,
+      conversationId: 'talk',
+      projectName: 'sales',
       artifactRunLedger: { created: [] },
       runPermissionLedger: { denied: 0, deniedTools: [] },
       skillEngagementLedger: { engaged: [], stageReached: [] },
@@ -94,18 +100,26 @@ export function createTestHooks() {
       progressRuntime: progress.createProgressRuntime({ session, workingDir: workspace }),
     })
     const sessionBridges = {
-      ...{ canUseTool: { impl: null }, interaction: { ask: null }, elicitation: { impl: null } },
+      canUseTool: { impl: null },
+      interaction: { ask: null },
+      elicitation: { impl: null },
       subagentPolicy: { evaluate: null },
       bind: () => sessionBridges,
       reset: () => sessionBridges,
     } as Parameters<typeof createToolHooks>[0]['sessionBridges']
     const hooks = createToolHooks({
-      ...{ workingDir: workspace, turnRef, sessionBridges },
+      workingDir: workspace,
+      turnRef,
+      sessionBridges,
       async readPolicyCircumstances() {
         held.done.push('circumstances')
         return {
-          ...{ policyMode: 'warn', spreadsheetMcpAvailable: true, documentMcpAvailable: true },
-          ...{ modelSupportsVision: null, ocrServerNames: [], ...held.circumstances },
+          policyMode: 'warn',
+          spreadsheetMcpAvailable: true,
+          documentMcpAvailable: true,
+          modelSupportsVision: null,
+          ocrServerNames: [],
+          ...held.circumstances,
         }
       },
     })
@@ -120,7 +134,11 @@ export function createTestHooks() {
       return (await hooks[event]![0]!.hooks[0]!(input, tool_use_id, { signal })) as SyncHookJSONOutput
     }
     return {
-      ...{ turnRef, session, hooks, sessionBridges, tell },
+      turnRef,
+      session,
+      hooks,
+      sessionBridges,
+      tell,
       /** What is said before a call runs. */
       async judge(tool_name: string, tool_input: object = {}, more: object = {}) {
         const { hookSpecificOutput } = await tell('PreToolUse', { tool_name, tool_input, ...more })
@@ -135,8 +153,10 @@ export function createTestHooks() {
     const turn = query({
       prompt: 'Go',
       options: {
-        ...{ cwd: workspace, settingSources: [] },
-        ...{ permissionMode: 'bypassPermissions', allowDangerouslySkipPermissions: true },
+        cwd: workspace,
+        settingSources: [],
+        permissionMode: 'bypassPermissions',
+        allowDangerouslySkipPermissions: true,
         env: {
           PATH: process.env.PATH,
           HOME: join(env.root, 'agent'),

@@ -1,16 +1,13 @@
 import { sanitizeSystemPathSegment } from '../../../base/appPaths.ts'
 import type { ProactiveRun } from '../../permissions/actors/proactiveToolDenial.ts'
 import { type ToolDenial, untrustedToolDenial } from '../../permissions/actors/untrustedChannel.ts'
-import type { EnforceLocalToolUse } from '../../permissions/enforcement/enforceLocalToolUse.ts'
-import { normalizeAdditionalDirectories } from '../options/policies/additionalDirectories.ts'
-import type { RunCapabilities } from '../request/channels/runCapabilities.ts'
+import type { Permissions } from '../../permissions/index.ts'
+import { normalizeAdditionalDirectories } from '../options/policies.ts'
+import type { RunCapabilities } from '../request/runCapabilities.ts'
 import type { RunRequest } from '../request/runRequest.ts'
 
 export interface ToolLimitsNeeds {
-  permissions: {
-    enforceLocalToolUse: EnforceLocalToolUse
-    proactiveToolDenial(duty: ProactiveRun | null, toolName: string): ToolDenial | null
-  }
+  permissions: Pick<Permissions, 'enforceLocalToolUse' | 'proactiveToolDenial'>
   work: {
     /** Why a delegated work may not make this call, which reaches for the material of another; null when it may. */
     workInboxToolDenial(
@@ -50,7 +47,9 @@ const STOPPED_DUTY: ProactiveRun = { localEpoch: '', expired: true }
 export function findToolLimit(needs: ToolLimitsNeeds, rights: RunRights, call: LimitedCall): Refusal | null {
   const { toolName, input, workingDir, request } = call
   const host = needs.permissions.enforceLocalToolUse({
-    ...{ toolName, input, workingDir },
+    toolName,
+    input,
+    workingDir,
     user: request ? sanitizeSystemPathSegment(String(request.userId || 'default')) : null,
     additionalDirectories: normalizeAdditionalDirectories(request?.executionPolicy.fileAccess, workingDir),
     runtimeChecks: request?.__runtime30?.preflight?.runtimeChecks ?? null,

@@ -1,8 +1,7 @@
 import type { Environment } from '../../../base/environment.ts'
+import { applyMcpToolDeferPlan } from '../options/mcpToolDefer.ts'
 import type { McpServersOfRun, McpServersRun, OptionsParts } from '../options/parts.ts'
-import { applyMcpToolDeferPlan } from '../options/toolSearch/mcpToolDefer.ts'
-import type { AgentRuntime } from '../process/agentRuntime.ts'
-import type { RunCapabilities } from '../request/channels/runCapabilities.ts'
+import type { RunCapabilities } from '../request/runCapabilities.ts'
 import type { EmployeeContext } from '../types.ts'
 import { type ExternalServersNeeds, mountExternalServers } from './external/mountExternalServers.ts'
 import {
@@ -11,13 +10,15 @@ import {
   type RemoteProxies,
   type RemoteProxyNeeds,
 } from './external/remoteProxy.ts'
-import { pruneConfirmationTokenGatedMcpTools } from './gatedTools.ts'
 import { RESERVED_SYSTEM_MCP_SERVER_NAMES } from './reservedNames.ts'
-import { createRuntimeHintStore, type RuntimeHintStore, type RuntimeHintsNeeds } from './runtimeHints.ts'
+import { createRuntimeHintStore, type RuntimeHintStore, type RuntimeHintsNeeds } from './runtimeHintStore.ts'
 import { createCachedMcpToolCountLookup, type ToolCountsNeeds } from './toolCounts.ts'
 import { mountToolServers } from './toolServers/mountToolServers.ts'
 import type { HostToolServers } from './toolServers/toolServers.ts'
-import { pruneAllowedToolsForUnavailableProjection } from './unavailableServers.ts'
+import {
+  pruneAllowedToolsForUnavailableProjection,
+  pruneConfirmationTokenGatedMcpTools,
+} from './withheldTools.ts'
 
 export type McpServersNeeds = ExternalServersNeeds & RemoteProxyNeeds & RuntimeHintsNeeds & ToolCountsNeeds
 
@@ -39,11 +40,11 @@ export interface McpServers
 export function createMcpServers(
   env: Environment,
   needs: McpServersNeeds,
-  parts: AgentRuntime & Pick<RunCapabilities, 'getWorkRunCapability' | 'getTakeoverRun'>,
+  parts: Pick<RunCapabilities, 'getWorkRunCapability' | 'getTakeoverRun'>,
   toolServers: HostToolServers,
 ): McpServers {
   const { log, variables } = env
-  const proxies = createRemoteProxies(env, needs, parts)
+  const proxies = createRemoteProxies(env, needs)
 
   return {
     ...proxies,

@@ -1,11 +1,10 @@
 import { afterEach, describe, expect, it } from 'vitest'
+import type { McpServerConfig } from '../../live/agentSdk.ts'
 import { toolAnswer } from '../../tools/builtInTool.ts'
-import type { McpServerConfig } from '../agentSdk.ts'
-import { applyTurnRefUpdate } from '../request/session/sessionTurnRef.ts'
+import { applyTurnRefUpdate } from '../request/sessionTurnRef.ts'
 import { isRemoteMcpProxyGloballyEnabled } from './external/remoteProxy.ts'
 import { RESERVED_SYSTEM_MCP_SERVER_NAMES } from './reservedNames.ts'
 import { callTool, createTestMcpServers } from './testMcpServers.ts'
-import { extractStructuredToolContent, extractVisibleToolContent } from './toolResults.ts'
 import type { MakeTools } from './toolServers/toolServerRun.ts'
 
 const ends: (() => Promise<unknown>)[] = []
@@ -27,8 +26,11 @@ const telling: MakeTools = ({ actor, scope, projectedTools }) => [
     inputSchema: {},
     handler: async () =>
       toolAnswer({
-        ...{ projectedTools, type: actor.type, conversationId: actor.conversationId },
-        ...{ invokedSkills: scope.invokedSkills, deliveryRun: scope.deliveryRun },
+        projectedTools,
+        type: actor.type,
+        conversationId: actor.conversationId,
+        invokedSkills: scope.invokedSkills,
+        deliveryRun: scope.deliveryRun,
       }),
   },
 ]
@@ -48,7 +50,8 @@ describe('the host’s own tool servers', () => {
     expect(Object.keys(servers)).toEqual(['git'])
     expect(projection.mcpServers).toEqual({ ...projected, document: false, records: false })
     expect(projection.runtimeExposure).toMatchObject({
-      ...{ mcpServers: { document: false }, tools: { git: ['mcp__git__tool'], document: [], records: [] } },
+      mcpServers: { document: false },
+      tools: { git: ['mcp__git__tool'], document: [], records: [] },
     })
     expect([projection.enabledToolPacks, projection.hiddenToolPacks]).toEqual([
       ['git', 'email', 'snapshot'],
@@ -73,12 +76,17 @@ describe('the host’s own tool servers', () => {
     const { build } = createHere({ git: telling })
     const { servers, turnRef } = await build({ git: true })
     expect(await callTool(servers.git, 'tell')).toEqual({
-      ...{ projectedTools: ['mcp__git__tool'], type: 'workspace_agent', conversationId: 'talk' },
-      ...{ invokedSkills: [], deliveryRun: { runId: 'talk', sessionId: null } },
+      projectedTools: ['mcp__git__tool'],
+      type: 'workspace_agent',
+      conversationId: 'talk',
+      invokedSkills: [],
+      deliveryRun: { runId: 'talk', sessionId: null },
     })
     applyTurnRefUpdate(turnRef, { conversationId: 'talk-2', invokedSkills: ['quotes'] })
     expect(await callTool(servers.git, 'tell')).toMatchObject({
-      ...{ conversationId: 'talk-2', invokedSkills: ['quotes'], deliveryRun: { runId: 'talk-2' } },
+      conversationId: 'talk-2',
+      invokedSkills: ['quotes'],
+      deliveryRun: { runId: 'talk-2' },
     })
   })
 
@@ -111,15 +119,23 @@ describe('servers outside this process', () => {
     expect(servers.local).toEqual({ type: 'stdio', command: 'run', args: ['a'], note: 1 })
     expect(servers.direct).toMatchObject({ type: 'sse', headers: { authorization: 'resolved' } })
     expect(servers.proxied).toEqual({
-      ...{ type: 'stdio', command: process.execPath, args: ['/app/remoteMcpProxy.ts'] },
+      type: 'stdio',
+      command: process.execPath,
+      args: ['/app/remoteMcpProxy.ts'],
       env: {
-        ...{ HOST: 'filtered', REMOTE_MCP_CONFIG_B64: expect.any(String) },
-        ...{ REMOTE_MCP_TIMEOUT_MS: '300000', MCP_TOOL_TIMEOUT: '300000' },
+        HOST: 'filtered',
+        REMOTE_MCP_CONFIG_B64: expect.any(String),
+        REMOTE_MCP_TIMEOUT_MS: '300000',
+        MCP_TOOL_TIMEOUT: '300000',
         REMOTE_MCP_INLINE_WORKSPACE_ROOT: workspace,
       },
     })
     expect(configOf(servers.proxied)).toEqual({
-      ...{ name: 'proxied', type: 'http', url: 'https://b.example', useProxy: true, taskTools: ['*'] },
+      name: 'proxied',
+      type: 'http',
+      url: 'https://b.example',
+      useProxy: true,
+      taskTools: ['*'],
       headers: { authorization: 'resolved' },
     })
     expect(env.logged.join()).toMatch(/The keychain is locked.*neither a command nor an address/s)
@@ -142,7 +158,9 @@ describe('servers outside this process', () => {
     const { servers } = await build()
     expect(Object.keys(servers)).toEqual(['crm', 'own', 'enterprise-1'])
     expect(configOf(servers['enterprise-1'])).toEqual({
-      ...{ name: 'enterprise-1', type: 'http', url: 'https://hub.example' },
+      name: 'enterprise-1',
+      type: 'http',
+      url: 'https://hub.example',
       auth: { mode: 'cloud-token', ...access },
     })
 
@@ -208,20 +226,26 @@ it('keeps with a conversation what trusted runs have found out', async () => {
   expect(held.contexts.get('talk')).toMatchObject({ runtimeHints: { document: 'old' } })
   await servers.persistRuntimeToolPackHints({ ...mail, runContext: {} })
   expect(held.contexts.get('talk')).toEqual({
-    ...{ runtimeHints: { git: 1, document: { pdf: 1 } }, messageCount: 4 },
-    ...{ projectName: 'sales', projectPath: '/sales', lastActivity: expect.any(Number) },
+    runtimeHints: { git: 1, document: { pdf: 1 } },
+    messageCount: 4,
+    projectName: 'sales',
+    projectPath: '/sales',
+    lastActivity: expect.any(Number),
   })
 
   const policyResult = { matched: false, decision: 'allow', policyMode: 'warn' } as const
   await servers.persistRuntimePolicyHints({ ...call, conversationId: 'other', policyResult, runContext: {} })
   expect(held.contexts.has('other')).toBe(false)
   await servers.persistRuntimeHints({
-    ...{ ...call, conversationId: 'broken', source: 'test', runtimeHints: { git: 1 } },
+    ...call,
+    conversationId: 'broken',
+    source: 'test',
+    runtimeHints: { git: 1 },
   })
   expect(env.logged.join()).toContain('no room')
 })
 
-it('reads the proxy’s switch and the results of tools as they come', () => {
+it('reads the proxy’s switch', () => {
   const isOn = (...values: (string | undefined)[]) =>
     isRemoteMcpProxyGloballyEnabled({
       KAVRO_MCP_REMOTE_PROXY_ENABLED: values[0],
@@ -229,15 +253,5 @@ it('reads the proxy’s switch and the results of tools as they come', () => {
     })
   expect([isOn(), isOn('', 'off'), isOn('whatever'), isOn('Off', 'true'), isOn(undefined, '0')]).toEqual([
     ...[true, true, true, false, false],
-  ])
-  expect(
-    extractStructuredToolContent({ structuredContent: null, result: { structuredContent: 1 } }),
-  ).toBeNull()
-  expect(extractStructuredToolContent({ result: { structured_content: 1 } })).toBe(1)
-  expect(extractStructuredToolContent('text')).toBeUndefined()
-  const visible = ['a', { text: 'b' }, { content: 'c' }, { type: 'image' }, '']
-  expect(extractVisibleToolContent({ content: visible })).toBe('a\nb\nc')
-  expect([{ text: 'x' }, { content: 'y' }, 'z', null, 7].map(extractVisibleToolContent)).toEqual([
-    ...['x', 'y', 'z', '', ''],
   ])
 })

@@ -2,13 +2,14 @@ import { isAbsolute } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
 import type { Variables } from '../../../base/processes.ts'
+import { asNeighbours } from '../../../base/testNeighbours.ts'
+import type { McpServerConfig } from '../../live/agentSdk.ts'
+import { createAgentRuntime } from '../../live/processes/agentRuntime.ts'
+import type { SessionBridges } from '../../live/sessions/sessionBridges.ts'
 import type { RuntimeToolProjection } from '../../tools/projection/runtimeToolProjection.ts'
-import type { McpServerConfig } from '../agentSdk.ts'
 import type { ConnectorPlan } from '../options/run/workspaceMaterial.ts'
-import { createAgentRuntime } from '../process/agentRuntime.ts'
 import type { RunPayload } from '../request/runRequest.ts'
-import type { SessionBridges } from '../request/session/sessionBridges.ts'
-import { createSessionTurnRef } from '../request/session/sessionTurnRef.ts'
+import { createSessionTurnRef } from '../request/sessionTurnRef.ts'
 import { createTestRuns } from '../request/testRuns.ts'
 import type { ConfiguredMcpServer } from './external/configuredServer.ts'
 import type { EnterpriseConnectorMount } from './external/remoteProxy.ts'
@@ -31,8 +32,11 @@ export function createTestMcpServers(
     connectorActivation: { available: [], enforced: false } as ConnectorPlan,
     enterpriseConnectorMounts: [] as EnterpriseConnectorMount[],
   }
-  const needs: McpServersNeeds = {
-    live: { buildHostMcpServerEnv: (extra) => ({ HOST: 'filtered', ...extra }) },
+  const needs = asNeighbours<McpServersNeeds>({
+    live: {
+      ...createAgentRuntime(env.variables),
+      buildHostMcpServerEnv: (extra) => ({ HOST: 'filtered', ...extra }) as Record<string, string>,
+    },
     catalogue: {
       persistableFileDiscoveryHints: (hints) => (hints ? { document: hints } : null),
     },
@@ -59,8 +63,8 @@ export function createTestMcpServers(
       listMcpHealthSnapshotsSync: () => [],
       findHealthSnapshot: (_snapshots, { name }) => ({ toolCount: held.toolCounts[name] ?? null }),
     },
-  }
-  const servers = createMcpServers(env, needs, { ...runs, ...createAgentRuntime(env.variables) }, toolServers)
+  })
+  const servers = createMcpServers(env, needs, runs, toolServers)
 
   const sessionBridges = { interaction: { ask: null } } as unknown as SessionBridges
 
@@ -87,8 +91,15 @@ export function createTestMcpServers(
     const place = { workingDir: workspace, userId: '1', workspaceKey: 'sales', actor }
     const { connectorActivation, enterpriseConnectorMounts } = held
     const built = await servers.buildMcpServers({
-      ...{ request, turnRef, projection, place, workingDir: workspace, channel: 'interactive' },
-      ...{ connectorActivation, enterpriseConnectorMounts, sessionBridges },
+      request,
+      turnRef,
+      projection,
+      place,
+      workingDir: workspace,
+      channel: 'interactive',
+      connectorActivation,
+      enterpriseConnectorMounts,
+      sessionBridges,
       interactionSettings: { ...request.interactionPolicy, timeoutMs: null },
     })
     return { ...built, projection, turnRef }

@@ -1,15 +1,17 @@
 import type { Environment } from '../../../base/environment.ts'
-import type { RunStage } from '../request/engine/runTelemetry.ts'
 import type { RunRequest } from '../request/runRequest.ts'
+import type { RunStage } from '../turn/runTelemetry.ts'
 import type { BuildClaudeOptions, ClaudeRunOptions } from '../types.ts'
-import { buildNativeOptions } from './native/buildNativeOptions.ts'
-import type { OptionsNeeds } from './needs.ts'
-import type { OptionsParts } from './parts.ts'
-import { normalizeAdditionalDirectories } from './policies/additionalDirectories.ts'
-import { buildInteractionSettings, resolveRunMcpTimeoutEnv } from './policies/interactionSettings.ts'
-import { buildToolSettings } from './policies/toolSettings.ts'
-import { watchdogLimits } from './policies/watchdogLimits.ts'
-import { buildRunPrompt, workspaceIdOf } from './prompt/runPrompt.ts'
+import { buildNativeOptions } from './nativeOptions.ts'
+import type { OptionsNeeds, OptionsParts } from './parts.ts'
+import {
+  buildInteractionSettings,
+  buildToolSettings,
+  normalizeAdditionalDirectories,
+  resolveRunMcpTimeoutEnv,
+  watchdogLimits,
+} from './policies.ts'
+import { buildRunPrompt, workspaceIdOf } from './prompt.ts'
 import { buildAgentEnvironment } from './run/agentEnvironment.ts'
 import { prepareFolderConfig } from './run/folderConfig.ts'
 import { logRunOptions } from './run/logRunOptions.ts'
@@ -18,6 +20,7 @@ import { resolveRunPlace } from './run/runPlace.ts'
 import { createRunVision } from './run/runVision.ts'
 import { equipTurn } from './run/turnEquipment.ts'
 import { gatherWorkspaceMaterial } from './run/workspaceMaterial.ts'
+import { buildMcpProjectionPlan } from './tools/mcpProjectionPlan.ts'
 import { buildToolLists } from './tools/toolLists.ts'
 import { resolveToolSurface, wordsOf } from './tools/toolSurface.ts'
 
@@ -57,7 +60,7 @@ export function createOptions(
     // What follows is made of what is left of the projection.
     const { projection, snapshot } = surface
     const { connectorActivation } = material
-    const mcpProjectionPlan = needs.live.buildMcpProjectionPlan({
+    const mcpProjectionPlan = buildMcpProjectionPlan({
       projection,
       workspaceId: workspaceIdOf(request, place),
       actorScope: place.actor,
@@ -66,7 +69,9 @@ export function createOptions(
     })
     mark('mcp_planned')
     const prompt = await buildRunPrompt(env, needs, parts, {
-      ...{ ...run, surface, turnRef: equipment.turnRef },
+      ...run,
+      surface,
+      turnRef: equipment.turnRef,
     })
     const vision = createRunVision(env.variables, needs, request, agent)
     const { skills } = snapshot.capabilities

@@ -2,12 +2,12 @@ import { chownSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'n
 import { dirname, join } from 'node:path'
 import { afterEach, expect, it } from 'vitest'
 import { type ScriptedModel, startScriptedModel } from '../../../../test/kit/scriptedModel.ts'
-import type { SDKMessage, SDKResultMessage } from '../agentSdk.ts'
-import { createSessionTurnRef } from '../request/session/sessionTurnRef.ts'
-import { resolveSdkTerminalErrorKind } from './native/sdkErrorKind.ts'
-import { extractStructuredOutput, validateStructuredOutput } from './native/structuredOutput.ts'
+import type { SDKMessage, SDKResultMessage } from '../../live/agentSdk.ts'
+import { createSessionTurnRef } from '../request/sessionTurnRef.ts'
 import type { ToolHooksRun } from './parts.ts'
-import { TASK_PROGRESS_TOOLS } from './startup/startupContract.ts'
+import { resolveSdkTerminalErrorKind } from './sdkErrorKind.ts'
+import { TASK_PROGRESS_TOOLS } from './startupContract.ts'
+import { extractStructuredOutput, validateStructuredOutput } from './structuredOutput.ts'
 import { createTestOptions, runTurn } from './testOptions.ts'
 
 /** For tests that start the agent program, which a busy machine does slowly. */

@@ -1,19 +1,28 @@
+import type { Settings } from '../../../host/settings/index.ts'
+import type { Skills } from '../../../office/skills/index.ts'
+import type { McpServerConfig, Options } from '../../live/agentSdk.ts'
+import type { Live } from '../../live/index.ts'
+import type { RunMcpTimeouts } from '../../live/processes/spawnAgentProcess.ts'
+import type { SessionBridges } from '../../live/sessions/sessionBridges.ts'
+import type { createEngineProjection } from '../../permissions/approval/engineProjection.ts'
+import type { PolicyMode } from '../../permissions/runtimePolicy/policyMode.ts'
 import type { PolicyCircumstances } from '../../permissions/runtimePolicy/readRules.ts'
-import type { RuntimeToolProjection } from '../../tools/projection/runtimeToolProjection.ts'
-import type { McpServerConfig, Options } from '../agentSdk.ts'
+import type { RuntimeToolProjection, WordsFrom } from '../../tools/projection/runtimeToolProjection.ts'
 import type { EnterpriseConnectorMount } from '../mcp/external/remoteProxy.ts'
-import type { RunChannel } from '../request/channels/runChannel.ts'
-import type { ConversationRegistry } from '../request/conversations/conversationRegistry.ts'
+import type { ConversationRegistry } from '../request/conversationRegistry.ts'
+import type { RunChannel } from '../request/runChannel.ts'
 import type { RunRequest } from '../request/runRequest.ts'
-import type { SessionBridges } from '../request/session/sessionBridges.ts'
-import type { SessionTurnRef } from '../request/session/sessionTurnRef.ts'
+import type { SessionTurnRef } from '../request/sessionTurnRef.ts'
 import type { EmployeeContext, InteractionSettings } from '../types.ts'
-import type { RunMcpTimeouts } from './policies/interactionSettings.ts'
-import type { RunPlace } from './run/runPlace.ts'
-import type { ConnectorPlan } from './run/workspaceMaterial.ts'
-import type { McpToolDeferPlan } from './toolSearch/mcpToolDefer.ts'
-import type { ToolListsParts } from './tools/toolLists.ts'
-import type { PersistRuntimeHints } from './tools/toolSurface.ts'
+import type { McpToolDeferPlan } from './mcpToolDefer.ts'
+import type { RunPromptNeeds } from './prompt.ts'
+import type { AgentEnvironmentNeeds } from './run/agentEnvironment.ts'
+import type { RunPlace, RunPlaceNeeds } from './run/runPlace.ts'
+import type { RunVisionNeeds } from './run/runVision.ts'
+import type { TurnEquipmentNeeds } from './run/turnEquipment.ts'
+import type { ConnectorPlan, WorkspaceMaterialNeeds } from './run/workspaceMaterial.ts'
+import type { ToolListsNeeds, ToolListsParts } from './tools/toolLists.ts'
+import type { PersistRuntimeHints, ToolSurfaceNeeds } from './tools/toolSurface.ts'
 
 /** What the options of a run take from its siblings. */
 export interface OptionsParts
@@ -62,3 +71,23 @@ export interface SpawnHookRun extends ProcessScoped {
   request: RunRequest
   runtimeMcpTimeoutEnv: RunMcpTimeouts
 }
+
+export type OptionsNeeds = RunPlaceNeeds &
+  AgentEnvironmentNeeds &
+  WorkspaceMaterialNeeds &
+  ToolSurfaceNeeds &
+  ToolListsNeeds<ConnectorPlan> &
+  RunPromptNeeds &
+  RunVisionNeeds &
+  TurnEquipmentNeeds & {
+    settings: Pick<Settings, 'loadGlobalSettings'>
+    permissions: Pick<
+      ReturnType<typeof createEngineProjection>,
+      'projectApprovalPolicyToClaude' | 'buildConfirmationGateFlagSettings'
+    > & {
+      resolveWorkspaceRuntimePolicyMode(run: unknown): PolicyMode
+      isUntrustedExternalChannel(run: WordsFrom): boolean
+    }
+    skills: Pick<Skills, 'resolveRunEffort'>
+    live: Pick<Live, 'runScratchDirAliases'>
+  }

@@ -7,17 +7,17 @@ import type { TestNeighbours } from '../../../base/testNeighbours.ts'
 import { createSettings, type SettingsNeeds } from '../../../host/settings/index.ts'
 import { createIntents, type IntentsNeeds } from '../../intents/index.ts'
 import type { RunOneShot } from '../../intents/judge/judgeBackends.ts'
+import { loadAgentSdk, type McpServerConfig, type SDKMessage } from '../../live/agentSdk.ts'
+import type { SessionBridges } from '../../live/sessions/sessionBridges.ts'
 import type { KnownProject } from '../../permissions/actors/actorScope.ts'
 import { createPermissions, type PermissionsNeeds } from '../../permissions/index.ts'
 import { createTools, type ToolsNeeds } from '../../tools/index.ts'
-import { loadAgentSdk, type McpServerConfig, type SDKMessage } from '../agentSdk.ts'
-import { createConversationRegistry } from '../request/conversations/conversationRegistry.ts'
+import { createConversationRegistry } from '../request/conversationRegistry.ts'
 import { normalizeRunRequest, type RunPayload } from '../request/runRequest.ts'
-import type { SessionBridges } from '../request/session/sessionBridges.ts'
 import type { ClaudeRunOptions } from '../types.ts'
 import { createOptions, type OptionsNeeds, type OptionsParts } from './index.ts'
-import type { EmployeeAtWork } from './run/sessionEmployee.ts'
-import { applyMcpToolDeferPlan } from './toolSearch/mcpToolDefer.ts'
+import { applyMcpToolDeferPlan } from './mcpToolDefer.ts'
+import type { EmployeeAtWork } from './run/workspaceMaterial.ts'
 
 type Neighbours = Omit<
   OptionsNeeds & SettingsNeeds & PermissionsNeeds & IntentsNeeds & ToolsNeeds,
@@ -187,7 +187,6 @@ export function createTestOptions(variables: Variables = {}, given: Partial<Opti
       runScratchDirAliases: (folder) => (folder ? [folder] : []),
       renderRunScratchDirPrompt: (folder) => `# 临时文件\n${folder}`,
       createSessionBridges,
-      buildMcpProjectionPlan: ({ projection }) => ({ projectionHash: String(projection.enabledToolPacks) }),
     },
   }
   const system = { ...neighbours } as Neighbours & SystemUnderTest

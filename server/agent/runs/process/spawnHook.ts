@@ -1,9 +1,10 @@
-import type { Options } from '../agentSdk.ts'
+import type { Options } from '../../live/agentSdk.ts'
+import type { AgentProcesses } from '../../live/processes/index.ts'
 import type { SpawnHookRun } from '../options/parts.ts'
-import type { SpawnAgentProcess } from './spawnAgentProcess.ts'
 import { type DeliveryRun, resolveTurnDeliveryRun } from './turnDelivery.ts'
 
 export interface SpawnHookNeeds {
+  live: Pick<AgentProcesses, 'spawnClaudeCodeSdkProcess'>
   deliveries: {
     /** Lets the scripts of one agent process deliver; null while deliveries have no address yet. */
     issueDeliveryCapability(scope: {
@@ -18,7 +19,7 @@ export interface SpawnHookNeeds {
  * Starts the agent program of a run, whether at once, ahead of the run or for a conversation that nobody has
  * begun: all are started from the run's options.
  */
-export function createSpawnHooks(needs: SpawnHookNeeds, spawnAgentProcess: SpawnAgentProcess) {
+export function createSpawnHooks(needs: SpawnHookNeeds) {
   return (run: SpawnHookRun): NonNullable<Options['spawnClaudeCodeProcess']> => {
     const { request, workingDir, turnRef, runtimeMcpTimeoutEnv } = run
     return (program) => {
@@ -32,7 +33,7 @@ export function createSpawnHooks(needs: SpawnHookNeeds, spawnAgentProcess: Spawn
         : null
       const revoke = () => capability?.revoke()
       try {
-        const child = spawnAgentProcess({
+        const child = needs.live.spawnClaudeCodeSdkProcess({
           ...program,
           env: { ...program.env, ...capability?.env },
           conversationId: turnRef.conversationId ?? request.conversationId,

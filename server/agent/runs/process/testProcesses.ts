@@ -1,19 +1,22 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
+import { loadAgentSdk, type SDKMessage } from '../../live/agentSdk.ts'
 import { createAgentEnvironment } from '../../live/environment/index.ts'
-import { loadAgentSdk, type SDKMessage } from '../agentSdk.ts'
+import { createAgentProcesses } from '../../live/processes/index.ts'
 import type { SpawnHookRun } from '../options/parts.ts'
-import { createRunHandle } from '../request/engine/runHandle.ts'
-import { createSessionTurnRef } from '../request/session/sessionTurnRef.ts'
-import { createAgentProcesses } from './index.ts'
+import { createSessionTurnRef } from '../request/sessionTurnRef.ts'
+import { createRunHandle } from '../turn/runHandle.ts'
+import { createSpawnHooks } from './spawnHook.ts'
 
 /** Starts agents beside the real child environment, and keeps what they may deliver with. */
 export function createTestProcesses(env: Environment) {
   /** How each capability stands, by its value. */
   const capabilities: Record<string, 'valid' | 'revoked'> = {}
-  const needs = {
-    live: createAgentEnvironment(env),
+  const surroundings = createAgentEnvironment(env)
+  const processes = createAgentProcesses(env, surroundings)
+  const createSpawnHook = createSpawnHooks({
+    live: processes,
     deliveries: {
       issueDeliveryCapability() {
         const value = `capability-${Object.keys(capabilities).length + 1}`
@@ -26,9 +29,6 @@ export function createTestProcesses(env: Environment) {
         }
       },
     },
-  }
-  const processes = createAgentProcesses(env, needs, {
-    isAbortLikeError: (error) => /EPIPE/.test(String(error)),
   })
 
   /** A run in the workspace "w", as the options of a turn describe it. */
@@ -42,7 +42,7 @@ export function createTestProcesses(env: Environment) {
     mkdirSync(workingDir, { recursive: true })
     const runtimeMcpTimeoutEnv = { mcpTimeoutMs: '1000', mcpToolTimeoutMs: '2000' }
     const run = { request, turnRef, workingDir, runtimeMcpTimeoutEnv } as unknown as SpawnHookRun
-    return { handle, marks, hook: processes.createSpawnHook(run), workingDir }
+    return { handle, marks, hook: createSpawnHook(run), workingDir }
   }
 
   /** Lets the real agent program answer; it may use every tool. */
@@ -60,7 +60,7 @@ export function createTestProcesses(env: Environment) {
         canUseTool: async (_name, input) => ({ behavior: 'allow', updatedInput: input }),
         spawnClaudeCodeProcess: hook,
         env: {
-          ...needs.live.filterHostEnvForAgent(),
+          ...surroundings.filterHostEnvForAgent(),
           ANTHROPIC_BASE_URL: modelUrl,
           ANTHROPIC_API_KEY: 'any',
           CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',

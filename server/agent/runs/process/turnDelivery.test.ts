@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { RunRequest } from '../request/runRequest.ts'
-import { applyTurnRefUpdate, createSessionTurnRef } from '../request/session/sessionTurnRef.ts'
+import { applyTurnRefUpdate, createSessionTurnRef } from '../request/sessionTurnRef.ts'
 import { resolveTurnDeliveryRun } from './turnDelivery.ts'
 
 const asked = (fields: object) => fields as RunRequest

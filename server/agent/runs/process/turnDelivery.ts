@@ -1,5 +1,5 @@
 import type { RunRequest } from '../request/runRequest.ts'
-import type { SessionTurnRef } from '../request/session/sessionTurnRef.ts'
+import type { SessionTurnRef } from '../request/sessionTurnRef.ts'
 
 /** The run to which a delivery belongs. */
 export interface DeliveryRun {

@@ -1,18 +1,26 @@
+import {
+  type DecisionTimeouts,
+  normalizeDecisionTimeouts,
+} from '../../../../contracts/decisions/decisionTimeouts.ts'
 import type { Variables } from '../../../base/processes.ts'
 import type { RuntimeUserContext } from '../../../host/identity/runtimeUserContext.ts'
-import type { ApprovalOptions } from '../../permissions/approval/approvalOptions.ts'
+import type { ThinkingConfig } from '../../live/agentSdk.ts'
+import {
+  type ApprovalOptions,
+  normalizeApprovalOptions,
+  normalizeRules,
+  normalizeToolOverrides,
+  type ToolOverrides,
+  type ToolRule,
+} from '../../permissions/approval/approvalOptions.ts'
 import {
   approvalPresetToClaudePermissionMode,
   type EnginePermissionMode,
 } from '../../permissions/approval/engineProjection.ts'
 import type { ProgressCapabilities } from '../../progress/state/progressEvent.ts'
-import type { ThinkingConfig } from '../agentSdk.ts'
 import type { RuntimeContext } from '../types.ts'
-import type { ChannelRequest } from './channels/resolveRunChannel.ts'
-import { type ExecutionPolicy, normalizeExecutionPolicy } from './executionPolicy.ts'
 import { fieldsOf } from './fieldsOf.ts'
-import { type InteractionPolicy, normalizeInteractionPolicy } from './interactionPolicy.ts'
-import { normalizeRunOptions, normalizeToolPolicy, type ToolPolicy } from './toolPolicy.ts'
+import type { ChannelRequest } from './runChannel.ts'
 
 type Maybe<T> = T | null | undefined
 
@@ -185,5 +193,158 @@ export function normalizeToolResultRequest(
   return {
     ...normalizeRunRequest({ ...payload, userMessage, resumeMode: 'resume_by_id' }, variables),
     toolCallId: payload.toolCallId || payload.toolUseId || payload.tool_use_id || null,
+  }
+}
+
+/** Which tools a run may use, in the terms of the engine. */
+export interface ToolPolicy extends ApprovalOptions {
+  allowedTools: ToolRule[]
+  disallowedTools: ToolRule[]
+  permissionMode: EnginePermissionMode
+  skipPermissions: boolean
+  enableMcpAutoAuth: boolean
+}
+
+/** Added to the older tool settings of a run that only plans. */
+const PLAN_MODE_TOOLS = [
+  ...['Read', 'Task', 'exit_plan_mode', 'TodoRead', 'TodoWrite'],
+  ...['AskUserQuestion', 'askUserQuestion', 'ask_user_question', 'PermissionApproval'],
+]
+
+/** The approval settings of a request; what it says itself counts before its option bag. */
+export function normalizeRunOptions(options: unknown, payload: unknown): ApprovalOptions {
+  const request = fieldsOf(payload)
+  const bag = fieldsOf(options)
+  const modeIn = (policy: unknown) => fieldsOf(policy).permissionMode
+  return normalizeApprovalOptions({
+    approvalPreset: request.approvalPreset ?? bag.approvalPreset,
+    planMode: typeof request.planMode === 'boolean' ? request.planMode : bag.planMode,
+    permissionMode:
+      request.permissionMode ??
+      bag.permissionMode ??
+      modeIn(request.executionPolicy) ??
+      modeIn(bag.executionPolicy),
+    toolsSettings: request.toolsSettings ?? bag.toolsSettings,
+    toolPolicy: request.toolPolicy ?? bag.toolPolicy,
+  })
+}
+
+export function normalizeToolPolicy(
+  toolPolicy: unknown,
+  legacyToolsSettings: unknown,
+  permissionMode: EnginePermissionMode,
+  { approvalPreset, planMode }: Pick<ApprovalOptions, 'approvalPreset' | 'planMode'>,
+): ToolPolicy {
+  const policy = fieldsOf(toolPolicy)
+  const settings = fieldsOf(legacyToolsSettings)
+  const { toolOverrides: merged } = normalizeApprovalOptions({
+    approvalPreset,
+    planMode,
+    permissionMode,
+    toolsSettings: settings,
+    toolPolicy: policy,
+  })
+  const approval = {
+    approvalPreset,
+    planMode,
+    permissionMode,
+    skipPermissions: permissionMode === 'bypassPermissions',
+  }
+
+  if ((policy.allowedTools ?? policy.disallowedTools ?? policy.skipPermissions) !== undefined) {
+    const toolOverrides = policy.toolOverrides ? normalizeToolOverrides(policy.toolOverrides) : merged
+    return {
+      ...approval,
+      toolOverrides,
+      allowedTools: toolOverrides.allow,
+      disallowedTools: toolOverrides.deny,
+      enableMcpAutoAuth: policy.enableMcpAutoAuth !== false,
+    }
+  }
+  const { allow, deny } = legacyLists(settings)
+  return {
+    ...approval,
+    toolOverrides: merged,
+    allowedTools: planMode ? normalizeRules([...allow, ...PLAN_MODE_TOOLS]) : allow,
+    disallowedTools: deny,
+    enableMcpAutoAuth: settings.enableMcpAutoAuth !== false,
+  }
+}
+
+/** A permission for each tool counts before the two lists. */
+function legacyLists(settings: Readonly<Record<string, unknown>>): ToolOverrides {
+  if (!settings.toolPermissions) {
+    return { allow: normalizeRules(settings.allowedTools), deny: normalizeRules(settings.disallowedTools) }
+  }
+  const permissions = Object.entries(fieldsOf(settings.toolPermissions))
+  const toolsWith = (answer: string) =>
+    normalizeRules(permissions.filter(([, permission]) => permission === answer).map(([tool]) => tool))
+  return { allow: toolsWith('allow'), deny: toolsWith('deny') }
+}
+
+export interface ExecutionPolicy {
+  permissionMode: EnginePermissionMode
+  timeoutMs: number | null
+  sandboxMode: unknown
+  approvalPolicy: unknown
+  networkAccess: boolean | null
+  /** Directories beside the working directory, in one of several forms. */
+  fileAccess: unknown
+  /** Read by the intents. */
+  taskIntent: string | null
+  /** What else a caller has put there is read by whoever knows it. */
+  [other: string]: unknown
+}
+
+export function normalizeExecutionPolicy(
+  executionPolicy: unknown,
+  permissionMode: EnginePermissionMode,
+  timeoutMs?: unknown,
+): ExecutionPolicy {
+  const policy = fieldsOf(executionPolicy)
+  const limit = policy.timeoutMs ?? timeoutMs
+  return {
+    ...policy,
+    permissionMode,
+    timeoutMs: typeof limit === 'number' ? limit : null,
+    sandboxMode: policy.sandboxMode ?? null,
+    approvalPolicy: policy.approvalPolicy ?? null,
+    networkAccess: typeof policy.networkAccess === 'boolean' ? policy.networkAccess : null,
+    fileAccess: policy.fileAccess ?? null,
+    taskIntent: typeof policy.taskIntent === 'string' ? policy.taskIntent : null,
+  }
+}
+
+const QUESTION_MODES = ['manual', 'auto', 'deny'] as const
+const AUTO_STRATEGIES = ['recommended', 'firstOption', 'assumeAndContinue'] as const
+
+/** What happens when the agent has a question. */
+export interface InteractionPolicy {
+  /** The user answers, the strategy answers, or nobody does. */
+  askUserQuestion: (typeof QUESTION_MODES)[number]
+  autoStrategy: (typeof AUTO_STRATEGIES)[number]
+  /** Questions have no limit of their own beside the one of their kind. */
+  timeoutMs: null
+  decisionTimeouts: DecisionTimeouts
+}
+
+export function normalizeInteractionPolicy(
+  interactionPolicy: unknown,
+  legacyAutoHandleAskUserQuestion: unknown,
+  variables: Variables,
+): InteractionPolicy {
+  const policy = fieldsOf(interactionPolicy)
+  const mode =
+    policy.askUserQuestion ??
+    policy.ask_user_question ??
+    policy.askUserQuestionMode ??
+    policy.mode ??
+    (legacyAutoHandleAskUserQuestion === true ? 'auto' : 'manual')
+  const strategy = policy.autoStrategy ?? policy.askUserQuestionAutoStrategy ?? policy.strategy
+  return {
+    askUserQuestion: QUESTION_MODES.find((known) => known === mode) ?? 'manual',
+    autoStrategy: AUTO_STRATEGIES.find((known) => known === strategy) ?? 'recommended',
+    timeoutMs: null,
+    decisionTimeouts: normalizeDecisionTimeouts(fieldsOf(policy.decisionTimeouts), variables),
   }
 }

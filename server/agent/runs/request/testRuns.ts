@@ -1,10 +1,13 @@
+import { asNeighbours } from '../../../base/testNeighbours.ts'
 import { getRuntime30FlagSnapshot } from '../../../host/settings/featureFlags.ts'
 import { createTestPermissions } from '../../permissions/testPermissions.ts'
-import { createRuns, type RunFrameNeeds, type RunParts, type RunsNeeds } from '../index.ts'
-import type { MessageSink } from './events/runEventSink.ts'
+import { createRuns, type RunFrameNeeds, type RunsNeeds } from '../index.ts'
+import type { PrewarmNeeds } from '../prewarm.ts'
+import type { RunCommandNeeds } from '../turn/runCommand.ts'
+import type { MessageSink } from './runEvents.ts'
 
-/** Runs beside the real permissions and neighbours in memory; the body of a run comes from the test. */
-export function createTestRuns(parts: Partial<RunParts> = {}) {
+/** Runs beside the real permissions and neighbours in memory; nobody executes a turn. */
+export function createTestRuns() {
   const { env, permissions, workspace, end } = createTestPermissions()
   const held = {
     /** Conversations that the user may not see yet. */
@@ -15,7 +18,7 @@ export function createTestRuns(parts: Partial<RunParts> = {}) {
     epoch: 'epoch-1',
     warmed: [] as unknown[],
   }
-  const neighbours: RunFrameNeeds = {
+  const neighbours = asNeighbours<RunFrameNeeds & RunCommandNeeds & PrewarmNeeds>({
     catalogue: {
       getProjectByName: async () => {
         throw new Error('Project not found')
@@ -48,10 +51,10 @@ export function createTestRuns(parts: Partial<RunParts> = {}) {
         return { enabled: true, warmed: false, reason: 'missing_run_scope' }
       },
     },
-  }
+  })
   // Turns come from the test: nobody asks for more.
   const needs = neighbours as RunsNeeds
-  return { env, held, needs, workspace, runs: createRuns(env, needs, parts), end }
+  return { env, held, needs, workspace, runs: createRuns(env, needs), end }
 }
 
 /** Keeps what a page would get. */

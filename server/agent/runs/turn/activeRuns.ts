@@ -1,4 +1,4 @@
-import type { ConversationRegistry } from '../request/conversations/conversationRegistry.ts'
+import type { ConversationRegistry } from '../request/conversationRegistry.ts'
 import type { RunPayload } from '../request/runRequest.ts'
 import type { OpenRun } from './openRun.ts'
 

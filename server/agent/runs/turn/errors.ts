@@ -13,3 +13,16 @@ export const runAborted = () => new AppError('ABORT_ERR', 'The run was stopped')
 export function throwIfRunAborted({ handle }: Pick<OpenRun, 'handle'>): void {
   if (handle.isAborted()) throw runAborted()
 }
+
+/** "busy": a turn runs and another one waits already. "timeout": the running turn took too long. */
+type LiveSessionBusyReason = 'busy' | 'timeout'
+
+/** The conversation takes no further turn now. Callers that no user waits for try again later. */
+export function createLiveSessionBusyError(reason: LiveSessionBusyReason = 'busy') {
+  const message =
+    reason === 'timeout'
+      ? '上一条消息处理得太久，这条没能排上队。请等它结束后再发送。'
+      : '上一条消息还在处理，请等它结束后再发送。'
+  const error = new AppError('LIVE_SESSION_BUSY', message, { statusCode: 409 })
+  return Object.assign(error, { liveSessionBusy: true as const, liveSessionBusyReason: reason })
+}

@@ -24,15 +24,21 @@ it('secures the workspace while the agent is at rest, and sends nothing before',
     },
   }
   const parts = {
-    ...{ normalizeRunRequest: () => turn.request, bindConversationProject: nothing, resetLiveness: nothing },
+    isServerEnding: () => false,
+    normalizeRunRequest: () => turn.request,
+    bindConversationProject: nothing,
+    resetLiveness: nothing,
     activeRuns: { beginnerOf: () => null, add: nothing, trackSnapshotRun: () => begin('window') },
     enterQueue: () => ({ hasPlace: nothing, isReached: nothing }),
-    ...{ joinConversation: nothing, leaveLostSession: nothing, progress: { begin: nothing } },
+    joinConversation: nothing,
+    leaveLostSession: nothing,
+    progress: { begin: nothing },
     prepareTurn: async (run: object) => ({
       turn: Object.assign(run, { built: turn.built }),
       words: async () => 'do it',
     }),
-    ...{ createTurnMessageHandler: nothing, createBridgeImplementations: nothing },
+    createTurnMessageHandler: nothing,
+    createBridgeImplementations: nothing,
     reserveHeldSession: () => take('agent comes to rest', 1),
     captureRunPreSnapshot: () => take('point', 5),
     async chooseProcess() {
@@ -40,7 +46,9 @@ it('secures the workspace while the agent is at rest, and sends nothing before',
       return { send: async () => begin('prompt') }
     },
     appendMediaAttachmentPromptHint: (prompt: string) => prompt,
-    ...{ recoverFromContextOverflow: nothing, awaitLiveBackgroundDrain: nothing, finishRun: nothing },
+    recoverFromContextOverflow: nothing,
+    awaitLiveBackgroundDrain: nothing,
+    finishRun: nothing,
   }
   const executeTurn = createExecuteTurn(needs as never, parts as never)
   const request = { command: 'do it', __runtime30: turn.runtime30, channel: 'interactive' as const }

@@ -1,23 +1,19 @@
 import type { Decisions } from '../decisions/index.ts'
 import type { ToolHooks } from '../hooks/index.ts'
-import type { ConversationRegistry } from '../request/conversations/conversationRegistry.ts'
-import type { RunBody } from '../request/engine/runOrchestrator.ts'
+import type { ConversationRegistry } from '../request/conversationRegistry.ts'
 import type { RunPayload, RunRequest } from '../request/runRequest.ts'
 import type { ActiveRuns } from './activeRuns.ts'
+import type { FinishRun } from './completion/finishRun.ts'
 import { endOfRun, markAsTold } from './completion/outcome.ts'
-import type { ChooseProcess } from './dispatch/chooseProcess.ts'
 import type { HeldSessions } from './dispatch/heldSession.ts'
-import type { HandleMessage } from './dispatch/turnProcess.ts'
-import { throwIfRunAborted } from './errors.ts'
-import type { FinishRun } from './finishRun.ts'
+import type { ChooseProcess, HandleMessage } from './dispatch/liveTurns.ts'
+import { serverStopped, throwIfRunAborted } from './errors.ts'
 import { type OpenRun, openRun, type Turn } from './openRun.ts'
-import type { JoinConversation } from './preparation/joinConversation.ts'
-import type { LeaveLostSession } from './preparation/lostSession.ts'
-import type { PrepareTurn } from './preparation/prepareTurn.ts'
-import { composePrompt, type RunPromptNeeds } from './preparation/runPrompt.ts'
+import { composePrompt, type LeaveLostSession, type PrepareTurn, type RunPromptNeeds } from './prepareTurn.ts'
 import type { ProtectionPoints } from './protectionPoints.ts'
+import type { ExecuteTurn } from './runCommand.ts'
 import type { TurnProgress } from './turnProgress.ts'
-import type { EnterQueue } from './turnQueue.ts'
+import type { EnterQueue, JoinConversation } from './turnQueue.ts'
 import type { AwaitLiveBackgroundDrain } from './watch/backgroundDrain.ts'
 import type { RecoverFromContextOverflow } from './watch/overflowRecovery.ts'
 
@@ -30,6 +26,7 @@ interface Parts
     Pick<ToolHooks, 'appendMediaAttachmentPromptHint'>,
     Pick<HeldSessions, 'reserveHeldSession'>,
     Pick<ProtectionPoints, 'captureRunPreSnapshot'> {
+  isServerEnding(): boolean
   normalizeRunRequest(payload: RunPayload): RunRequest
   activeRuns: ActiveRuns
   enterQueue: EnterQueue
@@ -46,8 +43,9 @@ interface Parts
 }
 
 /** One turn of the agent, from the request to its end. */
-export function createExecuteTurn(needs: RunPromptNeeds, parts: Parts): RunBody {
+export function createExecuteTurn(needs: RunPromptNeeds, parts: Parts): ExecuteTurn {
   return async (payload, sink) => {
+    if (parts.isServerEnding()) throw serverStopped()
     const beginner = parts.activeRuns.beginnerOf(payload)
     const run = openRun(payload, sink, parts.normalizeRunRequest, beginner)
     parts.activeRuns.add(run)
@@ -94,7 +92,8 @@ export function createExecuteTurn(needs: RunPromptNeeds, parts: Parts): RunBody 
     parts.resetLiveness(turn)
     await process.send(prompt)
     await parts.recoverFromContextOverflow(turn, {
-      ...{ originalPrompt: prompt, handler },
+      originalPrompt: prompt,
+      handler,
       dispatchRecoveryTurn: (recovery) => process.send(recovery),
     })
     const bridgeImpls = parts.createBridgeImplementations(turn)

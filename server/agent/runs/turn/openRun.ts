@@ -1,14 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import type { SDKAssistantMessage } from '../agentSdk.ts'
-import type { AgentApiError, UpstreamFailureSignal } from '../errors/index.ts'
-import { ENGINE_BACKEND } from '../request/engine/engineAdapter.ts'
-import { createRunHandle } from '../request/engine/runHandle.ts'
-import type { DispatchedRequest } from '../request/engine/runOrchestrator.ts'
-import { buildMeta } from '../request/events/eventMeta.ts'
-import type { RunEventSink } from '../request/events/runEventSink.ts'
+import type { SDKAssistantMessage } from '../../live/agentSdk.ts'
+import type { LiveSessionRuntime } from '../../live/sessions/liveSessionRuntime.ts'
+import type { AgentApiError, UpstreamFailureSignal } from '../agentErrors.ts'
+import { buildMeta, type RunEventSink } from '../request/runEvents.ts'
 import type { RunPayload, RunRequest } from '../request/runRequest.ts'
 import type { ClaudeRunOptions, RunState } from '../types.ts'
-import { createLiveUse, type LiveUse } from './dispatch/liveUse.ts'
+import type { DispatchedRequest } from './runCommand.ts'
+import { createRunHandle } from './runHandle.ts'
 
 /** What the agent's stream has brought so far, as far as a later message or the end of the run asks. */
 export interface StreamMarks {
@@ -100,13 +98,20 @@ export function openRun(
   const { promise: runPostCaptureSettled, resolve: settlePostCapture } = Promise.withResolvers<void>()
 
   return {
-    ...{ request, runId, conversationId, handle, runtime30, sink },
+    request,
+    runId,
+    conversationId,
+    handle,
+    runtime30,
+    sink,
     userId: String(request.userId || 'default'),
     startedAt: Date.now(),
     sessionNamed: Promise.withResolvers(),
     projectName: request.projectName || null,
     meta: buildMeta({
-      ...{ runId, conversationId, backend: ENGINE_BACKEND },
+      runId,
+      conversationId,
+      backend: 'claude-agent-sdk',
       capabilities: request.capabilities,
       clientRequestId: request.clientRequestId ?? null,
       clientInstanceId: request.clientInstanceId ?? null,
@@ -115,8 +120,12 @@ export function openRun(
       jobId: request.jobId ?? null,
       requestedEmployeeId: request.employeeId ?? null,
     }),
-    ...{ built: null, memoryContext: null, progressRuntime: null, finalResult: null, endedByShutdown: false },
-    latestProviderConversationRef: providerConversationRef,
+    built: null,
+    memoryContext: null,
+    progressRuntime: null,
+    finalResult: null,
+    endedByShutdown: false,
+    sessionId: providerConversationRef,
     approvalPreset: request.approvalPreset,
     livenessTimedOut: false,
     afterDecision() {},
@@ -125,24 +134,97 @@ export function openRun(
     addedWords: new Map(),
     overflow: { armed: false, held: null, compacting: false, boundarySeen: false },
     marks: {
-      ...{
-        firstRuntimeEventRecorded: false,
-        firstRuntimeModelEventRecorded: false,
-        firstTextRecorded: false,
-      },
-      ...{ sessionCreatedSent: false, resumeConfirmedSent: false, sessionInitModel: null },
-      ...{ structuredOutputStatus: null, upstreamFailureSignal: null, shownApiError: null },
-      ...{ failedCommand: null, lastRunCostUsd: null },
+      firstRuntimeEventRecorded: false,
+      firstRuntimeModelEventRecorded: false,
+      firstTextRecorded: false,
+      sessionCreatedSent: false,
+      resumeConfirmedSent: false,
+      sessionInitModel: null,
+      structuredOutputStatus: null,
+      upstreamFailureSignal: null,
+      shownApiError: null,
+      failedCommand: null,
+      lastRunCostUsd: null,
     },
     activity: {
-      ...{ inFlightTools: new Map(), runBackgroundTasks: new Map(), toolCounts: {} },
-      ...{ lastSdkMessageAt: null, lastToolProgressAt: null },
-      ...{ lastBackgroundProgressAt: null, toolSilenceNotifiedAt: null },
+      inFlightTools: new Map(),
+      runBackgroundTasks: new Map(),
+      toolCounts: {},
+      lastSdkMessageAt: null,
+      lastToolProgressAt: null,
+      lastBackgroundProgressAt: null,
+      toolSilenceNotifiedAt: null,
     },
     protection: {
-      ...{ runPreSnapshotRef: null, runPromptDispatched: false },
-      ...{ runPostCaptureSettled, settlePostCapture },
+      runPreSnapshotRef: null,
+      runPromptDispatched: false,
+      runPostCaptureSettled,
+      settlePostCapture,
     },
     reply: { assistantMessageSnippets: [], ledgerCitationIds: new Set() },
+  }
+}
+
+/** How a run did with the processes that had been there before it, for its record. */
+export interface LiveUse {
+  /** The live session that has the turn; none where the run talks to a process of its own. */
+  runtime: LiveSessionRuntime<Turn> | null
+  /** Names the process of the turn, for what it leaves behind. */
+  processEpoch: string | null
+  /** An id under which this very run, and no other, has a process started ahead. */
+  readonly warmScopeId: string
+  /** The session had served the conversation before. */
+  hit: boolean
+  /** Why an earlier session was not used. */
+  restartReason: string | null
+  /** How long the turn waited for the session. */
+  queueWaitMs: number | null
+  retained: boolean
+  /** What it took to fit the session's tools to the turn; empty when nothing had to be done. */
+  reconcile: {
+    liveReconcileMcpMs?: number
+    liveReconcileAdded?: string[]
+    liveReconcileRemoved?: string[]
+    liveReconcileErrors?: Record<string, string>
+  }
+  /** How long the run listened on after its reply; empty when it didn't have to. */
+  backgroundWait: {
+    backgroundWaitMs?: number
+    backgroundDrained?: boolean
+    backgroundWaitReason?: string
+    backgroundStoppedOnTimeout?: { count: number; closed: boolean }
+  }
+  /** Whether the run could have used a waiting process, and what came of it. */
+  spare: { eligible: boolean; reason: string | null; outcome: string | null } | null
+}
+
+export const createLiveUse = (): LiveUse => ({
+  runtime: null,
+  processEpoch: null,
+  warmScopeId: randomUUID(),
+  hit: false,
+  restartReason: null,
+  queueWaitMs: null,
+  retained: false,
+  reconcile: {},
+  backgroundWait: {},
+  spare: null,
+})
+
+/** Keeps it with the run's record, once it is decided whether the process lives on. */
+export function captureLiveSessionRunData({ live, runtime30, handle }: Turn): void {
+  const { runtime, hit, retained } = live
+  runtime30.liveSession = {
+    liveSessionHit: hit,
+    liveTurnIndex: runtime ? runtime.turnCount : hit ? null : 1,
+    liveRuntimeAgeMs: runtime?.ageMs ?? null,
+    liveRestartReason: live.restartReason,
+    liveRuntimeRetained: retained,
+    liveRetainedOnAbort: handle.isAborted() ? retained : null,
+    liveAbortInterruptReason: runtime?.lastAbortInterrupt?.reason ?? null,
+    liveQueueWaitMs: live.queueWaitMs,
+    ...live.reconcile,
+    ...live.backgroundWait,
+    ...(live.spare && { spare: live.spare }),
   }
 }

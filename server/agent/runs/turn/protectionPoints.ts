@@ -3,7 +3,7 @@ import type { Log } from '../../../base/log.ts'
 import { withTimeout } from '../../../base/withTimeout.ts'
 import type { WorkspaceSnapshotService } from '../../../workspaces/snapshots/index.ts'
 import type { Turn } from './openRun.ts'
-import type { RunReports } from './reports/runReports.ts'
+import type { RunReports } from './runReports.ts'
 
 export interface ProtectionNeeds {
   snapshots: Pick<WorkspaceSnapshotService, 'createRunSnapshot'>
@@ -29,8 +29,11 @@ export function createProtectionPoints(
     if (!built.snapshotSettings.enabled || !projectName) return null
     try {
       const point = needs.snapshots.createRunSnapshot(projectName, {
-        ...{ runId, phase, actor: actorOf(turn), taskSummary: request.userMessage },
-        sessionId: turn.latestProviderConversationRef ?? conversationId,
+        runId,
+        phase,
+        actor: actorOf(turn),
+        taskSummary: request.userMessage,
+        sessionId: turn.sessionId ?? conversationId,
       })
       const timeout = { code: 'SNAPSHOT_TIMEOUT', message: `run-${phase} snapshot timeout` }
       const taken = await withTimeout(point, limitMs, timeout)

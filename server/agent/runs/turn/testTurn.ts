@@ -1,12 +1,12 @@
 import { getRuntime30FlagSnapshot } from '../../../host/settings/featureFlags.ts'
-import type { SDKMessage, SDKResultMessage } from '../agentSdk.ts'
-import { createRunTelemetry } from '../request/engine/runTelemetry.ts'
-import { createRunEventSink } from '../request/events/runEventSink.ts'
+import type { SDKMessage, SDKResultMessage } from '../../live/agentSdk.ts'
+import { createRunEventSink } from '../request/runEvents.ts'
 import { normalizeRunRequest, type RunPayload } from '../request/runRequest.ts'
-import { createSessionTurnRef } from '../request/session/sessionTurnRef.ts'
+import { createSessionTurnRef } from '../request/sessionTurnRef.ts'
 import { createTestPage } from '../request/testRuns.ts'
 import type { ClaudeRunOptions } from '../types.ts'
 import { openRun, type Turn } from './openRun.ts'
+import { createRunTelemetry } from './runTelemetry.ts'
 
 /** A turn as its parts see it, in a workspace "sales" and a session "s1"; nothing runs. */
 export function createTestTurn(payload: RunPayload = {}, built: Partial<ClaudeRunOptions> = {}) {
@@ -14,28 +14,33 @@ export function createTestTurn(payload: RunPayload = {}, built: Partial<ClaudeRu
   const flags = getRuntime30FlagSnapshot()
   const ids = { runId: null, conversationId: null, providerConversationRef: null, workspaceId: null }
   const telemetry = createRunTelemetry({
-    ...{ ...ids, projectName: null, channel: 'interactive', runtimeMode: '', featureFlagSnapshot: flags },
+    ...ids,
+    projectName: null,
+    channel: 'interactive',
+    runtimeMode: '',
+    featureFlagSnapshot: flags,
   })
   const request = {
-    ...{
-      command: 'do it',
-      projectName: 'sales',
-      conversationId: 'talk',
-      sessionId: 's1',
-      runId: 'run-1',
-      userId: 1,
-    },
+    command: 'do it',
+    projectName: 'sales',
+    conversationId: 'talk',
+    sessionId: 's1',
+    runId: 'run-1',
+    userId: 1,
     ...payload,
-    ...{
-      channel: 'interactive' as const,
-      __runtime30: { flags, telemetry, channel: 'interactive' as const },
-    },
+    channel: 'interactive' as const,
+    __runtime30: { flags, telemetry, channel: 'interactive' as const },
   }
   const run = openRun(request, createRunEventSink(page.sink), (given) => normalizeRunRequest(given, {}))
   const turn = Object.assign(run, {
     built: {
-      ...{ workingDir: '/sales', employeeContext: null, skillDeliveryContracts: [], options: {} },
-      ...{ livenessTimeoutMs: 1000, toolSilenceTimeoutMs: 5000, turnRef: createSessionTurnRef({}) },
+      workingDir: '/sales',
+      employeeContext: null,
+      skillDeliveryContracts: [],
+      options: {},
+      livenessTimeoutMs: 1000,
+      toolSilenceTimeoutMs: 5000,
+      turnRef: createSessionTurnRef({}),
       resolvedAgentConfig: { runtime: {} },
       ...built,
     } as unknown as ClaudeRunOptions,

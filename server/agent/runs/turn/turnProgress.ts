@@ -1,7 +1,7 @@
 import type { Progress } from '../../progress/index.ts'
-import type { ConversationRegistry } from '../request/conversations/conversationRegistry.ts'
+import type { ConversationRegistry } from '../request/conversationRegistry.ts'
 import type { OpenRun, Turn } from './openRun.ts'
-import type { RunReports } from './reports/runReports.ts'
+import type { RunReports } from './runReports.ts'
 
 export interface TurnProgressNeeds {
   progress: Pick<Progress, 'createProgressRuntime' | 'openProgressSession'> & {
@@ -34,17 +34,25 @@ export function createTurnProgress(
       const { turnRef, workingDir, employeeContext } = built
       const contracts = turnRef.progressContracts
       const session = needs.progress.openProgressSession({
-        ...{ conversationId, runId, userId, projectName, capabilities, deliveryRunId: runId },
+        conversationId,
+        runId,
+        userId,
+        projectName,
+        capabilities,
+        deliveryRunId: runId,
         knownAs: [...turn.handle.aliases],
         trigger: triggerType ?? 'interactive',
-        emit: (data) => parts.reports.safeEmitCompatibilityEvent(turn, { type: 'progress.snapshot', data }),
+        emit: (data) => parts.reports.tellPage(turn, { type: 'progress.snapshot', data }),
       })
       const { telemetry } = needs.progress
       turn.progressRuntime = needs.progress.createProgressRuntime({
-        ...{ session, workingDir, contracts },
+        session,
+        workingDir,
+        contracts,
         detectEngagement: (toolName, toolInput) =>
           needs.artifacts.detectSkillEngagement({
-            ...{ toolName, toolInput },
+            toolName,
+            toolInput,
             skillNames: contracts.map(({ skillName }) => skillName),
           }),
         estimateTypical: (skillId) =>

@@ -1,14 +1,14 @@
 import { setImmediate as immediate } from 'node:timers/promises'
 import { withTimeout } from '../../../base/withTimeout.ts'
+import type { Live } from '../../live/index.ts'
 import type { LiveSessions } from '../../live/sessions/index.ts'
-import { createLiveSessionBusyError } from '../request/errors.ts'
 import type { ActiveRuns } from './activeRuns.ts'
-import { runAborted } from './errors.ts'
+import { createLiveSessionBusyError, runAborted } from './errors.ts'
 import type { OpenRun, Turn } from './openRun.ts'
-import type { RunReports } from './reports/runReports.ts'
+import type { RunReports } from './runReports.ts'
 
 export interface TurnQueueNeeds {
-  live: { sessionRuntimeRegistry: Pick<LiveSessions<Turn>['sessionRuntimeRegistry'], 'claimInputCapture'> }
+  live: Pick<Live, 'sessionRuntimeRegistry'>
 }
 
 /** A run's place among the turns of its conversation. */
@@ -69,3 +69,37 @@ export function createEnterQueue(
 
 export const tellBackgroundWait = ({ emitPrepStatus }: RunReports, run: OpenRun): void =>
   emitPrepStatus(run, '后台任务仍在进行，这条消息会在它们完成后处理…', 'queued_behind_background')
+
+export interface JoinNeeds {
+  live: { sessionRuntimeRegistry: Pick<LiveSessions<Turn>['sessionRuntimeRegistry'], 'trackInputCapture'> }
+}
+
+/**
+ * Lets a run go on in the session of the one that begins the conversation. Whoever is quick says more before the agent
+ * has named that session, and their page can't ask for it.
+ */
+export type JoinConversation = (run: OpenRun, beginner: OpenRun) => Promise<void>
+
+export function createJoinConversation(needs: JoinNeeds): JoinConversation {
+  return async (run, beginner) => {
+    const { request, handle, protection, runtime30 } = run
+    if (run.sessionId) return
+    if (!beginner.sessionId) {
+      await Promise.race([beginner.sessionNamed.promise, beginner.protection.runPostCaptureSettled])
+    }
+    const sessionId = beginner.sessionId
+    if (!sessionId) return
+    const session = {
+      providerConversationRef: sessionId,
+      sessionId,
+      resume: true,
+      resumeMode: 'resume_by_id',
+    }
+    Object.assign(request, session)
+    run.sessionId = sessionId
+    runtime30.telemetry.meta.providerConversationRef = sessionId
+    handle.addAlias(sessionId)
+    // The page's next message names the session, and nothing else.
+    needs.live.sessionRuntimeRegistry.trackInputCapture(sessionId, protection.runPostCaptureSettled)
+  }
+}

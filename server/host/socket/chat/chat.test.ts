@@ -18,18 +18,40 @@ const say = (options: object = {}) =>
 
 test('a page starts a turn as its user, and never with what only the host decides', async () => {
   say({
-    ...{ projectName: 'sales', model: 'large', maxTurns: 3, approvalPreset: 'ask', sessionId: 's1' },
-    ...{ runId: 'other', channel: 'routine', userId: 2, __runtime30: {}, clientSessionId: 's2' },
-    ...{ executionPolicy: { fileAccess: ['/'] }, untrustedChannel: false, dutyToolScope: ['*'] },
+    projectName: 'sales',
+    model: 'large',
+    maxTurns: 3,
+    approvalPreset: 'ask',
+    sessionId: 's1',
+    runId: 'other',
+    channel: 'routine',
+    userId: 2,
+    __runtime30: {},
+    clientSessionId: 's2',
+    executionPolicy: { fileAccess: ['/'] },
+    untrustedChannel: false,
+    dutyToolScope: ['*'],
   })
   expect(await tab.next('claude-status')).toEqual({
-    ...{ type: 'claude-status', clientRequestId: 'r1', clientInstanceId: 'tab', projectName: 'sales' },
+    type: 'claude-status',
+    clientRequestId: 'r1',
+    clientInstanceId: 'tab',
+    projectName: 'sales',
   })
   expect(it.ofName('run')).toEqual([
     {
-      ...{ projectName: 'sales', model: 'large', maxTurns: 3, approvalPreset: 'ask', sessionId: 's1' },
-      ...{ clientSessionId: null, projectPath: '/work', command: 'hello', userId: 1 },
-      ...{ clientRequestId: 'r1', clientInstanceId: 'tab', userContext: expect.objectContaining({ id: 1 }) },
+      projectName: 'sales',
+      model: 'large',
+      maxTurns: 3,
+      approvalPreset: 'ask',
+      sessionId: 's1',
+      clientSessionId: null,
+      projectPath: '/work',
+      command: 'hello',
+      userId: 1,
+      clientRequestId: 'r1',
+      clientInstanceId: 'tab',
+      userContext: expect.objectContaining({ id: 1 }),
     },
   ])
 })
@@ -139,8 +161,14 @@ test('an answer that nobody waits for is told to its own tab, which may offer th
     tab.send({ ...answer, ...refused })
     const { code, ...told } = await tab.next('tool-result-error')
     expect(told).toEqual({
-      ...{ type: 'tool-result-error', recoverable: true, error: expect.any(String) },
-      ...{ decisionId: null, sessionId: 's1', toolUseId: 't1', submissionId: 'x', ...refused },
+      type: 'tool-result-error',
+      recoverable: true,
+      error: expect.any(String),
+      decisionId: null,
+      sessionId: 's1',
+      toolUseId: 't1',
+      submissionId: 'x',
+      ...refused,
     })
   }
   expect(other.frames).toEqual([])

@@ -1,27 +1,50 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { ProgressReading } from '../../../agent/progress/sessions/progressReading.ts'
 import type { TaskExecutions } from '../../../agent/progress/tasks/index.ts'
-import type { RoomCaller } from '../../../agent/rooms/answers/sessionRoomDispatcher.ts'
+import type { Rooms } from '../../../agent/rooms/index.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { messageOf } from '../../../base/errors.ts'
-import type { ChatSocket } from '../chatSocket.ts'
+import { AppError, messageOf } from '../../../base/errors.ts'
+import type { ChatSocket } from '../endpoint.ts'
 import type { Sockets } from '../index.ts'
-import { sendWsPayload, type WsMessage } from '../wsPayload.ts'
-import { isRpcMessage } from '../wsRpc.ts'
-import { type AnswerNeeds, answerDecision } from './answerDecision.ts'
-import { type CloudWakeHost, createCloudWakeHost } from './cloudWakeHost.ts'
-import { unknownMessage } from './errors.ts'
+import { isRpcMessage, sendWsPayload, type WsMessage } from '../wsPayload.ts'
 import { handleRpcMessage } from './jsonRpc.ts'
 import * as messages from './pageMessages.ts'
-import { parseMessage } from './parseMessage.ts'
-import { type PresenceNeeds, reportChatPresence } from './presence.ts'
-import { type PrewarmNeeds, prewarmSession } from './prewarmSession.ts'
+import { parseMessage } from './pageMessages.ts'
 import { createActiveRunsRoute, createRunningCountRoute, type RunCountNeeds } from './runCounts.ts'
-import { createStartingTurns } from './startingTurns.ts'
-import { createStartTurn, isTold, type StartTurnNeeds } from './startTurn.ts'
-import { type SteerTurnNeeds, steerTurn } from './steerTurn.ts'
-import { createStopConversation, type StopNeeds } from './stopConversation.ts'
-import { createTouchpointsHost, type TouchpointsHost, type TouchpointsHostNeeds } from './touchpointsHost.ts'
+import {
+  type AnswerNeeds,
+  answerDecision,
+  createStopConversation,
+  type SteerTurnNeeds,
+  type StopNeeds,
+  steerTurn,
+} from './runningTurns.ts'
+import {
+  createStartingTurns,
+  createStartTurn,
+  isTold,
+  type PrewarmNeeds,
+  prewarmSession,
+  type StartTurnNeeds,
+} from './startTurn.ts'
+import {
+  type CloudWakeHost,
+  createCloudWakeHost,
+  createTouchpointsHost,
+  type TouchpointsHost,
+  type TouchpointsHostNeeds,
+} from './touchpointsHost.ts'
+
+interface PresenceNeeds {
+  sockets: Pick<Sockets, 'countChatClients'>
+  companion: {
+    /** Whether the user is at the screen, as far as their pages tell. */
+    reportWorkbenchPresence(
+      userId: number,
+      signal: { connections: number; event: string; connectionId: string; [told: string]: unknown },
+    ): unknown
+  }
+}
 
 export type ChatNeeds = AnswerNeeds &
   PresenceNeeds &
@@ -32,7 +55,7 @@ export type ChatNeeds = AnswerNeeds &
   StopNeeds &
   TouchpointsHostNeeds & {
     sockets: Pick<Sockets, 'broadcastToUser' | 'createClientWsProxy'>
-    rooms: { handleRoomMessage(message: WsMessage, caller: RoomCaller): Promise<unknown> }
+    rooms: Pick<Rooms, 'handleRoomMessage'>
     progress: Pick<ProgressReading, 'acceptProgressStep'> & {
       taskExecutions: Pick<TaskExecutions, 'handleTaskStop' | 'readTaskExecutionSnapshot'> & {
         taskExecutionStore: Pick<TaskExecutions['taskExecutionStore'], 'conversationsAtWork'>
@@ -143,4 +166,21 @@ export function createChat(env: Environment, needs: ChatNeeds): Chat {
     createTouchpointsHost: () => createTouchpointsHost(needs, stopConversation),
     createCloudWakeHost: () => createCloudWakeHost(needs),
   }
+}
+
+const unknownMessage = (type: unknown) =>
+  new AppError('UNKNOWN_MESSAGE', `服务器不认识这种消息：${String(type).slice(0, 80)}`, { statusCode: 400 })
+
+/** Never fails: nobody's connection depends on who else wants to know of it. */
+function reportChatPresence(
+  { sockets, companion }: PresenceNeeds,
+  { user, clientInstanceKey }: ChatSocket,
+  event: string,
+  signal: object = {},
+): void {
+  try {
+    const connections = sockets.countChatClients(user.userId)
+    const known = { connections, event, connectionId: clientInstanceKey }
+    companion.reportWorkbenchPresence(user.userId, { ...signal, ...known })
+  } catch {}
 }

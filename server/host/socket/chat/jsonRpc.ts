@@ -1,9 +1,13 @@
-import type { ChatSocket } from '../chatSocket.ts'
-import { sendWsPayload, type WsMessage } from '../wsPayload.ts'
-import { createRpcError, createRpcResponse, markRpcEnabled } from '../wsRpc.ts'
-import { rpcSwitchedOff } from './errors.ts'
-import { Command, Compaction } from './pageMessages.ts'
-import { parseMessage } from './parseMessage.ts'
+import { AppError } from '../../../base/errors.ts'
+import type { ChatSocket } from '../endpoint.ts'
+import {
+  createRpcError,
+  createRpcResponse,
+  markRpcEnabled,
+  sendWsPayload,
+  type WsMessage,
+} from '../wsPayload.ts'
+import { Command, Compaction, parseMessage } from './pageMessages.ts'
 import type { StartTurn } from './startTurn.ts'
 
 const METHOD_NOT_FOUND = -32601
@@ -15,7 +19,9 @@ export async function handleRpcMessage(
   { id, method, params }: WsMessage,
   isOffered: boolean,
 ): Promise<void> {
-  if (!isOffered) throw rpcSwitchedOff()
+  if (!isOffered) {
+    throw new AppError('RPC_SWITCHED_OFF', 'JSON-RPC is switched off on this server', { statusCode: 404 })
+  }
   markRpcEnabled(socket)
   const command = commandOf(method, params)
   if (!command) {

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { isTemporarySessionId } from '../../../../contracts/conversation/isTemporarySessionId.ts'
+import { AppError } from '../../../base/errors.ts'
 
 const Text = z.string().nullish()
 const Id = z.string().max(500).nullish()
@@ -11,15 +12,16 @@ const Settings = z.record(z.string(), z.unknown()).nullish()
  * under which run id and outside of which folders.
  */
 const Fields = z.object({
-  ...{ projectName: Text, projectDisplayName: Text, projectPath: Text, cwd: Text },
-  ...{
-    sessionId: Id,
-    resume: Flag,
-    forceNewSession: Flag,
-    triggerType: Id,
-    employeeId: Id,
-    taskIntent: Text,
-  },
+  projectName: Text,
+  projectDisplayName: Text,
+  projectPath: Text,
+  cwd: Text,
+  sessionId: Id,
+  resume: Flag,
+  forceNewSession: Flag,
+  triggerType: Id,
+  employeeId: Id,
+  taskIntent: Text,
   // Two users could otherwise call their conversations by one name.
   clientSessionId: Id.transform((id) => (isTemporarySessionId(id) ? id : null)),
   capabilities: z
@@ -42,8 +44,12 @@ const Fields = z.object({
   maxTurns: z.number().int().positive().nullish(),
   maxBudgetUsd: z.number().positive().nullish(),
   approvalPreset: z.enum(['ask', 'auto', 'full_access']).nullish(),
-  ...{ planMode: Flag, permissionMode: Text, toolPolicy: Settings, toolsSettings: Settings },
-  ...{ interactionPolicy: Settings, autoHandleAskUserQuestion: Flag },
+  planMode: Flag,
+  permissionMode: Text,
+  toolPolicy: Settings,
+  toolsSettings: Settings,
+  interactionPolicy: Settings,
+  autoHandleAskUserQuestion: Flag,
 })
 
 const Options = Fields.nullish().transform((options): Partial<z.infer<typeof Fields>> => options ?? {})
@@ -57,7 +63,10 @@ export const Stop = z.object({
   options: Options,
 })
 export const DecisionAnswer = z.object({
-  ...{ sessionId: Id, toolUseId: Id, decisionId: Id, submissionId: Id },
+  sessionId: Id,
+  toolUseId: Id,
+  decisionId: Id,
+  submissionId: Id,
   content: z.unknown(),
   options: Options,
 })
@@ -75,3 +84,13 @@ export const StepAcceptance = z.object({
 
 export type Command = z.infer<typeof Command>
 export type PageOptions = Command['options']
+
+/** What a page sends is taken apart once, here; the page is told what doesn't fit. */
+export function parseMessage<Schema extends z.ZodType>(schema: Schema, message: unknown): z.infer<Schema> {
+  const parsed = schema.safeParse(message ?? {})
+  if (parsed.success) return parsed.data
+  const details = { problems: z.prettifyError(parsed.error) }
+  const fields = [...new Set(parsed.error.issues.map(({ path }) => path.join('.')))].filter(Boolean)
+  const text = `收到的消息不完整或格式不对：${fields.join('、') || '内容'}`
+  throw new AppError('INVALID_MESSAGE', text, { statusCode: 400, details })
+}

@@ -1,22 +1,17 @@
 import type { FastifyPluginAsync } from 'fastify'
-import type { ConversationRegistry } from '../../../agent/runs/request/conversations/conversationRegistry.ts'
-import type {
-  ActiveConversation,
-  AgentEngineAdapter,
-} from '../../../agent/runs/request/engine/engineAdapter.ts'
+import type { Progress } from '../../../agent/progress/index.ts'
+import type { Runs } from '../../../agent/runs/index.ts'
 import { isUnderDesktopShell } from '../../../base/desktopShell.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isFromThisMachine } from '../../../base/http/fromThisMachine.ts'
 
 export interface RunCountNeeds {
-  runs: Pick<AgentEngineAdapter, 'listActiveConversations'> &
-    Pick<ConversationRegistry, 'getConversationProject'>
-  progress: {
-    readProgressOwner(conversationId: string): { user_id: string } | null
-    readProgressSnapshot(conversationId: string): object | null
-  }
+  runs: Pick<Runs, 'getConversationProject' | 'listActiveConversations'>
+  progress: Pick<Progress, 'readProgressOwner' | 'readProgressSnapshot'>
 }
+
+type ActiveConversation = ReturnType<Runs['listActiveConversations']>[number]
 
 /** For the desktop shell, which asks before it quits and has no session. */
 export function createRunningCountRoute(

@@ -1,14 +1,11 @@
-import type { CommandSessionGuard } from '../../../agent/runs/guard/index.ts'
-import type { RunResult } from '../../../agent/runs/request/engine/runOrchestrator.ts'
-import type { MessageSink } from '../../../agent/runs/request/events/runEventSink.ts'
-import type { RunPayload } from '../../../agent/runs/request/runRequest.ts'
-import type { RuntimeUserContext } from '../../identity/runtimeUserContext.ts'
-import type { AiUser } from '../../settings/aiConfiguration.ts'
-import type { ChatSocket } from '../chatSocket.ts'
+import type { Runs } from '../../../agent/runs/index.ts'
+import { AppError, messageOf } from '../../../base/errors.ts'
+import type { Log } from '../../../base/log.ts'
+import type { Identity } from '../../identity/index.ts'
+import type { Settings } from '../../settings/index.ts'
+import type { ChatSocket } from '../endpoint.ts'
 import type { Sockets } from '../index.ts'
-import { commandRefused, emptyCommand } from './errors.ts'
-import type { Command } from './pageMessages.ts'
-import type { StartingTurns } from './startingTurns.ts'
+import type { Command, PageOptions } from './pageMessages.ts'
 
 /** What became of words that belong to a delegated work. */
 interface RoutedCommand {
@@ -16,14 +13,17 @@ interface RoutedCommand {
   [about: string]: unknown
 }
 
-export type TurnResult = Pick<RunResult, 'status' | 'conversationId' | 'providerConversationRef'>
+type TurnResult = Pick<
+  Awaited<ReturnType<Runs['runCommand']>>,
+  'status' | 'conversationId' | 'providerConversationRef'
+>
 
 export interface StartTurnNeeds {
-  runs: Pick<CommandSessionGuard, 'sanitizeCommandSessionOptions'> & {
-    runCommand(request: RunPayload, sink: MessageSink): Promise<TurnResult>
+  runs: Pick<Runs, 'sanitizeCommandSessionOptions'> & {
+    runCommand(...command: Parameters<Runs['runCommand']>): Promise<TurnResult>
   }
-  identity: { buildRuntimeUserContext(user: ChatSocket['user']): RuntimeUserContext }
-  settings: { ensureAgentRuntimeConfigured(user: AiUser): Promise<void> }
+  identity: Pick<Identity, 'buildRuntimeUserContext'>
+  settings: Pick<Settings, 'ensureAgentRuntimeConfigured'>
   sockets: Pick<Sockets, 'createClientWsProxy'>
   work: {
     /** Takes words that are meant for a delegated work; "pass" leaves them to the conversation. */
@@ -50,7 +50,9 @@ export function createStartTurn(needs: StartTurnNeeds, startingTurns: StartingTu
   return async (socket, message, source) => {
     const { command, options: given, clientRequestId = null } = message
     const text = command ?? ''
-    if (!text.trim() && !given.images?.length) throw emptyCommand()
+    if (!text.trim() && !given.images?.length) {
+      throw new AppError('EMPTY_COMMAND', '请先输入内容。', { statusCode: 400 })
+    }
     const { user, clientInstanceId } = socket
     const { userId } = user
     const starting = startingTurns.enter(userId, [given.sessionId, given.clientSessionId])
@@ -87,6 +89,109 @@ export function createStartTurn(needs: StartTurnNeeds, startingTurns: StartingTu
   }
 }
 
+/** Nothing runs; the reason is the guard's. */
+const commandRefused = (reason: string | undefined) =>
+  new AppError('SESSION_REFUSED', '这个会话已被删除，不能继续。请开始一个新会话。', {
+    statusCode: 409,
+    ...(reason && { details: { reason } }),
+  })
+
 /** Whether the user has read on all of their pages why the turn failed. */
 export const isTold = (error: unknown): boolean =>
   (error as { suppressClientNotification?: unknown } | null)?.suppressClientNotification === true
+
+type Ids = readonly (string | null | undefined)[]
+
+export interface StartingTurn {
+  readonly isStopped: boolean
+  /** Settles when every earlier message of the conversation has left. */
+  isNext(): Promise<void>
+  leave(): void
+}
+
+/**
+ * Messages that are still being checked, before there is a run: none may overtake another one of its conversation,
+ * and a stop may already mean them.
+ */
+export interface StartingTurns {
+  enter(userId: number, ids: Ids): StartingTurn
+  /** Whether there was one to stop. */
+  stop(userId: number, ids: Ids): boolean
+}
+
+interface Entry {
+  userId: number
+  ids: Ids
+  isStopped: boolean
+  left: Promise<void>
+}
+
+export function createStartingTurns(): StartingTurns {
+  const entries = new Set<Entry>()
+  const of = (userId: number, ids: Ids) =>
+    [...entries].filter((entry) => entry.userId === userId && entry.ids.some((id) => id && ids.includes(id)))
+
+  return {
+    enter(userId, ids) {
+      const earlier = of(userId, ids).map(({ left }) => left)
+      const { promise: left, resolve } = Promise.withResolvers<void>()
+      const entry = { userId, ids, isStopped: false, left }
+      entries.add(entry)
+      return {
+        get isStopped() {
+          return entry.isStopped
+        },
+        isNext: async () => void (await Promise.all(earlier)),
+        leave() {
+          entries.delete(entry)
+          resolve()
+        },
+      }
+    },
+    stop(userId, ids) {
+      const stopped = of(userId, ids)
+      for (const entry of stopped) entry.isStopped = true
+      return stopped.length > 0
+    },
+  }
+}
+
+export interface PrewarmNeeds extends Pick<StartTurnNeeds, 'identity' | 'settings'> {
+  runs: Pick<Runs, 'prepareSpareSession' | 'sanitizeCommandSessionOptions'>
+}
+
+/** Has an agent process ready for the workspace that the user looks at. The page never hears of it. */
+export async function prewarmSession(
+  log: Log,
+  needs: PrewarmNeeds,
+  { user, clientInstanceId }: ChatSocket,
+  given: PageOptions,
+): Promise<void> {
+  try {
+    const { userId } = user
+    const { options } = await needs.runs.sanitizeCommandSessionOptions(
+      { ...given, sessionId: null, resume: false, clientInstanceId },
+      { source: 'ws:prewarm-session', userId },
+    )
+    if (!options.projectPath) return
+    const userContext = needs.identity.buildRuntimeUserContext(user)
+    await needs.settings.ensureAgentRuntimeConfigured(userContext)
+    const { prepared, reason, ...memory } = await needs.runs.prepareSpareSession({
+      ...options,
+      userId,
+      userContext,
+      triggerType: 'interactive',
+      channel: 'interactive',
+      conversationId: null,
+      providerConversationRef: null,
+    })
+    log.info('🔥 Spare prewarm request:', {
+      workspace: options.projectName,
+      prepared,
+      ...memory,
+      ...(!prepared && { reason }),
+    })
+  } catch (error) {
+    log.warn('[SparePool] prewarm request degraded:', messageOf(error))
+  }
+}

@@ -1,5 +1,6 @@
 import { AppError } from '../../../base/errors.ts'
 import type { Variables } from '../../../base/processes.ts'
+import { asNeighbours } from '../../../base/testNeighbours.ts'
 import { buildRuntimeUserContext } from '../../identity/runtimeUserContext.ts'
 import { createTestSockets } from '../testSockets.ts'
 import { type ChatNeeds, createChat } from './index.ts'
@@ -29,7 +30,7 @@ export async function createTestChat(variables: Variables = {}) {
   const never = () => {
     throw new Error('Nobody asks for this here')
   }
-  const needs: ChatNeeds = {
+  const needs = asNeighbours<ChatNeeds>({
     sockets: fixture.sockets,
     identity: { buildRuntimeUserContext },
     settings: {
@@ -104,9 +105,11 @@ export async function createTestChat(variables: Variables = {}) {
       isKavroOAuthConfigured: () => held.isCloud,
       resolveInstanceCredentials: () => held.credentials,
       sendOzaWake: async (...call) => note('wake', call, 'woken'),
-      ...{ putOzaWakeAddress: never, deleteOzaWakeAddress: never, exchangeCloudHandoff: never },
+      putOzaWakeAddress: never,
+      deleteOzaWakeAddress: never,
+      exchangeCloudHandoff: never,
     },
-  }
+  })
   const chat = createChat(fixture.env, needs)
   fixture.chat.handleMessage = chat.handleMessage
   const ofName = (name: string) => asked.flatMap(([each, argument]) => (each === name ? [argument] : []))

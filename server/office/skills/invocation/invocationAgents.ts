@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { AgentDefinition } from '../../../agent/runs/agentSdk.ts'
+import type { AgentDefinition } from '../../../agent/live/agentSdk.ts'
 import { type AgentFile, validateSkillAgentDefinitions } from '../agents/agentDefinitions.ts'
 import { getWorkspaceAgentsDir, readManagedAgents } from '../agents/workspaceAgents.ts'
 import type { Mapping } from '../frontmatter/yaml.ts'

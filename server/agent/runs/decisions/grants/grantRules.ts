@@ -1,6 +1,6 @@
+import type { PermissionUpdate } from '../../../live/agentSdk.ts'
 import { commandOf, toToolInput } from '../../../permissions/approval/toolInput.ts'
 import { SHELL_TOOLS } from '../../../permissions/approval/toolLists.ts'
-import type { PermissionUpdate } from '../../agentSdk.ts'
 import type { ToolCall } from '../toolUse/toolCall.ts'
 import {
   EXACT_PATH_RULE,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { PermissionUpdate } from '../../agentSdk.ts'
+import type { PermissionUpdate } from '../../../live/agentSdk.ts'
 import type { ToolCall } from '../toolUse/toolCall.ts'
 import { buildPermissionGrant, engineSessionRules, grantMatchesTool } from './permissionGrant.ts'
 import { createSessionGrants } from './sessionGrants.ts'
@@ -107,8 +107,6 @@ test('grants follow a conversation to its real id, the newest first, and no key 
   grants.aliasPermissionGrants('temporary', 'real')
   grants.aliasPermissionGrants('unknown', 'real')
   expect(grants.getPermissionGrantsForKeys(['real', 'temporary'])).toEqual([two, one, three])
-  grants.removePermissionGrantForKeys(['real'], two!.id)
-  expect(grants.getPermissionGrantsForKeys(['real'])).toEqual([one, three])
 
   for (let count = 0; count < 60; count++) grants.addPermissionGrantForKeys(['real'], grantOf(push))
   expect(grants.getPermissionGrantsForKeys(['real'])).toHaveLength(50)

@@ -1,7 +1,7 @@
+import type { PermissionUpdate } from '../../../live/agentSdk.ts'
 import { getToolInputText } from '../../../permissions/approval/toolInput.ts'
 import { type ConfirmationScope, matchesTargetGrant } from '../../../permissions/confirmation/targetGrant.ts'
 import { getSystemToolMetadataForMcpToolName } from '../../../tools/registry/systemToolRegistry.ts'
-import type { PermissionUpdate } from '../../agentSdk.ts'
 import { newId } from '../newId.ts'
 import type { ToolCall } from '../toolUse/toolCall.ts'
 import { normalizePermissionRules, resolveSessionGrantRules, sessionRule } from './grantRules.ts'
@@ -102,7 +102,8 @@ export function engineSessionRules(call: ToolCall, grant: PermissionGrant): Perm
   if (grant.confirmationScope || grant.rules[0]?.match === EXACT_PATH_RULE) return []
   const suggested = normalizePermissionRules(call.toolOptions.suggestions, call.toolName)
   const rules = suggested.map(({ toolName, ruleContent }) => ({
-    ...{ toolName, ...(ruleContent && { ruleContent }) },
+    toolName,
+    ...(ruleContent && { ruleContent }),
   }))
   return rules.length > 0 ? [{ type: 'addRules', rules, behavior: 'allow', destination: 'session' }] : []
 }

@@ -10,7 +10,6 @@ const KEY_LIMIT = 1000
 export interface SessionGrants {
   getPermissionGrantsForKeys(keys: readonly string[]): PermissionGrant[]
   addPermissionGrantForKeys(keys: readonly string[], grant: PermissionGrant): void
-  removePermissionGrantForKeys(keys: readonly string[], grantId: string): void
   /** Carries the grants over to a further id of the conversation. */
   aliasPermissionGrants(fromKey: string, toKey: string): void
 }
@@ -31,13 +30,6 @@ export function createSessionGrants(): SessionGrants {
     getPermissionGrantsForKeys: (keys) => unique(keys.flatMap(grantsOf)),
     addPermissionGrantForKeys(keys, grant) {
       for (const key of keys) write(key, unique([grant, ...grantsOf(key)]))
-    },
-    removePermissionGrantForKeys(keys, grantId) {
-      for (const key of keys)
-        write(
-          key,
-          grantsOf(key).filter(({ id }) => id !== grantId),
-        )
     },
     aliasPermissionGrants(fromKey, toKey) {
       if (fromKey !== toKey && grantsOf(fromKey).length > 0) {

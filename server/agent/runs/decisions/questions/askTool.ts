@@ -1,7 +1,7 @@
 import { z } from 'zod'
+import type { SdkMcpToolDefinition } from '../../../live/agentSdk.ts'
+import type { AskAnswer, SessionBridges } from '../../../live/sessions/sessionBridges.ts'
 import { toolAnswer } from '../../../tools/builtInTool.ts'
-import type { SdkMcpToolDefinition } from '../../agentSdk.ts'
-import type { AskAnswer, SessionBridges } from '../../request/session/sessionBridges.ts'
 import { ASK_TOOL } from './interactiveTools.ts'
 
 const option = z.object({

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../../contracts/isRecord.ts'
-import type { ElicitationRequest, ElicitationResult } from '../../agentSdk.ts'
+import type { ElicitationRequest, ElicitationResult } from '../../../live/agentSdk.ts'
 import { type Answer, extractAnswerValue } from './answers.ts'
 
 /** The part of a form's schema that a card can show: a choice, or yes and no. */

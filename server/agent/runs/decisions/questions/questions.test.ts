@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
-import { buildAutoAskUserQuestionAnswer } from './automaticAnswers.ts'
+import { buildAutoAskUserQuestionAnswer, normalizeAskUserQuestionOptions } from './automaticAnswers.ts'
 import { buildElicitationQuestion, buildElicitationResult } from './elicitationForms.ts'
 import { stripInteractionBridgeBlocks } from './interactiveTools.ts'
-import { normalizeAskUserQuestionOptions } from './questionOptions.ts'
 
 test('options come in many forms', () => {
   const named = (...labels: string[]) => labels.map((label) => ({ value: label, label }))
@@ -47,7 +46,9 @@ test('questions with the same header keep their answers apart', () => {
 })
 
 const form = (properties: object, required: string[] = []) => ({
-  ...{ serverName: 'forms', message: '好吗？', requestedSchema: { type: 'object', properties, required } },
+  serverName: 'forms',
+  message: '好吗？',
+  requestedSchema: { type: 'object', properties, required },
 })
 const login = { serverName: 'crm', message: '登录', mode: 'url', url: 'https://a.test' } as const
 const level = { type: 'integer', enum: [1, 12] }
@@ -91,7 +92,8 @@ test('a form is shown as choices, or not at all', () => {
     },
   })
   expect(buildElicitationQuestion(form({ level, name: { type: 'string' } }))).toEqual({
-    ...{ supported: false, reason: 'Unsupported elicitation field: name' },
+    supported: false,
+    reason: 'Unsupported elicitation field: name',
   })
 })
 
@@ -103,7 +105,9 @@ test('the page gets no block of the question tool, whose card it shows', () => {
     stripInteractionBridgeBlocks({ type: 'assistant', message: { role: 'assistant', content }, ...more }, ids)
 
   expect(strip([call, text], { blockKeys: ['k1', 'k2'] })).toEqual({
-    ...{ type: 'assistant', message: { role: 'assistant', content: [text] }, blockKeys: ['k2'] },
+    type: 'assistant',
+    message: { role: 'assistant', content: [text] },
+    blockKeys: ['k2'],
   })
   expect(strip([{ type: 'tool_result', tool_use_id: 't1' }])).toBeNull()
   const other = { message: { content: [{ type: 'tool_result', tool_use_id: 't2' }] } }

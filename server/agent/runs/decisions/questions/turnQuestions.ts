@@ -1,9 +1,10 @@
 import { codeOf } from '../../../../base/errors.ts'
-import type { BridgeImplementations } from '../../request/session/sessionBridges.ts'
+import type { BridgeImplementations } from '../../../live/sessions/sessionBridges.ts'
+import type { TellPage } from '../../request/runEvents.ts'
 import type { RunState } from '../../types.ts'
 import { newId } from '../newId.ts'
 import type { InteractiveRequests } from '../requests/interactiveRequests.ts'
-import type { EmitInteractiveStatus, TellPage } from '../requests/interactiveStatus.ts'
+import type { EmitInteractiveStatus } from '../requests/interactiveStatus.ts'
 import { type Answer, firstPresent } from './answers.ts'
 import { buildAutoAskUserQuestionAnswer, TEXTS } from './automaticAnswers.ts'
 import { buildElicitationQuestion, buildElicitationResult } from './elicitationForms.ts'
@@ -39,7 +40,7 @@ export function createTurnQuestions({ waitForInteractiveAnswer, emitInteractiveS
             kind: 'question',
             toolUseId: newId('ask'),
             renderRequest: requestOf('ask_user_question', { questions }),
-            line: questions.length > 1 ? `需要你回答 ${questions.length} 个问题` : textOf(questions[0]),
+            line: questions.length > 1 ? `需要你回答 ${questions.length} 个问题` : wordingOf(questions[0]),
             timeoutMs: decisionTimeouts.question,
             timeoutResult: { declined: true, reason: 'timeout' },
           }),
@@ -51,7 +52,7 @@ export function createTurnQuestions({ waitForInteractiveAnswer, emitInteractiveS
         const form = buildElicitationQuestion(request)
         if (!form.supported) {
           const data = `Unsupported MCP elicitation: ${form.reason}`
-          const { latestProviderConversationRef: providerConversationRef } = run
+          const { sessionId: providerConversationRef } = run
           tellPage(run, { type: 'raw.output', providerConversationRef, data })
           return { action: 'decline' }
         }
@@ -82,10 +83,13 @@ export function createTurnQuestions({ waitForInteractiveAnswer, emitInteractiveS
 }
 
 const requestOf = (protocol: string, input: object) => ({
-  ...{ protocol, schemaVersion: 1, toolName: 'AskUserQuestion', input },
+  protocol,
+  schemaVersion: 1,
+  toolName: 'AskUserQuestion',
+  input,
 })
 
-const textOf = (question: unknown) =>
+const wordingOf = (question: unknown) =>
   String(firstPresent((question ?? {}) as Answer, TEXTS) || '等待补充信息')
 
 /** A server may ask again with the id of a question that has ended. */

@@ -110,12 +110,20 @@ export function createInteractiveRequests(
       end({ resolution, ...refused }, () => reject(error))
 
     const request: PendingInteractiveRequest = {
-      ...{ run, kind, toolUseId, decisionId, owner, answered },
+      run,
+      kind,
+      toolUseId,
+      decisionId,
+      owner,
+      answered,
       ...(permission && { permission }),
       answer(answer, source = 'user') {
         const isAllowed = permission && toPermissionAnswer(answer) !== 'deny'
         const result: WaitResult = {
-          ...{ resolution: 'answered', source, ...refused, ...(isAllowed && { decision: 'allow' }) },
+          resolution: 'answered',
+          source,
+          ...refused,
+          ...(isAllowed && { decision: 'allow' }),
           answerFingerprint: decisionAnswerFingerprint(answer),
           answerSummary: decisionAnswerSummary(answer),
         }
@@ -158,7 +166,7 @@ export function createInteractiveRequests(
     clearPendingRequestsForConversation(conversationId, resolution = 'aborted') {
       for (const request of [...pendingInteractiveRequests]) {
         const { run } = request
-        const ids = [run.conversationId, run.latestProviderConversationRef]
+        const ids = [run.conversationId, run.sessionId]
         if (conversationId && ids.includes(conversationId)) request.abort(resolution)
       }
     },

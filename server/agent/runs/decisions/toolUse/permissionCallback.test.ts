@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { PermissionUpdate } from '../../../live/agentSdk.ts'
 import { permissionAuditPath } from '../../../permissions/audit/permissionAudit.ts'
 import { getSystemToolMetadata } from '../../../tools/registry/systemToolRegistry.ts'
-import type { PermissionUpdate } from '../../agentSdk.ts'
 import type { RunPayload } from '../../request/runRequest.ts'
 import { createTestDecisions } from '../testDecisions.ts'
 
@@ -58,7 +58,9 @@ test.each<[string, RunPayload, string, object, string]>([
 ])('a turn is refused %s', async (_name, payload, toolName, input, reason) => {
   const turn = it.startTurn(payload)
   expect(await use(turn, toolName, input)).toMatchObject({
-    ...{ behavior: 'deny', message: expect.stringContaining(reason), toolUseID: expect.any(String) },
+    behavior: 'deny',
+    message: expect.stringContaining(reason),
+    toolUseID: expect.any(String),
   })
   expect(audited()).toEqual([expect.objectContaining({ toolName, decision: 'deny', conversationId: 'talk' })])
 })
@@ -124,10 +126,8 @@ test('the card says what will happen and what can be answered', async () => {
   await it.answer('t', { decision: 'allow_session' })
   await answer
   expect(turn.page.messages.at(-1)).toMatchObject({
-    ...{
-      type: 'permission-ledger',
-      data: { reason: 'granted', grants: [{ summary: '本会话允许：Bash make *' }] },
-    },
+    type: 'permission-ledger',
+    data: { reason: 'granted', grants: [{ summary: '本会话允许：Bash make *' }] },
   })
   expect(audited().map(({ eventType, decision, source }) => [eventType, decision, source])).toEqual([
     ['permission.ask', 'ask', 'preset'],
@@ -171,8 +171,11 @@ test('a gated call gets its confirmation from a yes to the plan that its preview
   const tool = 'mcp__skill-admin__update_skill'
   const preview = (input: object) =>
     it.permissions.createConfirmationPlan({
-      ...{ metadata: getSystemToolMetadata('skill-admin', 'update_skill')!, input: { ...input }, context },
-      ...{ preview: {}, draftState: { revisionId: 'r1' } },
+      metadata: getSystemToolMetadata('skill-admin', 'update_skill')!,
+      input: { ...input },
+      context,
+      preview: {},
+      draftState: { revisionId: 'r1' },
     }).confirmationPlanId
   const executing = (fields: object) => {
     const input = { name: 'quotes', ...fields }

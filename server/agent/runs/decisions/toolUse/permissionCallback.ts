@@ -1,7 +1,15 @@
 import { codeOf, messageOf } from '../../../../base/errors.ts'
+import type { CanUseTool, PermissionResult } from '../../../live/agentSdk.ts'
 import type { ProactiveRun } from '../../../permissions/actors/proactiveToolDenial.ts'
 import { type ToolDenial, untrustedToolDenial } from '../../../permissions/actors/untrustedChannel.ts'
-import { isMcpTool } from '../../../permissions/approval/toolLists.ts'
+import {
+  isMcpTool,
+  isQuestionTool,
+  PERMISSION_APPROVAL_TOOL,
+  PLAN_MODE_ALLOWED_TOOLS,
+} from '../../../permissions/approval/toolLists.ts'
+import { toolRuleMatches } from '../../../permissions/approval/toolRules.ts'
+import type { ApprovalSource } from '../../../permissions/confirmation/confirmationPlan.ts'
 import type { ConfirmationPlans } from '../../../permissions/confirmation/confirmationPlans.ts'
 import type {
   EnforceLocalToolUse,
@@ -9,14 +17,13 @@ import type {
 } from '../../../permissions/enforcement/enforceLocalToolUse.ts'
 import type { ClassifyToolUse } from '../../../permissions/risk/classifyToolUse.ts'
 import { evaluateWorkspaceRuntimePolicy } from '../../../permissions/runtimePolicy/workspaceRuntimePolicy.ts'
+import type { Tools } from '../../../tools/index.ts'
 import { mcpToolName } from '../../../tools/registry/mcpToolName.ts'
 import type { SystemToolImpact } from '../../../tools/registry/toolImpact.ts'
-import type { CanUseTool, PermissionResult } from '../../agentSdk.ts'
-import type { RunCapabilities } from '../../request/channels/runCapabilities.ts'
-import type { RunState } from '../../types.ts'
-import { buildApprovedToolInput } from './approvedInput.ts'
+import type { RunCapabilities } from '../../request/runCapabilities.ts'
+import type { InteractionSettings, RunState, ToolSettings } from '../../types.ts'
+import { decisionOver } from '../errors.ts'
 import { type AuditNeeds, auditToolCall } from './auditToolCall.ts'
-import { canAutoDenyTool } from './automaticRules.ts'
 import { denied, type Outcome } from './outcome.ts'
 import type { PermissionRequests } from './permissionRequests.ts'
 import type { ToolCall } from './toolCall.ts'
@@ -27,7 +34,7 @@ export type CallbackNeeds = AuditNeeds & {
     enforceLocalToolUse: EnforceLocalToolUse
     proactiveToolDenial(duty: ProactiveRun | null, toolName: string): ToolDenial | null
   }
-  tools: { classifySystemMcpToolImpact(toolName: string, toolInput: unknown): SystemToolImpact }
+  tools: Pick<Tools, 'classifySystemMcpToolImpact'>
 }
 
 export type RunRights = Pick<
@@ -66,7 +73,9 @@ export function createPermissionCallback(needs: CallbackNeeds, parts: Parts): (r
       return { behavior: 'allow', updatedInput: input }
     }
     const host = needs.permissions.enforceLocalToolUse({
-      ...{ toolName, input, workingDir: built.workingDir },
+      toolName,
+      input,
+      workingDir: built.workingDir,
       additionalDirectories: built.options.additionalDirectories ?? null,
       runtimeChecks: runtime30.preflight?.runtimeChecks ?? null,
     })
@@ -77,7 +86,10 @@ export function createPermissionCallback(needs: CallbackNeeds, parts: Parts): (r
     const result = resultOf(run, call, outcome)
     const isAllowed = outcome.decision === 'allow'
     await auditToolCall(needs, run, {
-      ...{ eventType: 'permission.decided', toolName, decision: outcome.decision, source: outcome.source },
+      eventType: 'permission.decided',
+      toolName,
+      decision: outcome.decision,
+      source: outcome.source,
       reason: isAllowed ? call.risk.reason : outcome.reason,
       metadata: {
         category: call.risk.category ?? null,
@@ -104,8 +116,12 @@ export function createPermissionCallback(needs: CallbackNeeds, parts: Parts): (r
     const isGated = impact?.metadata?.audit.requiresConfirmationId === true
     const plan = isGated ? needs.permissions.findConfirmationPlan({ toolName, input, context }) : null
     const risk = needs.permissions.classifyToolUse({
-      ...{ toolName, input, approvalPreset, interactionSettings },
-      ...{ toolOverrides: toolSettings.toolOverrides, planMode: toolSettings.planMode },
+      toolName,
+      input,
+      approvalPreset,
+      interactionSettings,
+      toolOverrides: toolSettings.toolOverrides,
+      planMode: toolSettings.planMode,
       workingDir: built.workingDir,
       additionalDirectories: built.options.additionalDirectories ?? null,
       mcpImpact: impact,
@@ -151,7 +167,11 @@ export function createPermissionCallback(needs: CallbackNeeds, parts: Parts): (r
     { decision, source, reason, target }: HostDecision,
   ): Promise<PermissionResult> {
     await auditToolCall(needs, run, {
-      ...{ eventType: 'permission.host_blocked', toolName, decision, source, reason },
+      eventType: 'permission.host_blocked',
+      toolName,
+      decision,
+      source,
+      reason,
       metadata: { target: target ?? null },
     })
     const message = reason || `Tool ${toolName} is blocked by host enforcement.`
@@ -169,4 +189,69 @@ function policyCircumstancesOf({ built }: RunState) {
     modelSupportsVision: built.resolveModelVisionNow().supportsVision,
     ocrServerNames: built.ocrCapableMcpServerNames,
   }
+}
+
+/** The input with which an approved call runs; a gated tool gets its confirmation here and nowhere else. */
+export function buildApprovedToolInput(
+  permissions: Pick<ConfirmationPlans, 'approveConfirmationPlan'>,
+  run: RunState,
+  call: ToolCall,
+  approvedBy: ApprovalSource = 'user',
+): Record<string, unknown> {
+  const { toolName, input, toolOptions, risk } = call
+  if (risk.needsConfirmationPreview) return previewInput(call)
+  if (!risk.confirmationIdRequired) return input
+  if (run.handle.isAborted() || toolOptions.signal.aborted) throw decisionOver()
+  return permissions.approveConfirmationPlan({
+    toolName,
+    input,
+    approvedBy,
+    context: run.built.turnRef.confirmationContext,
+    toolUseId: toolOptions.toolUseID,
+  })
+}
+
+/** Lets the call only preview. One that brought a plan is told that the plan is no longer good for anything. */
+function previewInput({ input, impact }: ToolCall): Record<string, unknown> {
+  const { confirmationPlanId, confirmationId: _id, confirmationToken: _token, ...business } = input
+  return {
+    ...business,
+    confirmed: false,
+    ...(confirmationPlanId !== undefined && { confirmationPreviewReason: 'plan_stale' }),
+    ...(impact?.metadata?.audit.confirmationMode !== 'token_only' && { dryRun: true }),
+  }
+}
+
+interface Call {
+  toolName: string
+  input: unknown
+  toolSettings: ToolSettings
+  interactionSettings: Pick<InteractionSettings, 'askUserQuestion'>
+  /** Of an MCP tool. */
+  impact: SystemToolImpact | null
+}
+
+/** Whether the run's tool settings allow a call by themselves. */
+export function canAutoAllowTool(call: Call): boolean {
+  const { toolName, input, toolSettings, interactionSettings, impact } = call
+  const { permissionMode, allowedTools } = toolSettings
+  if (isQuestionTool(toolName)) return interactionSettings.askUserQuestion !== 'deny'
+  if (toolName === PERMISSION_APPROVAL_TOOL) return true
+  if (permissionMode === 'plan' || impact?.requiresConfirmation || impact?.highImpact) return false
+  if (allowedTools.some((rule) => toolRuleMatches(rule, toolName, input, 'allow'))) return true
+  if (toolSettings.enableMcpAutoAuth && isMcpTool(toolName)) return true
+  return (
+    permissionMode !== 'dontAsk' && (permissionMode === 'bypassPermissions' || toolSettings.skipPermissions)
+  )
+}
+
+/** Whether they rule it out. */
+export function canAutoDenyTool(call: Call): boolean {
+  const { toolName, input, toolSettings, interactionSettings } = call
+  const { permissionMode, disallowedTools } = toolSettings
+  if (isQuestionTool(toolName)) return interactionSettings.askUserQuestion === 'deny'
+  if (toolName === PERMISSION_APPROVAL_TOOL) return false
+  if (permissionMode === 'plan') return !PLAN_MODE_ALLOWED_TOOLS.includes(toolName)
+  if (disallowedTools.some((rule) => toolRuleMatches(rule, toolName, input, 'deny'))) return true
+  return permissionMode === 'dontAsk' && !canAutoAllowTool(call)
 }

@@ -1,4 +1,4 @@
-import type { RunPermissionLedger } from '../../request/session/sessionTurnRef.ts'
+import type { RunPermissionLedger } from '../../request/sessionTurnRef.ts'
 
 const NAMED_TOOLS_LIMIT = 16
 

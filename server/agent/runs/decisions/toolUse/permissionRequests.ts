@@ -1,24 +1,38 @@
 import { canonicalJson } from '../../../../base/canonicalJson.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { codeOf } from '../../../../base/errors.ts'
+import type { Variables } from '../../../../base/processes.ts'
 import { isMcpTool } from '../../../permissions/approval/toolLists.ts'
 import {
+  getPermissionCardCopy,
+  shouldRecommendSessionGrant,
+} from '../../../permissions/cards/permissionCards.ts'
+import {
   buildSdkEscalation,
+  sanitizeSdkText,
   summarizeSdkEscalationForAudit,
 } from '../../../permissions/cards/sdkEscalation.ts'
+import { redactConfirmationPreview } from '../../../permissions/confirmation/confirmationInput.ts'
+import { confirmationScopeOf } from '../../../permissions/confirmation/targetGrant.ts'
 import { waitForDecisionGroup } from '../../../progress/decisions/waitForDecisionGroup.ts'
+import type { DecisionRequest } from '../../../progress/state/progressEvent.ts'
+import type { TellPage } from '../../request/runEvents.ts'
 import type { RunState } from '../../types.ts'
-import { normalizePermissionRules } from '../grants/grantRules.ts'
-import { engineSessionRules, grantMatchesTool, type PermissionGrant } from '../grants/permissionGrant.ts'
+import { buildExternalFileGrantRules, normalizePermissionRules } from '../grants/grantRules.ts'
+import {
+  buildPermissionGrant,
+  engineSessionRules,
+  grantMatchesTool,
+  type PermissionGrant,
+} from '../grants/permissionGrant.ts'
 import type { SessionGrants } from '../grants/sessionGrants.ts'
 import type { Answer } from '../questions/answers.ts'
 import type { InteractiveRequests, PendingInteractiveRequest } from '../requests/interactiveRequests.ts'
-import type { EmitInteractiveStatus, TellPage } from '../requests/interactiveStatus.ts'
+import type { EmitInteractiveStatus } from '../requests/interactiveStatus.ts'
 import { type AuditNeeds, auditToolCall } from './auditToolCall.ts'
-import type { CardSubjectNeeds } from './cardSubject.ts'
+import { type CardSubjectNeeds, inferPermissionAction, inferPermissionTarget } from './cardSubject.ts'
 import { denied, type Outcome } from './outcome.ts'
-import { toPermissionAnswer } from './permissionAnswers.ts'
-import { buildPermissionCard, type OfferedGrants, offeredGrants } from './permissionCard.ts'
+import { type PermissionAnswer, toPermissionAnswer } from './permissionAnswers.ts'
 import type { ToolCall } from './toolCall.ts'
 
 export type PermissionRequestsNeeds = AuditNeeds & CardSubjectNeeds
@@ -96,7 +110,11 @@ export function createPermissionRequests(
     })
     const escalation = summarizeSdkEscalationForAudit(buildSdkEscalation(toolOptions))
     await auditToolCall(needs, run, {
-      ...{ eventType: 'permission.ask', decision: 'ask', toolName, source: risk.source, reason: risk.reason },
+      eventType: 'permission.ask',
+      decision: 'ask',
+      toolName,
+      source: risk.source,
+      reason: risk.reason,
       metadata: { category: risk.category ?? null, ...escalation },
     })
     return request.answered
@@ -142,7 +160,7 @@ export function createPermissionRequests(
   function emitPermissionSnapshot(run: RunState, reason = 'snapshot'): void {
     tellPage(run, {
       type: 'permission.ledger',
-      providerConversationRef: run.latestProviderConversationRef,
+      providerConversationRef: run.sessionId,
       data: { reason, grants: grants.getPermissionGrantsForKeys(grantKeysOf(run)) },
     })
   }
@@ -156,8 +174,8 @@ const NOBODY_THERE =
   '这次运行没有人在场授权，这次操作没有执行。请改用不需要授权的做法，或在结果里说明需要用户处理什么。'
 
 /** The ids by which the conversation is known so far. */
-const grantKeysOf = ({ conversationId, latestProviderConversationRef }: RunState) => [
-  ...new Set([conversationId, latestProviderConversationRef].filter((id) => id !== null)),
+const grantKeysOf = ({ conversationId, sessionId }: RunState) => [
+  ...new Set([conversationId, sessionId].filter((id) => id !== null)),
 ]
 
 const isAttended = ({ built: { interactionSettings, turnRef } }: RunState) =>
@@ -172,4 +190,70 @@ function buildPermissionGroupKey(
   const rules = normalizePermissionRules(suggestions, toolName)
   const shown = { displayName, title, description, blockedPath, decisionReason }
   return canonicalJson({ keys: [...keys].sort(), toolName, input, ...shown, rules })
+}
+
+/** An answer that a card offers. */
+interface Choice {
+  value: PermissionAnswer
+  label: string
+  /** What it covers besides this call. */
+  description?: string
+}
+
+/** What the user may grant for the rest of the session; empty where every call has to be asked about. */
+export interface OfferedGrants {
+  allow_session?: PermissionGrant
+  allow_tool?: PermissionGrant
+}
+
+/** Only what recurs often and can't do much is offered, and what names exactly one thing. */
+export function offeredGrants(call: ToolCall, nameOf: (toolName: string) => string): OfferedGrants {
+  const { risk, plan, toolOptions } = call
+  const confirmationScope = confirmationScopeOf(plan)
+  const session = () => buildPermissionGrant(call, { confirmationScope, nameOf })
+  if (confirmationScope || buildExternalFileGrantRules(call).length > 0) return { allow_session: session() }
+  if (!shouldRecommendSessionGrant(risk.category) || toolOptions.suppressAlwaysAllowRule) return {}
+  return { allow_session: session(), allow_tool: buildPermissionGrant(call, { mode: 'tool', nameOf }) }
+}
+
+const PREVIEW_CHARS = 20_000
+
+export function buildPermissionCard(
+  needs: CardSubjectNeeds,
+  variables: Variables,
+  call: ToolCall,
+  offered: OfferedGrants,
+): DecisionRequest {
+  const { toolName, input, risk, impact, plan, toolOptions } = call
+  const undo = impact?.metadata?.undo ?? null
+  const preview = JSON.stringify(redactConfirmationPreview(input), null, 2)
+  return {
+    protocol: 'permission_request',
+    schemaVersion: 1,
+    toolName: 'PermissionApproval',
+    input: {
+      type: 'permission_request',
+      toolName,
+      action: inferPermissionAction(needs, variables, call),
+      target: inferPermissionTarget(needs, call),
+      category: risk.category ?? null,
+      reason: risk.reason,
+      copy: getPermissionCardCopy(risk.category, { toolName, input, undo, plan }),
+      choices: choicesOf(offered),
+      confirmationScope: offered.allow_session?.confirmationScope ?? null,
+      sdkEscalation: buildSdkEscalation(toolOptions),
+      rawInputPreview: sanitizeSdkText(preview, PREVIEW_CHARS),
+    },
+  }
+}
+
+function choicesOf({ allow_session: session, allow_tool: tool }: OfferedGrants): Choice[] {
+  return [
+    { value: 'allow_once', label: '允许这一次' },
+    ...(session
+      ? [{ value: 'allow_session', label: '本会话允许', description: session.summary } as const]
+      : []),
+    ...(tool ? [{ value: 'allow_tool', label: '本会话都允许', description: tool.summary } as const] : []),
+    { value: 'deny', label: '拒绝' },
+  ]
 }

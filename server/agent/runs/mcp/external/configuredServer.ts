@@ -1,4 +1,4 @@
-import type { McpServerConfig } from '../../agentSdk.ts'
+import type { McpServerConfig } from '../../../live/agentSdk.ts'
 
 /** A tool server outside this process, as a person, an organisation or a plugin has configured it. */
 export interface ConfiguredMcpServer {

@@ -1,7 +1,8 @@
 import type { Environment } from '../../../../base/environment.ts'
 import type { Variables } from '../../../../base/processes.ts'
-import type { McpServerConfig } from '../../agentSdk.ts'
-import type { AgentRuntime } from '../../process/agentRuntime.ts'
+import type { McpServerConfig } from '../../../live/agentSdk.ts'
+import type { AgentVariables } from '../../../live/environment/agentVariables.ts'
+import type { AgentRuntime } from '../../../live/processes/agentRuntime.ts'
 import { type ConfiguredMcpServer, toAgentEntry, transportOf } from './configuredServer.ts'
 
 /** A remote server of the organisation that a run may use. */
@@ -14,10 +15,7 @@ export interface EnterpriseConnectorMount {
 }
 
 export interface RemoteProxyNeeds {
-  live: {
-    /** For tool servers that the host itself defines. */
-    buildHostMcpServerEnv(extra: Record<string, string>): Record<string, string>
-  }
+  live: Pick<AgentVariables, 'buildHostMcpServerEnv'> & AgentRuntime
   mcp: {
     resolveMcpServerSecrets(name: string, server: ConfiguredMcpServer): ConfiguredMcpServer
     shouldUseRemoteMcpProxy(server: ConfiguredMcpServer, isProxyEnabled: boolean, name: string): boolean
@@ -41,22 +39,21 @@ const DEFAULT_TIMEOUT_MS = '300000'
 export function createRemoteProxies(
   { variables }: Pick<Environment, 'variables'>,
   needs: RemoteProxyNeeds,
-  runtime: AgentRuntime,
 ): RemoteProxies {
   function proxyServer(config: object, workspaceRoot: string): McpServerConfig {
     // The proxy is a script of ours, so it runs on what runs the server.
-    const command = runtime.resolveAgentRuntimeCommand(process.execPath)
+    const command = needs.live.resolveAgentRuntimeCommand(process.execPath)
     const toolTimeout = variables.MCP_TOOL_TIMEOUT || DEFAULT_TIMEOUT_MS
     return {
       type: 'stdio',
       command,
-      args: [runtime.resolveExecutableScriptPath(needs.mcp.getRemoteMcpProxyPath(), command)],
+      args: [needs.live.resolveExecutableScriptPath(needs.mcp.getRemoteMcpProxyPath(), command)],
       env: needs.live.buildHostMcpServerEnv({
         REMOTE_MCP_CONFIG_B64: Buffer.from(JSON.stringify(config)).toString('base64url'),
         REMOTE_MCP_TIMEOUT_MS: variables.REMOTE_MCP_TIMEOUT_MS || toolTimeout,
         MCP_TOOL_TIMEOUT: toolTimeout,
         REMOTE_MCP_INLINE_WORKSPACE_ROOT: workspaceRoot,
-        ...runtime.runtimeSwitchOf(command),
+        ...needs.live.runtimeSwitchOf(command),
       }),
     }
   }

@@ -1,15 +1,15 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
-import { loadAgentSdk, type McpSdkServerConfigWithInstance, type McpServerConfig } from '../../agentSdk.ts'
-import type { RunCapabilities } from '../../request/channels/runCapabilities.ts'
+import {
+  loadAgentSdk,
+  type McpSdkServerConfigWithInstance,
+  type McpServerConfig,
+} from '../../../live/agentSdk.ts'
+import type { RunCapabilities } from '../../request/runCapabilities.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
 import type { InteractionSettings } from '../../types.ts'
 import { PRESET_MCP_SERVER_NAMES } from '../reservedNames.ts'
-import {
-  disableProjectedMcpServer,
-  mountedNameOf,
-  withdrawProjectedMcpServer,
-} from '../unavailableServers.ts'
+import { disableProjectedMcpServer, mountedNameOf, withdrawProjectedMcpServer } from '../withheldTools.ts'
 import { createToolServerRun, type MakeTools } from './toolServerRun.ts'
 
 const VERSION = '1.0.0'

@@ -1,11 +1,11 @@
+import type { AgentSdk } from '../../../live/agentSdk.ts'
+import type { SessionBridges } from '../../../live/sessions/sessionBridges.ts'
 import type { ConfirmationContext } from '../../../permissions/confirmation/confirmationContext.ts'
 import type { RuntimeToolProjection } from '../../../tools/projection/runtimeToolProjection.ts'
-import type { AgentSdk } from '../../agentSdk.ts'
 import type { RunPlace } from '../../options/run/runPlace.ts'
 import { type DeliveryRun, resolveTurnDeliveryRun } from '../../process/turnDelivery.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
-import type { SessionBridges } from '../../request/session/sessionBridges.ts'
-import type { SessionTurnRef, TurnValues } from '../../request/session/sessionTurnRef.ts'
+import type { SessionTurnRef, TurnValues } from '../../request/sessionTurnRef.ts'
 import type { EmployeeContext } from '../../types.ts'
 
 /** As whom a tool server acts. What belongs to a turn is read from the turn that runs now. */
@@ -65,7 +65,10 @@ export function createToolServerRun(run: {
   const { actorType, scopeType, allowedWorkspaceIds } = place.actor
   const projectName = request.projectName ?? workspaceKey
   const actor: ToolServerActor = {
-    ...{ type: actorType, userId, projectName, workspacePath },
+    type: actorType,
+    userId,
+    projectName,
+    workspacePath,
     employeeId: employee?.employeeId ?? null,
     employeeName: employee?.name ?? null,
     get conversationId() {
@@ -76,7 +79,10 @@ export function createToolServerRun(run: {
     },
   }
   const scope: ToolServerScope = {
-    ...{ type: scopeType, workspacePath, allowedWorkspaceIds, employee },
+    type: scopeType,
+    workspacePath,
+    allowedWorkspaceIds,
+    employee,
     workspaceId: request.workspaceId ?? projectName,
     get invokedSkills() {
       return turnRef.invokedSkills

@@ -1,5 +1,5 @@
-import type { EffortLevel } from '../../agentSdk.ts'
-import type { RunChannel } from '../../request/channels/runChannel.ts'
+import type { EffortLevel } from '../../../live/agentSdk.ts'
+import type { RunChannel } from '../../request/runChannel.ts'
 
 /** How deeply the agent thinks, from shallow to deep. */
 export const EFFORT_LEVELS = Object.freeze(['low', 'medium', 'high', 'xhigh', 'max'] as const)

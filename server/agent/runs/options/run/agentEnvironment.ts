@@ -1,11 +1,12 @@
 import type { Environment } from '../../../../base/environment.ts'
 import { messageOf } from '../../../../base/errors.ts'
 import { withTimeout } from '../../../../base/withTimeout.ts'
-import type { RuntimeUserContext } from '../../../../host/identity/runtimeUserContext.ts'
 import type { AgentRuntimeEnv } from '../../../../host/settings/configResolver.ts'
+import type { Settings } from '../../../../host/settings/index.ts'
+import type { Live } from '../../../live/index.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
-import { applyAutoCompactWindowDefault } from '../compaction/autoCompactWindow.ts'
-import { applySessionStateEventEnv, applyTaskProgressToolEnv } from '../startup/startupContract.ts'
+import { applyAutoCompactWindowDefault } from '../compaction.ts'
+import { applySessionStateEventEnv, applyTaskProgressToolEnv } from '../startupContract.ts'
 import type { RunPlace } from './runPlace.ts'
 
 /** The first preparation of a keychain may take this long; later runs find it ready. */
@@ -18,16 +19,8 @@ const HOME_VARIABLES = process.platform === 'win32' ? ['HOME', 'USERPROFILE'] : 
 type AgentEnv = Record<string, string>
 
 export interface AgentEnvironmentNeeds {
-  settings: {
-    buildAgentRuntimeEnv(user?: Partial<RuntimeUserContext> | null): Promise<AgentRuntimeEnv>
-  }
-  live: {
-    /** On macOS, so that no program of the agent makes the system ask the user for a keychain. */
-    ensureExecutionDomainKeychain(homeDir: string): Promise<unknown>
-    /** Null when there is none that only this server's user can reach. */
-    ensureRunScratchDir(request: { userId: string; workingDir: string }): string | null
-    applyRunScratchDirEnv(env: AgentEnv, folder: string | null): AgentEnv
-  }
+  settings: Pick<Settings, 'buildAgentRuntimeEnv'>
+  live: Pick<Live, 'applyRunScratchDirEnv' | 'ensureExecutionDomainKeychain' | 'ensureRunScratchDir'>
 }
 
 export interface AgentEnvironment extends AgentRuntimeEnv {

@@ -1,4 +1,4 @@
-import type { McpServerConfig } from '../../agentSdk.ts'
+import type { McpServerConfig } from '../../../live/agentSdk.ts'
 import type { RunPlace } from './runPlace.ts'
 
 export interface MountedServersNeeds {

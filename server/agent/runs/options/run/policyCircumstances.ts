@@ -1,6 +1,6 @@
 import type { PolicyCircumstances } from '../../../permissions/runtimePolicy/readRules.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
-import type { SessionTurnRef } from '../../request/session/sessionTurnRef.ts'
+import type { SessionTurnRef } from '../../request/sessionTurnRef.ts'
 
 type ReadCircumstances = () => Promise<PolicyCircumstances>
 

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { AppError } from '../../../../base/errors.ts'
-import type { ActorRequest, TrustedActorContext } from '../../../permissions/actors/actorScope.ts'
+import type { TrustedActorContext } from '../../../permissions/actors/actorScope.ts'
+import type { Permissions } from '../../../permissions/index.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
 
 /** Where a run works and as whom. */
@@ -13,13 +14,7 @@ export interface RunPlace {
 }
 
 export interface RunPlaceNeeds {
-  permissions: {
-    reuseTrustedRuntimeActorContext(
-      previous: TrustedActorContext | null | undefined,
-      request: Pick<ActorRequest, 'requestedActorType' | 'workspacePath'>,
-    ): TrustedActorContext | null
-    resolveTrustedRuntimeActorContext(request: ActorRequest): Promise<TrustedActorContext>
-  }
+  permissions: Pick<Permissions, 'resolveTrustedRuntimeActorContext' | 'reuseTrustedRuntimeActorContext'>
 }
 
 export async function resolveRunPlace(needs: RunPlaceNeeds, request: RunRequest): Promise<RunPlace> {

@@ -1,20 +1,27 @@
+import { join } from 'node:path'
+import { isRecord } from '../../../../../contracts/isRecord.ts'
 import type { Environment } from '../../../../base/environment.ts'
+import type { Skills } from '../../../../office/skills/index.ts'
+import type { McpServerConfig } from '../../../live/agentSdk.ts'
+import type { Live } from '../../../live/index.ts'
+import type { SessionBridges } from '../../../live/sessions/sessionBridges.ts'
+import type { ConfirmationContext } from '../../../permissions/confirmation/confirmationContext.ts'
+import { type ProgressContract, validateProgressContract } from '../../../progress/skills/progressContract.ts'
+import type { SkillCapability } from '../../../tools/capabilities/skills.ts'
 import type { RuntimeToolProjection } from '../../../tools/projection/runtimeToolProjection.ts'
 import type { RuntimeGatewayContext } from '../../../tools/runtimeState.ts'
-import type { McpServerConfig } from '../../agentSdk.ts'
-import type { RunChannel } from '../../request/channels/runChannel.ts'
+import { fieldsOf } from '../../request/fieldsOf.ts'
+import type { RunChannel } from '../../request/runChannel.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
-import type { SessionBridges } from '../../request/session/sessionBridges.ts'
-import type { SessionTurnRef, TurnValues } from '../../request/session/sessionTurnRef.ts'
+import { createSessionTurnRef, type SessionTurnRef, type TurnValues } from '../../request/sessionTurnRef.ts'
 import type { InteractionSettings, SkillDeliveryContract, ToolSettings } from '../../types.ts'
+import { applyToolSearchEnv } from '../mcpToolDefer.ts'
 import type { OptionsParts } from '../parts.ts'
-import { applyToolSearchEnv } from '../toolSearch/mcpToolDefer.ts'
+import type { PickedSkill } from '../pickedSkills.ts'
 import type { ToolSurface } from '../tools/toolSurface.ts'
 import type { AgentEnvironment } from './agentEnvironment.ts'
 import { describeMountedServers, type MountedServers, type MountedServersNeeds } from './mountedServers.ts'
 import type { RunPlace } from './runPlace.ts'
-import { deliveryContractsOf, progressContractsOf, type SkillDeclarationsNeeds } from './skillDeclarations.ts'
-import { createTurnRecord } from './turnRecord.ts'
 import type { WorkspaceMaterial } from './workspaceMaterial.ts'
 
 export type TurnEquipmentNeeds = MountedServersNeeds &
@@ -22,7 +29,7 @@ export type TurnEquipmentNeeds = MountedServersNeeds &
     artifacts: {
       deriveArtifactTriggerFacts(projection: RuntimeToolProjection): TurnValues['artifactTriggerFacts']
     }
-    live: { createSessionBridges(): SessionBridges }
+    live: Pick<Live, 'createSessionBridges'>
   }
 
 /** What a turn works with, and what its callbacks and tool servers read of it. */
@@ -94,4 +101,99 @@ export async function equipTurn(
     workspacePath: workingDir,
   } satisfies RuntimeGatewayContext)
   return { turnRef, sessionBridges, servers, mounted, skillDeliveryContracts: deliveryContracts }
+}
+
+export interface SkillDeclarationsNeeds {
+  skills: Pick<Skills, 'parseSkillMd'>
+}
+
+/** What the run's skills promise to deliver. */
+export function deliveryContractsOf(skills: readonly SkillCapability[]): SkillDeliveryContract[] {
+  return skills.flatMap(({ name, deliveryContracts = [] }) =>
+    deliveryContracts.map((declared) => {
+      const contract = declared as SkillDeliveryContract['contract']
+      return { skillName: name, contract: { ...contract, required: contract.required !== false } }
+    }),
+  )
+}
+
+/** The stages by which they work, for those that say so. */
+export function progressContractsOf(
+  { paths }: Pick<Environment, 'paths'>,
+  needs: SkillDeclarationsNeeds,
+  skills: readonly SkillCapability[],
+  { workingDir, pickedSkills }: { workingDir: string; pickedSkills: readonly PickedSkill[] },
+): { skillName: string; contract: ProgressContract }[] {
+  return skills.flatMap(({ name, scope, missing }) => {
+    if (missing) return []
+    const picked = pickedSkills.find((skill) => skill.name === name)
+    const folder =
+      scope === 'invocation' && picked
+        ? picked.baseDir
+        : scope === 'workspace'
+          ? join(workingDir, '.claude', 'skills', name)
+          : join(paths.getSystemSkillsDir(), name)
+    const declaration = fieldsOf(needs.skills.parseSkillMd(folder)?.frontmatter.metadata).progress
+    const { contract } = validateProgressContract(declaration)
+    return contract ? [{ skillName: name, contract }] : []
+  })
+}
+
+/** What hooks and tool servers read of this turn. The turn adds its progress, and its session once it has one. */
+export function createTurnRecord(run: {
+  request: RunRequest
+  place: RunPlace
+  channel: RunChannel
+  interactionSettings: InteractionSettings
+  projection: RuntimeToolProjection
+  artifactTriggerFacts: TurnValues['artifactTriggerFacts']
+  progressContracts: TurnValues['progressContracts']
+  deliveryContracts: readonly SkillDeliveryContract[]
+  pickedSkills: readonly { name: string }[]
+}): SessionTurnRef {
+  const { request, place, projection } = run
+  return createSessionTurnRef({
+    request,
+    conversationId: request.conversationId,
+    providerConversationRef: request.providerConversationRef,
+    confirmationContext: confirmationContextOf(run),
+    projectName: request.projectName ?? place.workspaceKey,
+    artifactTriggerFacts: run.artifactTriggerFacts,
+    artifactRunLedger: { created: [] },
+    runPermissionLedger: { denied: 0, deniedTools: [] },
+    progressContracts: run.progressContracts,
+    invokedSkills: run.pickedSkills.map(({ name }) => name),
+    skillEngagementLedger: { engaged: [], stageReached: [] },
+    deliveryContractSkillNames: [...new Set(run.deliveryContracts.map(({ skillName }) => skillName))],
+    returnedArtifactTypes: returnedArtifactTypesOf(projection),
+    backgroundLaunches: new Set(),
+  })
+}
+
+/** Null until the conversation and the run have their ids; nothing can be confirmed before. */
+function confirmationContextOf({
+  request,
+  place,
+  channel,
+  interactionSettings,
+}: Parameters<typeof createTurnRecord>[0]): ConfirmationContext | null {
+  const { conversationId } = request
+  const runId = request.__runtime30?.preflight?.runId ?? request.runId ?? request.clientRequestId
+  if (!conversationId || !runId) return null
+  return {
+    userId: place.userId,
+    conversationId,
+    runId,
+    workspaceId: request.projectName ?? place.workspaceKey,
+    interactive: channel === 'interactive' && interactionSettings.askUserQuestion !== 'deny',
+    actorType: place.actor.actorType,
+    scopeType: place.actor.scopeType,
+  }
+}
+
+/** The user has used these artifacts, and their result opens this turn: they need not be made again. */
+function returnedArtifactTypesOf({ artifact }: RuntimeToolProjection): string[] {
+  const intent = isRecord(artifact) && isRecord(artifact.intent) ? artifact.intent : {}
+  const suppressed = Array.isArray(intent.suppressed) ? intent.suppressed : []
+  return suppressed.flatMap(({ artifactType }) => (typeof artifactType === 'string' ? [artifactType] : []))
 }

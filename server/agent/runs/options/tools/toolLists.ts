@@ -1,5 +1,4 @@
-import type { ToolRule } from '../../../permissions/approval/approvalOptions.ts'
-import type { ApprovalPreset } from '../../../permissions/approval/approvalPresets.ts'
+import type { Permissions } from '../../../permissions/index.ts'
 import type { AllowedTools } from '../../../tools/allowedTools.ts'
 import { mcpToolName } from '../../../tools/registry/mcpToolName.ts'
 import type { SystemToolEntry } from '../../../tools/registry/systemToolEntry.ts'
@@ -18,10 +17,7 @@ const SEARCH_RULES = ['Grep(./**)', 'Glob(./**)']
 
 export interface ToolListsNeeds<ConnectorPlan> {
   tools: AllowedTools & { listSystemTools(filters?: { server?: string }): SystemToolEntry[] }
-  permissions: {
-    /** Those with which the engine may let calls through without asking the host. */
-    preApprovedRules(approvalPreset: ApprovalPreset, rules: readonly ToolRule[]): string[]
-  }
+  permissions: Pick<Permissions, 'preApprovedRules'>
   connectors: {
     pruneAllowedToolsForSkippedConnectors(allowedTools: string[], plan: ConnectorPlan): string[]
   }

@@ -1,12 +1,7 @@
 import { isRecord } from '../../../../../contracts/isRecord.ts'
 import type { Variables } from '../../../../base/processes.ts'
-import type { ResolvedIntents } from '../../../intents/intentEngine.ts'
-import type {
-  applyBlockingJudgement,
-  IntentJudgement,
-  JudgementRequest,
-} from '../../../intents/judge/intentJudgement.ts'
-import type { AskedQuestion } from '../../../intents/judge/judgeQuestions.ts'
+import type { Sessions } from '../../../../workspaces/sessions/index.ts'
+import type { Intents } from '../../../intents/index.ts'
 import type {
   CapabilitySnapshot,
   ConnectorActivation,
@@ -14,14 +9,9 @@ import type {
 } from '../../../intents/runRequest.ts'
 import type { RuntimeHint } from '../../../intents/runtimeHints.ts'
 import type { InvokedSkill } from '../../../tools/capabilities/skills.ts'
-import type { CapabilityContextOptions } from '../../../tools/capabilities/workspaceCapabilities.ts'
 import type { WorkspaceCapabilitySnapshot } from '../../../tools/capabilities/workspaceCapabilitySnapshot.ts'
-import type { ArtifactRequest, ArtifactVerdict } from '../../../tools/projection/judgedArtifacts.ts'
-import type {
-  ProjectionLogContext,
-  RuntimeToolProjection,
-  WordsFrom,
-} from '../../../tools/projection/runtimeToolProjection.ts'
+import type { Tools } from '../../../tools/index.ts'
+import type { RuntimeToolProjection, WordsFrom } from '../../../tools/projection/runtimeToolProjection.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
 import type { EmployeeContext } from '../../types.ts'
 import type { RunPlace } from '../run/runPlace.ts'
@@ -29,29 +19,19 @@ import type { RunPlace } from '../run/runPlace.ts'
 type Hints = Record<string, unknown>
 
 export interface ToolSurfaceNeeds {
-  sessions: { getSessionContext(id: string | null): Promise<{ runtimeHints?: Hints } | null> }
-  intents: {
-    resolveIntents(run: IntentRun): ResolvedIntents
-    collectJudgeQuestions(resolved: ResolvedIntents, options?: { actorType?: string | null }): AskedQuestion[]
-    startIntentJudgement(request: JudgementRequest): IntentJudgement
-    applyBlockingJudgement: typeof applyBlockingJudgement
-  }
-  tools: {
-    buildWorkspaceCapabilityContext(
-      options: CapabilityContextOptions,
-    ): Promise<{ snapshot: WorkspaceCapabilitySnapshot; prompt: string }>
-    createRuntimeToolProjection(run: IntentRun): RuntimeToolProjection
-    extractIntentRatchetHints(
-      projection: RuntimeToolProjection,
-      existingHints: Hints,
-      run: WordsFrom,
-    ): Record<string, RuntimeHint> | null
-    mergeJudgedArtifactUserIntent(
-      projection: RuntimeToolProjection,
-      verdict: ArtifactVerdict,
-    ): ArtifactRequest[]
-    logRuntimeToolProjection(projection: RuntimeToolProjection, context: ProjectionLogContext): void
-  }
+  sessions: Pick<Sessions, 'getSessionContext'>
+  intents: Pick<
+    Intents,
+    'applyBlockingJudgement' | 'collectJudgeQuestions' | 'resolveIntents' | 'startIntentJudgement'
+  >
+  tools: Pick<
+    Tools,
+    | 'buildWorkspaceCapabilityContext'
+    | 'createRuntimeToolProjection'
+    | 'extractIntentRatchetHints'
+    | 'logRuntimeToolProjection'
+    | 'mergeJudgedArtifactUserIntent'
+  >
 }
 
 /** Keeps for the conversation's next runs what this one has turned out to need. Never fails. */

@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from 'vitest'
 import type { Log } from '../../../../base/log.ts'
 import type { OpenRun, Turn } from '../openRun.ts'
 import { createTestTurn } from '../testTurn.ts'
-import { createPersistLedgerCitations } from './ledgerCitations.ts'
+import { createPersistLedgerCitations } from './memories.ts'
 import {
   type ChangeSummaryNeeds,
   createEmitRunChangeSummary,
@@ -37,14 +37,16 @@ const needs = {
     listRunDeliveryReceipts: () => [],
     buildDeliveryOnlySummary: (run: object) => ({ ...run, stat: { totalFiles: 0 }, files: [] }),
     applyDeliveryRefsToSummary: (summary: object, { deliveryRefs, missing }: DeliveryResult) => ({
-      ...{ ...summary, deliveryRefs, deliveryFailures: missing },
+      ...summary,
+      deliveryRefs,
+      deliveryFailures: missing,
     }),
     applyRunOutcomeFields: (summary: object) => summary,
   },
   versions: { registerRunChangeSummaryFiles: async ({ summary }: { summary: object }) => summary },
 } as unknown as ChangeSummaryNeeds
 const reports = {
-  safeEmitCompatibilityEvent: (_run: OpenRun, event: object) => void told.push(event),
+  tellPage: (_run: OpenRun, event: object) => void told.push(event),
 } as never
 const activeRuns = { hasConcurrentSnapshotRun: () => false } as never
 const log = { warn: (...line: unknown[]) => void asked.push(line[0]) } as unknown as Log

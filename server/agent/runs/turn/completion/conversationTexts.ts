@@ -1,13 +1,14 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
 import type { SessionMetadataById, SessionTitles } from '../../../../workspaces/sessions/index.ts'
-import type { Titles } from '../../../live/titles/index.ts'
-import type { AgentSdk } from '../../agentSdk.ts'
-import type { SpawnAgentProcess } from '../../process/spawnAgentProcess.ts'
+import { loadAgentSdk } from '../../../live/agentSdk.ts'
+import type { AgentProcesses } from '../../../live/processes/index.ts'
+import type { Titles } from '../../../titles/index.ts'
 import type { Turn } from '../openRun.ts'
-import type { RunReports } from '../reports/runReports.ts'
+import type { RunReports } from '../runReports.ts'
 
 export interface ConversationTextsNeeds {
+  live: Pick<AgentProcesses, 'spawnClaudeCodeSdkProcess'>
   sessions: Pick<SessionTitles, 'setSessionDisplayName' | 'setSessionDisplayNameIfAbsent'> & {
     loadSessionMetadata(projectName: string, userId: string): Promise<SessionMetadataById>
     updateSessionMetadata(
@@ -17,7 +18,7 @@ export interface ConversationTextsNeeds {
       userId: string,
     ): Promise<unknown>
   }
-  live: Pick<
+  titles: Pick<
     Titles,
     | 'isSessionProgressEligibleTerminal'
     | 'isSessionTitleEligibleTerminal'
@@ -39,8 +40,6 @@ export function createConversationTexts(
   needs: ConversationTextsNeeds,
   parts: {
     reports: RunReports
-    loadAgentSdk(): Promise<AgentSdk>
-    spawnClaudeCodeSdkProcess: SpawnAgentProcess
   },
 ): ConversationTexts {
   const replyOf = ({ reply }: Turn) => reply.assistantMessageSnippets.join('\n\n')
@@ -51,26 +50,31 @@ export function createConversationTexts(
 
   function tellTitle(turn: Turn, providerConversationRef: string, displayName: string): void {
     const event = { type: 'session.title.updated', providerConversationRef, displayName } as const
-    parts.reports.safeEmitCompatibilityEvent(turn, event)
+    parts.reports.tellPage(turn, event)
   }
 
   return {
     async scheduleCurrentSessionTitle(turn) {
-      const { projectName, userId, built, request, latestProviderConversationRef: sessionId } = turn
+      const { projectName, userId, built, request, sessionId } = turn
       const { resumeMode, userMessage } = request
       if (!sessionId || !projectName) return
-      if (!needs.live.isSessionTitleEligibleTerminal({ ...outcomeOf(turn), resumeMode })) return
+      if (!needs.titles.isSessionTitleEligibleTerminal({ ...outcomeOf(turn), resumeMode })) return
       const { env, model, pathToClaudeCodeExecutable } = built.options
-      const { query } = await parts.loadAgentSdk()
-      const isScheduled = needs.live.scheduleSessionTitleGeneration({
-        ...{ userId, projectName, sessionId, userMessage, query },
+      const { query } = await loadAgentSdk()
+      const isScheduled = needs.titles.scheduleSessionTitleGeneration({
+        userId,
+        projectName,
+        sessionId,
+        userMessage,
+        query,
         assistantSummary: replyOf(turn).slice(0, REPLY_CHARS),
-        ...{ workingDir: built.workingDir, structuredOutputEnabled: true },
+        workingDir: built.workingDir,
+        structuredOutputEnabled: true,
         model: env?.ANTHROPIC_DEFAULT_HAIKU_MODEL || model,
         ...(env && { env }),
         ...(pathToClaudeCodeExecutable && { pathToClaudeCodeExecutable }),
         spawnClaudeCodeProcess: (program) =>
-          parts.spawnClaudeCodeSdkProcess({ ...program, diagnosticScope: 'SessionTitle' }),
+          needs.live.spawnClaudeCodeSdkProcess({ ...program, diagnosticScope: 'SessionTitle' }),
         async hasDisplayName() {
           const metadata = await needs.sessions.loadSessionMetadata(projectName, userId)
           return Boolean(metadata[sessionId]?.displayName?.trim())
@@ -83,15 +87,19 @@ export function createConversationTexts(
     },
 
     async scheduleCurrentSessionProgress(turn) {
-      const { projectName, userId, built, request, latestProviderConversationRef: sessionId } = turn
+      const { projectName, userId, built, request, sessionId } = turn
       const assistantSummary = replyOf(turn).slice(-REPLY_CHARS)
       if (!sessionId || !projectName) return
-      if (!needs.live.isSessionProgressEligibleTerminal({ ...outcomeOf(turn), assistantSummary })) return
+      if (!needs.titles.isSessionProgressEligibleTerminal({ ...outcomeOf(turn), assistantSummary })) return
       try {
         const metadata = await needs.sessions.loadSessionMetadata(projectName, userId).catch(() => null)
         const known = metadata?.[sessionId]
-        needs.live.scheduleSessionProgressGeneration({
-          ...{ userId, projectName, sessionId, userMessage: request.userMessage, assistantSummary },
+        needs.titles.scheduleSessionProgressGeneration({
+          userId,
+          projectName,
+          sessionId,
+          userMessage: request.userMessage,
+          assistantSummary,
           previousProgress: known?.progressSentence ?? null,
           currentTitle: known?.displayName ?? null,
           currentTitleSource: known?.displayNameSource ?? null,
@@ -108,9 +116,12 @@ export function createConversationTexts(
             return { titleApplied }
           },
           onUpdated({ progressSentence, progressUpdatedAt, title, titleApplied }) {
-            parts.reports.safeEmitCompatibilityEvent(turn, {
+            parts.reports.tellPage(turn, {
               type: 'session.progress.updated',
-              ...{ providerConversationRef: sessionId, projectName, progressSentence, progressUpdatedAt },
+              providerConversationRef: sessionId,
+              projectName,
+              progressSentence,
+              progressUpdatedAt,
             })
             if (titleApplied && title) tellTitle(turn, sessionId, title)
           },

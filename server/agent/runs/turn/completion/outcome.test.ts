@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { AppError } from '../../../../base/errors.ts'
-import { createLiveSessionBusyError } from '../../request/errors.ts'
+import { createLiveSessionBusyError } from '../errors.ts'
 import type { Turn } from '../openRun.ts'
 import { createTestTurn, resultOf } from '../testTurn.ts'
 import { endOfRun } from './outcome.ts'

@@ -1,14 +1,16 @@
 import type { UpstreamFailure } from '../../../../../contracts/models/upstreamFailure.ts'
 import { WorkError } from '../../../../../contracts/work/workError.ts'
 import { AppError, codeOf, messageOf } from '../../../../base/errors.ts'
-import { normalizeAgentApiErrorText } from '../../errors/agentApiError.ts'
-import { isAbortLikeError } from '../../errors/isAbortLikeError.ts'
-import { toUserFacingRuntimeMessage } from '../../errors/toUserFacingRuntimeMessage.ts'
-import { resolveUpstreamError } from '../../errors/upstreamError.ts'
-import { resolveSdkTerminalErrorKind } from '../../options/native/sdkErrorKind.ts'
-import type { RunStatus } from '../../request/engine/runTelemetry.ts'
+import { isAbortLikeError } from '../../../live/processes/isAbortLikeError.ts'
+import {
+  normalizeAgentApiErrorText,
+  resolveUpstreamError,
+  toUserFacingRuntimeMessage,
+} from '../../agentErrors.ts'
+import { resolveSdkTerminalErrorKind } from '../../options/sdkErrorKind.ts'
 import { serverStopped } from '../errors.ts'
 import type { OpenRun } from '../openRun.ts'
+import type { RunStatus } from '../runTelemetry.ts'
 
 /** How a run has ended; it is exactly one of these. */
 export interface RunEnd {
@@ -55,11 +57,13 @@ export function endOfRun(run: OpenRun, thrown: unknown): RunEnd {
     const errorKind = isError ? (resolveSdkTerminalErrorKind(finalResult) ?? 'provider_error') : null
     return { ...none, status: isError ? 'failed' : 'completed', upstreamError, errorKind }
   }
-  const text = apiError?.friendlyMessage ?? textOf(thrown ?? resultTextOf(run))
+  const text = apiError?.friendlyMessage ?? wordsFor(thrown ?? resultTextOf(run))
   return {
     status: 'failed',
     error: thrown instanceof Error ? thrown : new AppError('AGENT_API_ERROR', text, { statusCode: 502 }),
-    ...{ text, isShown: apiError !== null, upstreamError },
+    text,
+    isShown: apiError !== null,
+    upstreamError,
     errorKind: isEngineError(thrown)
       ? 'engine_error'
       : resolveSdkTerminalErrorKind(finalResult, thrown ?? text),
@@ -76,7 +80,7 @@ function resultTextOf({ finalResult }: OpenRun): string {
 }
 
 /** Errors that were written for a reader say what they say; others could speak of files and tables. */
-function textOf(error: unknown): string {
+function wordsFor(error: unknown): string {
   if (isEngineError(error)) return GAVE_UP
   if (error instanceof AppError || error instanceof WorkError)
     return toUserFacingRuntimeMessage(error.message)

@@ -1,11 +1,12 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
+import type { Sessions } from '../../../../workspaces/sessions/index.ts'
 import type { DiffFile, WorkspaceSnapshotService } from '../../../../workspaces/snapshots/index.ts'
 import type { SkillDeliveryContract } from '../../types.ts'
 import type { ActiveRuns } from '../activeRuns.ts'
 import type { Turn } from '../openRun.ts'
 import { actorOf } from '../protectionPoints.ts'
-import type { RunReports } from '../reports/runReports.ts'
+import type { RunReports } from '../runReports.ts'
 
 /** What a run has changed and delivered. Several subsystems add to it what they know. */
 export interface ChangeSummary {
@@ -44,14 +45,7 @@ interface RunDeliveries {
 
 export interface ChangeSummaryNeeds {
   snapshots: Pick<WorkspaceSnapshotService, 'diffSnapshot'>
-  sessions: {
-    upsertSessionRunChangeSummary(
-      projectName: string,
-      sessionId: string,
-      summary: Record<string, unknown>,
-      userId: string,
-    ): Promise<boolean>
-  }
+  sessions: Pick<Sessions, 'upsertSessionRunChangeSummary'>
   deliveries: {
     /** Waits for what the run's scripts are handing in, and takes nothing more from them. */
     closeDeliveryRun(runId: string): Promise<unknown>
@@ -112,7 +106,10 @@ export function createEmitRunChangeSummary(
     if (postRef) {
       const preRef = turn.protection.runPreSnapshotRef
       return deliveries.finalizeRunDeliveries({
-        ...{ ...run, preRef, postRef, workspacePath: turn.built.workingDir },
+        ...run,
+        preRef,
+        postRef,
+        workspacePath: turn.built.workingDir,
       })
     }
     return {
@@ -134,20 +131,34 @@ export function createEmitRunChangeSummary(
     if (diff.totalFiles === 0) return null
     const { files: diffFiles, ...stat } = diff
     const summary: ChangeSummary = {
-      ...{ sessionId, projectName, runId, preRef, postRef },
+      sessionId,
+      projectName,
+      runId,
+      preRef,
+      postRef,
       stat: { ...stat, deliverableCount: 0, userModifiedCount: 0 },
-      ...{ files: diffFiles.slice(0, LISTED_FILES), deliverables: [] },
+      files: diffFiles.slice(0, LISTED_FILES),
+      deliverables: [],
       concurrentRuns: activeRuns.hasConcurrentSnapshotRun(turn),
-      ...{ undone: false, createdAt: new Date().toISOString() },
+      undone: false,
+      createdAt: new Date().toISOString(),
     }
     const { snapshotOutcomeCard } = built.resolvedAgentConfig.runtime
     const classified = needs.deliveries.applyRunOutcomeFields(summary, {
-      ...{ diffFiles, runId, enabled: snapshotOutcomeCard !== false },
+      diffFiles,
+      runId,
+      enabled: snapshotOutcomeCard !== false,
       assistantText: reply.assistantMessageSnippets.join('\n\n'),
     })
     return needs.versions.registerRunChangeSummaryFiles({
-      ...{ summary: classified, diffFiles, postRef, runId, conversationId, userId },
-      ...{ workspaceId: projectName, workspacePath: built.workingDir },
+      summary: classified,
+      diffFiles,
+      postRef,
+      runId,
+      conversationId,
+      userId,
+      workspaceId: projectName,
+      workspacePath: built.workingDir,
       employeeId: built.employeeContext?.employeeId ?? null,
       skillRef: [...new Set(built.turnRef.invokedSkills)].join(';') || null,
     })
@@ -158,10 +169,13 @@ export function createEmitRunChangeSummary(
     if (!projectName) return
     try {
       await needs.deliveries.closeDeliveryRun(runId)
-      const sessionId = turn.latestProviderConversationRef ?? turn.conversationId
+      const sessionId = turn.sessionId ?? turn.conversationId
       const engaged = built.turnRef.skillEngagementLedger?.engaged ?? []
       const run: RunDeliveries = {
-        ...{ projectName, sessionId, runId, actor: { type: 'agent', name: actorOf(turn) } },
+        projectName,
+        sessionId,
+        runId,
+        actor: { type: 'agent', name: actorOf(turn) },
         skillContracts: built.skillDeliveryContracts.filter(({ skillName }) => engaged.includes(skillName)),
       }
       const changes = postRef ? await describeChanges(turn, run, postRef) : null
@@ -169,7 +183,11 @@ export function createEmitRunChangeSummary(
       const summary = needs.deliveries.applyDeliveryRefsToSummary(
         changes ??
           needs.deliveries.buildDeliveryOnlySummary({
-            ...{ sessionId, projectName, runId, postRef, preRef: protection.runPreSnapshotRef },
+            sessionId,
+            projectName,
+            runId,
+            postRef,
+            preRef: protection.runPreSnapshotRef,
           }),
         delivered,
       )
@@ -179,7 +197,7 @@ export function createEmitRunChangeSummary(
         .catch((error) =>
           log.warn('[Delivery] missing summary persist failed', { runId, error: messageOf(error) }),
         )
-      reports.safeEmitCompatibilityEvent(turn, { type: 'run-change-summary', ...summary })
+      reports.tellPage(turn, { type: 'run-change-summary', ...summary })
     } catch (error) {
       log.warn('[Delivery] obligation check skipped', { runId, error: messageOf(error) })
     }

@@ -1,11 +1,11 @@
-import type { Telemetry } from '../../../progress/telemetry/index.ts'
-import { getSdkRunCost } from '../../request/events/getSdkRunCost.ts'
+import type { Progress } from '../../../progress/index.ts'
+import { getSdkRunCost } from '../../request/runEvents.ts'
 import { resolveWarmupReason } from '../dispatch/ownProcess.ts'
 import type { OpenRun } from '../openRun.ts'
 import type { RunEnd } from './outcome.ts'
 
 export interface RunRecordNeeds {
-  progress: { telemetry: Pick<Telemetry, 'recordAgentRun'> }
+  progress: Pick<Progress, 'telemetry'>
 }
 
 /** Writes down how a run went. */
@@ -14,13 +14,18 @@ export function recordRun({ progress }: RunRecordNeeds, run: OpenRun, { status, 
   const { telemetry, flags } = runtime30
   const { stages } = telemetry
   progress.telemetry.recordAgentRun({
-    ...{ runId: run.runId, conversationId: run.conversationId, userId: run.userId },
-    ...{ projectName: run.projectName, workspaceId: request.workspaceId || run.projectName },
-    providerConversationRef: run.latestProviderConversationRef,
+    runId: run.runId,
+    conversationId: run.conversationId,
+    userId: run.userId,
+    projectName: run.projectName,
+    workspaceId: request.workspaceId || run.projectName,
+    providerConversationRef: run.sessionId,
     employeeId: built?.employeeContext?.employeeId ?? null,
     employeeDirectiveVersion: built?.employeeContext?.directiveVersion ?? null,
-    ...{ triggerType: request.triggerType ?? null, skillId: built?.turnRef.invokedSkills[0] ?? null },
-    ...{ startedAt: run.startedAt, completedAt: Date.now() },
+    triggerType: request.triggerType ?? null,
+    skillId: built?.turnRef.invokedSkills[0] ?? null,
+    startedAt: run.startedAt,
+    completedAt: Date.now(),
     durationApiMs: finalResult?.duration_api_ms ?? null,
     numTurns: finalResult?.num_turns ?? null,
     totalCostUsd: getSdkRunCost(finalResult),
@@ -30,7 +35,9 @@ export function recordRun({ progress }: RunRecordNeeds, run: OpenRun, { status, 
     errorKind,
     permissionDenialCount: built?.runPermissionLedger.denied ?? 0,
     toolCounts: activity.toolCounts,
-    ...{ runtimeMode: flags.runtimeMode, featureFlagSnapshot: flags, stageTimings: stages },
+    runtimeMode: flags.runtimeMode,
+    featureFlagSnapshot: flags,
+    stageTimings: stages,
     projectionHash: built?.projectionHash ?? null,
     contextHash: built?.contextManifest.contextHash ?? null,
     mcpStartupSummary: { warmupReason: resolveWarmupReason(runtime30), ...runtime30.liveSession },

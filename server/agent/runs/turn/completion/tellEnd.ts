@@ -1,21 +1,14 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
 import { withTimeout } from '../../../../base/withTimeout.ts'
-import type { FailedTurn } from '../../../../workspaces/sessions/index.ts'
-import { getSdkRunCost } from '../../request/events/getSdkRunCost.ts'
+import type { FailedTurn, Sessions } from '../../../../workspaces/sessions/index.ts'
+import { getSdkRunCost } from '../../request/runEvents.ts'
 import type { OpenRun } from '../openRun.ts'
-import type { RunReports } from '../reports/runReports.ts'
+import type { RunReports } from '../runReports.ts'
 import { codeForPage, type RunEnd } from './outcome.ts'
 
 export interface TellEndNeeds {
-  sessions: {
-    upsertSessionFailedTurn(
-      projectName: string,
-      sessionId: string,
-      turn: FailedTurn,
-      userId: string,
-    ): Promise<boolean>
-  }
+  sessions: Pick<Sessions, 'upsertSessionFailedTurn'>
 }
 
 /** Tells the page how a run has ended, in one way only. */
@@ -43,7 +36,7 @@ export function createKeepTurn(log: Log, needs: TellEndNeeds): KeepTurn {
   return async (run, turn) => {
     const { projectName, userId } = run
     if (!projectName) return
-    const sessionId = run.latestProviderConversationRef ?? run.conversationId
+    const sessionId = run.sessionId ?? run.conversationId
     const kept = Promise.try(() =>
       needs.sessions.upsertSessionFailedTurn(projectName, sessionId, turn, userId),
     )
@@ -55,25 +48,28 @@ export function createKeepTurn(log: Log, needs: TellEndNeeds): KeepTurn {
 
 export function createTellEnd(reports: RunReports): TellEnd {
   return (run, { status, error, text, isShown, upstreamError }) => {
-    const { finalResult, latestProviderConversationRef: providerConversationRef } = run
+    const { finalResult, sessionId: providerConversationRef } = run
     reports.dropLiveStatus(run)
     if (status === 'aborted') {
-      return reports.safeEmitCompatibilityEvent(run, { type: 'run.aborted', providerConversationRef })
+      return reports.tellPage(run, { type: 'run.aborted', providerConversationRef })
     }
     if (text !== null && !isShown) {
       const code = codeForPage(error)
-      reports.safeEmitCompatibilityEvent(run, {
-        ...{ type: 'error', providerConversationRef, error: text },
+      reports.tellPage(run, {
+        type: 'error',
+        providerConversationRef,
+        error: text,
         ...(code && { code }),
       })
     }
-    reports.safeEmitCompatibilityEvent(run, {
+    reports.tellPage(run, {
       type: 'run.completed',
       providerConversationRef,
       exitCode: status === 'completed' ? 0 : 1,
       isNewSession: run.marks.sessionCreatedSent,
       timedOut: status === 'timed_out',
-      ...{ resultSubtype: finalResult?.subtype ?? null, upstreamError },
+      resultSubtype: finalResult?.subtype ?? null,
+      upstreamError,
       durationMs: Date.now() - run.startedAt,
       totalCostUsd: getSdkRunCost(finalResult),
       numTurns: finalResult?.num_turns ?? null,
@@ -83,3 +79,31 @@ export function createTellEnd(reports: RunReports): TellEnd {
 }
 
 export const isoOf = (time: number) => new Date(time).toISOString()
+
+/**
+ * Gives back what the user has added to a run and the agent, which has ended, will never answer. The page was told
+ * that the words were taken, and the agent may have kept nothing of them. Never fails.
+ */
+export type ReturnWords = (run: OpenRun) => Promise<void>
+
+const NOT_ANSWERED = '这句话没有得到处理，请重新发送。'
+
+export function createReturnWords(keepTurn: KeepTurn, reports: RunReports): ReturnWords {
+  return async (run) => {
+    const { live, addedWords, sessionId } = run
+    for (const uuid of live.runtime?.unansweredWords() ?? []) {
+      const words = addedWords.get(uuid)
+      if (!words) continue
+      const times = { startedAt: isoOf(words.saidAt), completedAt: isoOf(Date.now()) }
+      await keepTurn(run, { runId: uuid, userMessage: words.text, error: NOT_ANSWERED, ...times })
+      reports.tellPage(run, {
+        type: 'steer-session-result',
+        sessionId,
+        uuid,
+        ok: false,
+        reason: 'agent_ended',
+        error: NOT_ANSWERED,
+      })
+    }
+  }
+}

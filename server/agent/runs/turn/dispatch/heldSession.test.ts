@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { TurnSlot } from '../../../live/sessions/runtime/turnSlot.ts'
+import { TurnSlot } from '../../../live/sessions/turnSlot.ts'
 import { createTestTurn } from '../testTurn.ts'
 import { createHeldSessions } from './heldSession.ts'
 
@@ -8,8 +8,8 @@ it('lets a user stop a message that waits for a turn of the agent’s own, and s
   const busy = new TurnSlot({ now: Date.now, isOwnTurnRunning: () => agent.isBusy })
   busy.markIdle()
   const live = { sessionRuntimeRegistry: { acquire: () => null, peekLive: () => busy } }
-  const reports = { emitPrepStatus() {} }
-  const { reserveHeldSession } = createHeldSessions({} as never, { live } as never, reports as never)
+  const parts = { reports: { emitPrepStatus() {} } }
+  const { reserveHeldSession } = createHeldSessions({} as never, { live } as never, parts as never)
   const { turn } = createTestTurn()
   const waiting = reserveHeldSession(turn)
   void turn.handle.abort()

@@ -1,18 +1,15 @@
 import type { Log } from '../../../../base/log.ts'
-import type { AppliedReconcile } from '../../../live/sessions/identity/applyReconcile.ts'
 import type { LiveSessions } from '../../../live/sessions/index.ts'
-import { createLiveSessionBusyError } from '../../request/errors.ts'
-import { runAborted, throwIfRunAborted } from '../errors.ts'
+import type { AppliedReconcile } from '../../../live/sessions/reconcile.ts'
+import { createLiveSessionBusyError, runAborted, throwIfRunAborted } from '../errors.ts'
 import type { Turn } from '../openRun.ts'
-import type { RunReports } from '../reports/runReports.ts'
+import type { RunReports } from '../runReports.ts'
 import { tellBackgroundWait } from '../turnQueue.ts'
-import type { Runtime } from './liveTurns.ts'
+import { buildLiveSessionIdentity } from './fingerprints.ts'
+import type { LiveTurns, Runtime } from './liveTurns.ts'
 
 export interface HeldSessionNeeds {
-  live: Pick<
-    LiveSessions<Turn>,
-    'buildLiveSessionControlState' | 'buildLiveSessionIdentity' | 'sessionRuntimeRegistry'
-  >
+  live: Pick<LiveSessions<Turn>, 'buildLiveSessionControlState' | 'sessionRuntimeRegistry'>
 }
 
 /** The process that still has a conversation from its last turn. */
@@ -26,10 +23,14 @@ export interface HeldSessions {
   fitHeldSession(turn: Turn, runtime: Runtime): Promise<Runtime | null>
 }
 
-export function createHeldSessions(log: Log, needs: HeldSessionNeeds, reports: RunReports): HeldSessions {
+export function createHeldSessions(
+  log: Log,
+  needs: HeldSessionNeeds,
+  { reports, registerTurnRef }: Pick<LiveTurns, 'registerTurnRef'> & { reports: RunReports },
+): HeldSessions {
   async function misfitOf(turn: Turn, runtime: Runtime): Promise<string | null> {
     const { built } = turn
-    const dimension = runtime.diffIdentity(needs.live.buildLiveSessionIdentity(built))
+    const dimension = runtime.diffIdentity(buildLiveSessionIdentity(built))
     if (dimension) return dimension
     const plan = runtime.planReconcile(needs.live.buildLiveSessionControlState(built.options))
     if (!plan.ok) return plan.reason
@@ -37,13 +38,13 @@ export function createHeldSessions(log: Log, needs: HeldSessionNeeds, reports: R
     recordLiveReconcileObservation(log, reports, turn, reconciled)
     if (!reconciled.ok) return reconciled.reason ?? 'reconcile_failed'
     // They were made in this run, and read its turn.
-    if (reconciled.addedInProcess.length > 0) runtime.registerTurnRef(built.turnRef)
+    if (reconciled.addedInProcess.length > 0) registerTurnRef(runtime, built.turnRef)
     return null
   }
 
   return {
     async reserveHeldSession(turn) {
-      const { live, built, handle, latestProviderConversationRef: sessionId } = turn
+      const { live, built, handle, sessionId } = turn
       const { sessionRuntimeRegistry: registry } = needs.live
       const idle = registry.acquire(sessionId)
       if (idle) return idle

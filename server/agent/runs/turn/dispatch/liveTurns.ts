@@ -1,18 +1,24 @@
 import { randomUUID } from 'node:crypto'
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
+import type { Options, SDKMessage, SDKUserMessage, SpawnedProcess } from '../../../live/agentSdk.ts'
+import { FORCE_KILL_DELAY_MS } from '../../../live/processes/escalateChildTermination.ts'
+import type { BackgroundSink } from '../../../live/sessions/backgroundFrames.ts'
 import type { LiveSessions } from '../../../live/sessions/index.ts'
-import type { AgentQuery, LiveSessionRuntime } from '../../../live/sessions/runtime/liveSessionRuntime.ts'
-import type { TaskExecutions } from '../../../progress/tasks/index.ts'
-import type { Options, SDKUserMessage, SpawnedProcess } from '../../agentSdk.ts'
+import type { AgentQuery, LiveSessionRuntime } from '../../../live/sessions/liveSessionRuntime.ts'
+import type { SessionBridges } from '../../../live/sessions/sessionBridges.ts'
+import { isUntrustedExternalChannel } from '../../../permissions/actors/untrustedChannel.ts'
+import type { Progress } from '../../../progress/index.ts'
 import type { Decisions } from '../../decisions/index.ts'
-import { FORCE_KILL_DELAY_MS } from '../../request/engine/escalateChildTermination.ts'
-import type { SessionBridges } from '../../request/session/sessionBridges.ts'
-import type { SessionTurnRef } from '../../request/session/sessionTurnRef.ts'
+import type { RunCapabilities } from '../../request/runCapabilities.ts'
+import { applyTurnRefUpdate, type SessionTurnRef, type TurnRefUpdate } from '../../request/sessionTurnRef.ts'
+import type { NoteTaskFact } from '../messages/toolActivity.ts'
 import type { OpenRun, Turn } from '../openRun.ts'
-import type { RunReports } from '../reports/runReports.ts'
-import type { LiveBackgroundSink } from './backgroundSink.ts'
-import type { HandleMessage, TurnProcess } from './turnProcess.ts'
+import type { RunReports } from '../runReports.ts'
+import { buildLiveSessionIdentity } from './fingerprints.ts'
+import type { HeldSessions } from './heldSession.ts'
+import type { OwnProcesses } from './ownProcess.ts'
+import type { SpareSessions } from './spareSessions.ts'
 
 export type Runtime = LiveSessionRuntime<Turn>
 
@@ -20,13 +26,12 @@ export interface LiveTurnsNeeds {
   live: Pick<
     LiveSessions<Turn>,
     | 'buildLiveSessionControlState'
-    | 'buildLiveSessionIdentity'
     | 'buildStreamUserMessage'
     | 'createLiveSessionRuntime'
     | 'createPushQueue'
     | 'sessionRuntimeRegistry'
   >
-  progress: { taskExecutions: Pick<TaskExecutions, 'registerTaskProcess'> }
+  progress: Pick<Progress, 'taskExecutions'>
 }
 
 export interface NewSession {
@@ -40,9 +45,20 @@ export interface NewSession {
   mcpServers: NonNullable<Options['mcpServers']>
 }
 
+interface AgentProcess {
+  child: SpawnedProcess | null
+  processEpoch: string
+  /** Everything that its hooks and tool servers read their turn from. */
+  turnRefs: Set<SessionTurnRef>
+}
+
 /** How a run talks through an agent process that may live on after it. */
 export interface LiveTurns {
   openSession(turn: Turn, session: NewSession): Runtime
+  /** Lets hooks and tool servers that were made for this turn follow the later ones of the session. */
+  registerTurnRef(runtime: Runtime, turnRef: SessionTurnRef): void
+  /** Tells all that the process has of them. */
+  updateTurnRefs(runtime: Runtime | null, values: TurnRefUpdate): void
   /** The session is the run's from here on. */
   talkThrough(turn: Turn, runtime: Runtime, handler: HandleMessage): TurnProcess
   /**
@@ -59,10 +75,14 @@ export function createLiveTurns(
   needs: LiveTurnsNeeds,
   parts: Pick<Decisions, 'createBridgeImplementations'> & { sink: LiveBackgroundSink; reports: RunReports },
 ): LiveTurns {
-  const processes = new WeakMap<Runtime, { child: SpawnedProcess | null; processEpoch: string }>()
+  const processes = new WeakMap<Runtime, AgentProcess>()
+
+  const updateTurnRefs: LiveTurns['updateTurnRefs'] = (runtime, values) => {
+    for (const ref of processes.get(runtime!)?.turnRefs ?? []) applyTurnRefUpdate(ref, values)
+  }
 
   /** Whoever talks now goes before whoever talked longest ago; the registry itself ends nobody. */
-  function keep({ latestProviderConversationRef: ref, request, runtime30 }: Turn, runtime: Runtime): boolean {
+  function keep({ sessionId: ref, request, runtime30 }: Turn, runtime: Runtime): boolean {
     const { sessionRuntimeRegistry: registry } = needs.live
     if (!ref || runtime.isClosed()) return false
     const { providerConversationRef: before } = request
@@ -87,13 +107,18 @@ export function createLiveTurns(
       if (sdkQuery.interrupt) handle.setQuery(sdkQuery as Required<Pick<AgentQuery, 'interrupt'>>)
       const child = childProcess()
       const runtime = live.createLiveSessionRuntime({
-        ...{ sdkQuery, inputQueue, bridges, turnRef, processEpoch, conversationId, childProcess: child },
-        identity: live.buildLiveSessionIdentity(built),
+        sdkQuery,
+        inputQueue,
+        bridges,
+        processEpoch,
+        conversationId,
+        childProcess: child,
+        identity: buildLiveSessionIdentity(built),
         controlState: live.buildLiveSessionControlState({ ...built.options, mcpServers }),
         forceKillDelayMs: FORCE_KILL_DELAY_MS,
         sink: parts.sink,
       })
-      processes.set(runtime, { child, processEpoch })
+      processes.set(runtime, { child, processEpoch, turnRefs: new Set([turnRef]) })
       progress.taskExecutions.registerTaskProcess(processEpoch, {
         runtime,
         openInput: true,
@@ -102,20 +127,24 @@ export function createLiveTurns(
       return runtime
     },
 
+    registerTurnRef: (runtime, turnRef) => void processes.get(runtime)?.turnRefs.add(turnRef),
+    updateTurnRefs,
+
     talkThrough(turn, runtime, handler) {
       const { live, built, handle, protection } = turn
       live.runtime = runtime
       // What the agent leaves in the background can be stopped only through the process that it runs in.
       live.processEpoch = processes.get(runtime)?.processEpoch ?? null
       // Its hooks and tool servers were made for another run.
-      runtime.updateTurnRefs(built.turnRef)
+      updateTurnRefs(runtime, built.turnRef)
       needs.live.sessionRuntimeRegistry.trackHostTurn(handle.aliases, runtime)
       return {
         async send(prompt) {
           protection.runPromptDispatched = true
           runtime.bridges.bind(parts.createBridgeImplementations(turn))
           const end = runtime.dispatchTurn({
-            ...{ turnContext: turn, handler },
+            turnContext: turn,
+            handler,
             userMessage: needs.live.buildStreamUserMessage(prompt),
             hostBoundary: protection.runPostCaptureSettled,
           })
@@ -148,3 +177,103 @@ export function createLiveTurns(
     },
   }
 }
+
+export interface BackgroundSinkNeeds {
+  progress: Pick<Progress, 'taskExecutions' | 'telemetry'>
+}
+
+export type LiveBackgroundSink = BackgroundSink<Turn>
+
+/** Takes what an agent says after its run has gone. The agent keeps the words themselves in the transcript. */
+export function createLiveBackgroundSink(
+  needs: BackgroundSinkNeeds,
+  { tellPage }: RunReports,
+  noteTaskFact: NoteTaskFact,
+): LiveBackgroundSink {
+  return {
+    onTaskFact(message, { turnContext: turn, processEpoch }) {
+      if (turn) noteTaskFact(turn, message, processEpoch)
+    },
+
+    /** What the agent spends by itself belongs to the run that gave it the work, not to the user's next one. */
+    onAutonomousResult(message, { turnContext: turn, runtime }) {
+      if (!turn || message.type !== 'result') return
+      const { userId, runId, projectName, built, marks } = turn
+      const cost = needs.progress.telemetry.recordSdkSessionCost({
+        userId,
+        runId,
+        workspaceId: projectName ?? built.workingDir,
+        sessionId: message.session_id || runtime.providerConversationRef,
+        totalCostUsd: message.total_cost_usd,
+        isNewSession: false,
+      })
+      const before = marks.lastRunCostUsd
+      if (cost !== null && before !== null && cost > before) {
+        needs.progress.telemetry.addRunBackgroundCost({ runId, costUsd: cost - before })
+      }
+      marks.lastRunCostUsd = cost
+      // A page that shows the conversation reads it anew.
+      tellPage(turn, {
+        type: 'background-turn',
+        sessionId: turn.sessionId,
+        phase: 'completed',
+        runId,
+        isError: message.is_error,
+      })
+    },
+
+    onProcessClosed({ processEpoch, reason, turnContext }) {
+      const conversationId = turnContext?.conversationId ?? null
+      needs.progress.taskExecutions.closeTaskProcess({ conversationId, processEpoch, reason })
+    },
+  }
+}
+
+/** The agent process that has a turn. */
+export interface TurnProcess {
+  /** Sends words to the agent; settles when it has replied. A run may have to speak more than once. */
+  send(prompt: string): Promise<void>
+}
+
+export type HandleMessage = (message: SDKMessage) => Promise<void>
+
+interface Parts extends Pick<RunCapabilities, 'getTakeoverRun'> {
+  fitHeldSession: HeldSessions['fitHeldSession']
+  claimSpare: SpareSessions['claimSpare']
+  ownProcesses: OwnProcesses
+  talkThrough: LiveTurns['talkThrough']
+}
+
+/**
+ * Places a turn in the cheapest process that does the same as a new one: the conversation's own, one that waits for
+ * a new conversation, or one that starts while the run still secures the workspace. The first is given reserved, and
+ * is either used or ended.
+ */
+export type ChooseProcess = (turn: Turn, held: Runtime | null, handler: HandleMessage) => Promise<TurnProcess>
+
+export function createChooseProcess(parts: Parts): ChooseProcess {
+  const { fitHeldSession, claimSpare, ownProcesses, talkThrough } = parts
+  return async (turn, held, handler) => {
+    if (!mayLiveOn(turn, parts)) {
+      // It would never hear of this turn, and its next one would leave it out.
+      held?.close('other_process')
+      return ownProcesses.startClosed(turn, handler)
+    }
+    const isNew = turn.sessionId === null
+    const ready = held ? await fitHeldSession(turn, held) : isNew ? await claimSpare(turn) : null
+    if (ready) return talkThrough(turn, ready, handler)
+
+    const open = ownProcesses.startSession(turn)
+    let process: TurnProcess | null = null
+    return {
+      async send(prompt) {
+        process ??= talkThrough(turn, await open(), handler)
+        return process.send(prompt)
+      },
+    }
+  }
+}
+
+/** What outsiders drive, and what the assistant does in a room, gets a process that is gone afterwards. */
+export const mayLiveOn = ({ request, runtime30 }: OpenRun, rights: Pick<RunCapabilities, 'getTakeoverRun'>) =>
+  !isUntrustedExternalChannel(request) && runtime30.channel !== 'email' && !rights.getTakeoverRun(request)

@@ -1,13 +1,11 @@
 import { messageOf } from '../../../../base/errors.ts'
-import type { McpStartupService } from '../../../live/pools/warmRuntimes/mcpStartupService.ts'
-import type { AgentSdk } from '../../agentSdk.ts'
+import { loadAgentSdk } from '../../../live/agentSdk.ts'
+import type { McpStartupService, PrewarmResult } from '../../../live/pools/warmRuntimes.ts'
 import type { Decisions } from '../../decisions/index.ts'
-import type { PrewarmResult } from '../../request/engine/prewarmRuntime.ts'
 import { throwIfRunAborted } from '../errors.ts'
 import type { OpenRun, Turn } from '../openRun.ts'
-import type { RunReports } from '../reports/runReports.ts'
-import type { LiveTurns, Runtime } from './liveTurns.ts'
-import type { HandleMessage, TurnProcess } from './turnProcess.ts'
+import type { RunReports } from '../runReports.ts'
+import type { HandleMessage, LiveTurns, Runtime, TurnProcess } from './liveTurns.ts'
 
 export interface OwnProcessNeeds {
   live: Pick<McpStartupService, 'acquireWarmMcpRuntime' | 'prewarmMcpRuntime' | 'releaseWarmMcpRuntime'>
@@ -26,7 +24,6 @@ export interface OwnProcesses {
 }
 
 interface Parts extends Pick<Decisions, 'createBridgeImplementations'>, Pick<LiveTurns, 'openSession'> {
-  loadAgentSdk(): Promise<AgentSdk>
   reports: RunReports
 }
 
@@ -42,7 +39,7 @@ export function createOwnProcesses(needs: OwnProcessNeeds, parts: Parts): OwnPro
 
   async function warmUp(turn: Turn): Promise<PrewarmResult> {
     mark(turn, 'sdk_starting')
-    const { startup } = await parts.loadAgentSdk()
+    const { startup } = await loadAgentSdk()
     return needs.live.prewarmMcpRuntime({ startup, options: turn.built.options, ...warmRunOf(turn) })
   }
 
@@ -54,7 +51,7 @@ export function createOwnProcesses(needs: OwnProcessNeeds, parts: Parts): OwnPro
       return async () => {
         const { runtime30, built, handle } = turn
         const { options } = built
-        const { query } = await parts.loadAgentSdk()
+        const { query } = await loadAgentSdk()
         const { warmed, reason } = await warming
         // A stop has ended that process, and would not reach another one.
         throwIfRunAborted(turn)
@@ -63,7 +60,9 @@ export function createOwnProcesses(needs: OwnProcessNeeds, parts: Parts): OwnPro
         runtime30.warmupHit = warm !== null
         const runtime = parts.openSession(turn, {
           converse: (prompt) => (warm ? warm.query(prompt) : query({ prompt, options })),
-          ...{ bridges: built.sessionBridges, turnRef: built.turnRef, mcpServers: options.mcpServers ?? {} },
+          bridges: built.sessionBridges,
+          turnRef: built.turnRef,
+          mcpServers: options.mcpServers ?? {},
           childProcess: () => handle.process,
         })
         mark(turn, 'sdk_initialized')
@@ -75,10 +74,10 @@ export function createOwnProcesses(needs: OwnProcessNeeds, parts: Parts): OwnPro
       const { built, handle, protection } = turn
       return {
         async send(prompt) {
-          const { query } = await parts.loadAgentSdk()
+          const { query } = await loadAgentSdk()
           throwIfRunAborted(turn)
           built.sessionBridges.bind(parts.createBridgeImplementations(turn))
-          const resume = turn.latestProviderConversationRef
+          const resume = turn.sessionId
           mark(turn, 'sdk_starting')
           const reply = query({ prompt, options: { ...built.options, ...(resume && { resume }) } })
           mark(turn, 'sdk_initialized')

@@ -1,24 +1,28 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
 import { withTimeout } from '../../../../base/withTimeout.ts'
-import type { FlagContext, RuntimeFlagSnapshot } from '../../../../host/settings/featureFlags.ts'
-import type { PreparedSpare, SpareOwner } from '../../../live/pools/spares/parkedSpare.ts'
-import type { SpareProcessPool } from '../../../live/pools/spares/spareProcessPool.ts'
-import type { RunPreflight } from '../../../permissions/preflight/runPreflight.ts'
-import type { AgentSdk, SpareProcess } from '../../agentSdk.ts'
-import type { RunCapabilities } from '../../request/channels/runCapabilities.ts'
-import type { AgentEngineAdapter } from '../../request/engine/engineAdapter.ts'
-import { createRunHandle, type RunHandle } from '../../request/engine/runHandle.ts'
+import type { Settings } from '../../../../host/settings/index.ts'
+import type { SpareProcess } from '../../../live/agentSdk.ts'
+import { loadAgentSdk } from '../../../live/agentSdk.ts'
+import type {
+  PreparedSpare,
+  SpareOwner,
+  SpareProcessPool,
+  SpareResult,
+} from '../../../live/pools/spareProcessPool.ts'
+import type { Permissions } from '../../../permissions/index.ts'
+import type { RunCapabilities } from '../../request/runCapabilities.ts'
 import type { RunPayload, RunRequest } from '../../request/runRequest.ts'
 import type { BuildClaudeOptions, ClaudeRunOptions } from '../../types.ts'
 import type { Turn } from '../openRun.ts'
-import type { LiveTurns, Runtime } from './liveTurns.ts'
+import { createRunHandle, type RunHandle } from '../runHandle.ts'
 import {
   buildSpareClaimOptions,
   buildSpareFixedFingerprint,
   classifySpareClaimRejection,
   resolveSpareEligibility,
-} from './spareFingerprint.ts'
+} from './fingerprints.ts'
+import type { LiveTurns, Runtime } from './liveTurns.ts'
 
 /** A process that waits for a conversation, with what its hooks and tool servers were made with. */
 export interface PreparedSession extends PreparedSpare {
@@ -28,21 +32,23 @@ export interface PreparedSession extends PreparedSpare {
 }
 
 export interface SpareSessionsNeeds {
-  settings: { getRuntime30FlagSnapshot(context: FlagContext): RuntimeFlagSnapshot }
-  permissions: { runPreflight: RunPreflight }
+  settings: Pick<Settings, 'getRuntime30FlagSnapshot'>
+  permissions: Pick<Permissions, 'runPreflight'>
   live: { spareProcessPool: SpareProcessPool<PreparedSession> }
 }
 
-export interface SpareSessions extends Pick<AgentEngineAdapter, 'prepareSpareSession'> {
+export interface SpareSessions {
+  /** Starts a process for a conversation that has not begun yet. */
+  prepareSpareSession(request: RunPayload): Promise<SpareResult>
   /** The session of a waiting process that is now this run's; null when the run has to start one. */
   claimSpare(turn: Turn): Promise<Runtime | null>
 }
 
-interface Parts extends Pick<RunCapabilities, 'getProactiveRun' | 'getTakeoverRun'> {
-  loadAgentSdk(): Promise<AgentSdk>
+interface Parts
+  extends Pick<RunCapabilities, 'getProactiveRun' | 'getTakeoverRun'>,
+    Pick<LiveTurns, 'openSession' | 'registerTurnRef'> {
   buildClaudeOptions: BuildClaudeOptions
   normalizeRunRequest(payload: RunPayload): RunRequest
-  openSession: LiveTurns['openSession']
 }
 
 /** A process that has not found its place by then is no shortcut any more. */
@@ -56,7 +62,8 @@ export function createSpareSessions(log: Log, needs: SpareSessionsNeeds, parts: 
     const request = { ...given, runtime30Prewarm: true, userMessage: '' }
     const preflight = await needs.permissions.runPreflight({
       ...request,
-      ...{ workspacePath: cwd || projectPath, engine: 'claude' },
+      workspacePath: cwd || projectPath,
+      engine: 'claude',
     })
     if (!preflight.ok) return {}
     const flags = needs.settings.getRuntime30FlagSnapshot({ workspaceId, projectName, userId, channel })
@@ -67,7 +74,7 @@ export function createSpareSessions(log: Log, needs: SpareSessionsNeeds, parts: 
     })
     // What a claim sets is left to the claim; the process waits in a folder of its own.
     const { cwd: _, resume: __, agents: ___, additionalDirectories: ____, ...options } = built.options
-    const { prewarm } = await parts.loadAgentSdk()
+    const { prewarm } = await loadAgentSdk()
     const spare = await prewarm({
       options: { ...options, systemPrompt: { type: 'preset', preset: 'claude_code' } },
     })
@@ -82,7 +89,9 @@ export function createSpareSessions(log: Log, needs: SpareSessionsNeeds, parts: 
       // The words come when the tools are in place.
       converse: (prompt) =>
         spare.claim({ prompt, options: buildSpareClaimOptions(built.options, built.workingDir) }),
-      ...{ bridges: prepared.sessionBridges, turnRef: prepared.turnRef, mcpServers },
+      bridges: prepared.sessionBridges,
+      turnRef: prepared.turnRef,
+      mcpServers,
       childProcess: () => handle.process,
     })
     try {
@@ -92,7 +101,7 @@ export function createSpareSessions(log: Log, needs: SpareSessionsNeeds, parts: 
       if (plan.ok && plan.actions.length === 0) return runtime
       const { ok, reason, addedInProcess } = await runtime.applyReconcile(plan)
       if (!ok) throw new Error(`reconcile_failed: ${reason}`)
-      if (addedInProcess.length > 0) runtime.registerTurnRef(built.turnRef)
+      if (addedInProcess.length > 0) parts.registerTurnRef(runtime, built.turnRef)
       return runtime
     } catch (error) {
       runtime.close('spare_refused')

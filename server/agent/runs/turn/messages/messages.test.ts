@@ -1,12 +1,14 @@
 import { expect, it } from 'vitest'
 import { createTestTurn, messageOfAgent, resultOf } from '../testTurn.ts'
+import { noteReplyText } from './agentMessages.ts'
 import {
   extractPlainTextFromContent,
+  formatFilesPersistedOutput,
+  formatHookOutput,
+  formatResultSummary,
   getToolResultUseIds,
   shouldForwardUserMessage,
 } from './messageContent.ts'
-import { formatFilesPersistedOutput, formatHookOutput, formatResultSummary } from './messageTexts.ts'
-import { noteReplyText } from './replyText.ts'
 import { createToolTracking, getToolSilenceElapsedMs } from './toolActivity.ts'
 
 const userMessage = (content: unknown, more: object = {}) => ({ type: 'user', message: { content }, ...more })

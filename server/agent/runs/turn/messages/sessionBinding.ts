@@ -1,28 +1,17 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
+import type { Sessions } from '../../../../workspaces/sessions/index.ts'
+import type { SDKMessage } from '../../../live/agentSdk.ts'
 import type { LiveSessions } from '../../../live/sessions/index.ts'
-import type { SDKMessage } from '../../agentSdk.ts'
 import type { Decisions } from '../../decisions/index.ts'
-import type { ConversationRegistry } from '../../request/conversations/conversationRegistry.ts'
+import type { ConversationRegistry } from '../../request/conversationRegistry.ts'
 import { isResumed } from '../../request/runRequest.ts'
+import type { LiveTurns } from '../dispatch/liveTurns.ts'
 import type { Turn } from '../openRun.ts'
-import type { RunReports } from '../reports/runReports.ts'
+import type { RunReports } from '../runReports.ts'
 
 export interface SessionBindingNeeds {
-  sessions: {
-    /** A session that is bound already stays so. */
-    setSessionEmployeeBindingIfAbsent(
-      projectName: string,
-      sessionId: string,
-      employee: { employeeId: string | null; employeeName: string | null },
-      userId: string,
-    ): Promise<boolean>
-    setLastConversationId(
-      projectPath: string,
-      sessionId: string,
-      clientInstanceId?: string | null,
-    ): Promise<void>
-  }
+  sessions: Pick<Sessions, 'setLastConversationId' | 'setSessionEmployeeBindingIfAbsent'>
   live: {
     sessionRuntimeRegistry: Pick<
       LiveSessions<Turn>['sessionRuntimeRegistry'],
@@ -36,12 +25,12 @@ export type SessionBindingParts = Pick<
   | 'aliasMemoryInjected'
   | 'aliasStandingContext'
   | 'aliasTriageScriptDecision'
-  | 'bindClientConversation'
   | 'getOpenVikingSessionRef'
   | 'setOpenVikingSessionRef'
   | 'setProviderConversationRef'
 > &
-  Pick<Decisions, 'aliasPermissionGrants' | 'emitPermissionSnapshot'>
+  Pick<Decisions, 'aliasPermissionGrants' | 'emitPermissionSnapshot'> &
+  Pick<LiveTurns, 'updateTurnRefs'>
 
 /**
  * Ties a run to the agent's session as soon as a message names one: a new conversation has none before, and a
@@ -53,7 +42,7 @@ export function createSessionBinding(
   log: Log,
   needs: SessionBindingNeeds,
   parts: SessionBindingParts,
-  { safeEmitCompatibilityEvent }: RunReports,
+  { tellPage }: RunReports,
 ): BindSession {
   function persistSessionEmployeeBinding({ projectName, userId, built }: Turn, sessionId: string): void {
     if (!projectName) return
@@ -69,7 +58,7 @@ export function createSessionBinding(
     const { sessionRuntimeRegistry: registry } = needs.live
     handle.addAlias(sessionId)
     built.turnRef.providerConversationRef = sessionId
-    live.runtime?.updateTurnRefs({ providerConversationRef: sessionId })
+    parts.updateTurnRefs(live.runtime, { providerConversationRef: sessionId })
     live.runtime?.bindProviderConversationRef(sessionId)
     registry.trackInputCapture(sessionId, protection.runPostCaptureSettled)
     registry.trackHostTurn(sessionId, live.runtime)
@@ -81,7 +70,7 @@ export function createSessionBinding(
     const { type, subtype } = message as { type: string; subtype?: string }
     turn.progressRuntime?.session.alias(sessionId)
     log.info('[AgentDiag] stream.sessionRef', { conversationId, sessionId, type, subtype })
-    turn.latestProviderConversationRef = sessionId
+    turn.sessionId = sessionId
     turn.runtime30.telemetry.meta.providerConversationRef = sessionId
     persistSessionEmployeeBinding(turn, sessionId)
     parts.aliasPermissionGrants(conversationId, sessionId)
@@ -95,11 +84,12 @@ export function createSessionBinding(
     parts.aliasTriageScriptDecision(conversationId, sessionId)
     const { clientInstanceId } = request
     await needs.sessions.setLastConversationId(turn.built.workingDir, sessionId, clientInstanceId)
-    if (clientInstanceId) parts.bindClientConversation(clientInstanceId, sessionId)
     if (marks.sessionCreatedSent) return
-    safeEmitCompatibilityEvent(turn, {
+    tellPage(turn, {
       type: 'conversation.updated',
-      ...{ conversationId, providerConversationRef: sessionId, originalProviderConversationRef: original },
+      conversationId,
+      providerConversationRef: sessionId,
+      originalProviderConversationRef: original,
       isResumed: isResumed(request),
       isNewSessionFromResume: original !== null && original !== sessionId,
     })
@@ -110,14 +100,15 @@ export function createSessionBinding(
   return async (turn, message) => {
     const sessionId = 'session_id' in message ? message.session_id : null
     if (!sessionId) return
-    if (sessionId !== turn.latestProviderConversationRef) return bind(turn, message, sessionId)
+    if (sessionId !== turn.sessionId) return bind(turn, message, sessionId)
     const { marks, request, conversationId } = turn
     if (!isResumed(request) || marks.sessionCreatedSent || marks.resumeConfirmedSent) return
     marks.resumeConfirmedSent = true
     // Who only shows the conversation already needs no new session for that.
-    safeEmitCompatibilityEvent(turn, {
+    tellPage(turn, {
       type: 'conversation.resumed',
-      ...{ conversationId, providerConversationRef: sessionId },
+      conversationId,
+      providerConversationRef: sessionId,
     })
   }
 }

@@ -1,6 +1,7 @@
-import type { SDKBackgroundTasksChangedMessage, SDKMessage } from '../../agentSdk.ts'
-import type { OpenRun } from '../openRun.ts'
-import type { RunReports } from '../reports/runReports.ts'
+import type { SDKBackgroundTasksChangedMessage, SDKMessage } from '../../../live/agentSdk.ts'
+import type { Progress } from '../../../progress/index.ts'
+import type { OpenRun, Turn } from '../openRun.ts'
+import type { RunReports } from '../runReports.ts'
 import { getToolResultUseIds, hasToolResultContent } from './messageContent.ts'
 
 /** Follows which tools and tasks are under way, by which the watchdog tells work from silence. */
@@ -87,4 +88,39 @@ export function getToolSilenceElapsedMs({ activity }: OpenRun): number {
       ? (activity.lastBackgroundProgressAt ?? lastSdkMessageAt)
       : (activity.lastToolProgressAt ?? oldestStart)
   return Date.now() - (lastSign ?? Date.now())
+}
+
+export interface TaskFactsNeeds {
+  progress: Pick<Progress, 'taskExecutions'>
+}
+
+/** Keeps account of what the agent does beside its reply: commands and sub-agents in the background. */
+export type NoteTaskFact = (turn: Turn, message: SDKMessage, processEpoch?: string | null) => void
+
+export function createNoteTaskFact(
+  needs: TaskFactsNeeds,
+  { tellPage }: RunReports,
+  { noteRunBackgroundSet }: Pick<ToolTracking, 'noteRunBackgroundSet'>,
+): NoteTaskFact {
+  return (turn, message, processEpoch = turn.live.processEpoch) => {
+    const { conversationId, userId, projectName, runId, progressRuntime } = turn
+    needs.progress.taskExecutions.ingestTaskFact(message, {
+      conversationId,
+      userId,
+      projectName,
+      processEpoch,
+      hostRunId: runId,
+      progressRunId: progressRuntime?.session.runId ?? null,
+      emit: (snapshot) => tellPage(turn, { ...snapshot }),
+    })
+    if (message.type !== 'system') return
+    turn.activity.lastBackgroundProgressAt = Date.now()
+    if (message.subtype === 'background_tasks_changed') noteRunBackgroundSet(turn, message.tasks)
+    if (message.subtype === 'task_started' && message.tool_use_id) {
+      progressRuntime?.observeSubtask(message.task_id, message.tool_use_id)
+    }
+    if (message.subtype === 'task_notification' && message.tool_use_id) {
+      turn.built.turnRef.backgroundLaunches?.delete(message.tool_use_id)
+    }
+  }
 }

@@ -1,9 +1,9 @@
 import { AppError } from '../../../../base/errors.ts'
-import type { SDKMessage } from '../../agentSdk.ts'
-import { FORCE_KILL_DELAY_MS } from '../../request/engine/escalateChildTermination.ts'
-import type { BridgeImplementations } from '../../request/session/sessionBridges.ts'
+import type { SDKMessage } from '../../../live/agentSdk.ts'
+import { FORCE_KILL_DELAY_MS } from '../../../live/processes/escalateChildTermination.ts'
+import type { BridgeImplementations } from '../../../live/sessions/sessionBridges.ts'
 import type { Turn } from '../openRun.ts'
-import type { RunReports } from '../reports/runReports.ts'
+import type { RunReports } from '../runReports.ts'
 
 /** After an ordinary reply the agent program says a few milliseconds later that it has nothing left to do. */
 const LIVE_BUSY_SETTLE_GRACE_MS = 300
@@ -41,7 +41,8 @@ export function createAwaitLiveBackgroundDrain(
       const { drained, reason } = outcome
       waitedMs += outcome.waitedMs
       live.backgroundWait = {
-        ...{ backgroundWaitMs: waitedMs, backgroundDrained: drained },
+        backgroundWaitMs: waitedMs,
+        backgroundDrained: drained,
         ...(reason && { backgroundWaitReason: reason }),
       }
       if (reason === 'timeout' && !runtime.isClosed()) await stopAll(turn)

@@ -16,7 +16,7 @@ beforeEach(() => {
   told = []
   const reports = {
     emitStatus: (_turn: unknown, { phase }: { phase?: string }) => told.push(phase!),
-    safeEmitCompatibilityEvent: (_turn: unknown, { type }: { type: string }) => told.push(type),
+    tellPage: (_turn: unknown, { type }: { type: string }) => told.push(type),
   } as never
   const closeLiveRuntimeForFailure = (_run: unknown, reason: string) => void told.push(reason)
   ;({ resetLiveness } = createLivenessWatchdog(log, { reports, closeLiveRuntimeForFailure }))

@@ -1,7 +1,7 @@
 import type { Log } from '../../../../base/log.ts'
 import { getToolSilenceElapsedMs } from '../messages/toolActivity.ts'
 import type { OpenRun, Turn } from '../openRun.ts'
-import type { RunReports } from '../reports/runReports.ts'
+import type { RunReports } from '../runReports.ts'
 
 /**
  * Ends a run of which nothing is heard any more. A tool may take long as long as it gives signs, and a person may
@@ -54,27 +54,33 @@ export function createLivenessWatchdog(
       activity.toolSilenceNotifiedAt = now
       const message = '当前步骤仍在等待结果，正在检查执行状态'
       reports.emitStatus(turn, {
-        ...{ message, phase: 'tool_waiting', can_interrupt: true, toolSilence: true, silenceMs },
+        message,
+        phase: 'tool_waiting',
+        can_interrupt: true,
+        toolSilence: true,
+        silenceMs,
       })
     }
     resetLiveness(turn)
   }
 
   function end(turn: Turn, reason: 'liveness_timeout' | 'tool_silence_timeout', error: string): void {
-    const { activity, built, conversationId, latestProviderConversationRef: providerConversationRef } = turn
+    const { activity, built, conversationId, sessionId: providerConversationRef } = turn
     const [activeTool] = activity.inFlightTools.values()
     const facts = { conversationId, providerConversationRef, lastSdkMessageAt: activity.lastSdkMessageAt }
     if (reason === 'liveness_timeout') {
       log.error('[AgentDiag] Liveness timeout - no SDK message for', built.livenessTimeoutMs, facts)
     } else {
       log.error('[AgentDiag] Tool silence timeout - no SDK tool progress for', built.toolSilenceTimeoutMs, {
-        ...{ ...facts, activeTool: activeTool?.toolName ?? null, inFlight: activity.inFlightTools.size },
+        ...facts,
+        activeTool: activeTool?.toolName ?? null,
+        inFlight: activity.inFlightTools.size,
         lastToolProgressAt: activity.lastToolProgressAt,
       })
     }
     turn.livenessTimedOut = true
     turn.handle.markAborted()
-    reports.safeEmitCompatibilityEvent(turn, { type: 'error', providerConversationRef, error })
+    reports.tellPage(turn, { type: 'error', providerConversationRef, error })
     // A reused process still listens to the stop of its first turn only.
     closeLiveRuntimeForFailure(turn, reason)
     void turn.handle.abort()

@@ -1,10 +1,10 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
-import type { SDKMessage } from '../../agentSdk.ts'
-import { buildOverflowRetryPrompt, COMPACT_COMMAND } from '../../options/compaction/contextOverflow.ts'
+import type { SDKMessage } from '../../../live/agentSdk.ts'
+import { buildOverflowRetryPrompt, COMPACT_COMMAND } from '../../options/compaction.ts'
 import { throwIfRunAborted } from '../errors.ts'
 import type { Turn } from '../openRun.ts'
-import type { RunReports } from '../reports/runReports.ts'
+import type { RunReports } from '../runReports.ts'
 
 export interface RecoveryRun {
   originalPrompt: string
@@ -35,7 +35,7 @@ export function createRecoverFromContextOverflow(
     if (!held || handle.isAborted()) return false
     const failed = { result: turn.finalResult, signal: marks.upstreamFailureSignal }
     const toolsRan = Object.keys(activity.toolCounts).length > 0
-    const facts = { conversationId, providerConversationRef: turn.latestProviderConversationRef }
+    const facts = { conversationId, providerConversationRef: turn.sessionId }
 
     overflow.boundarySeen = false
     overflow.compacting = true

@@ -1,10 +1,10 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
+import { loadAgentSdk } from '../../../live/agentSdk.ts'
 import type { ConfirmationContext } from '../../../permissions/confirmation/confirmationContext.ts'
 import type { Confirmations } from '../../../permissions/index.ts'
-import { loadAgentSdk } from '../../../runs/agentSdk.ts'
 import { createToolServerRun, type MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
-import { createSessionTurnRef } from '../../../runs/request/session/sessionTurnRef.ts'
+import { createSessionTurnRef } from '../../../runs/request/sessionTurnRef.ts'
 import type { EmployeeContext } from '../../../runs/types.ts'
 import { mcpToolName } from '../../registry/mcpToolName.ts'
 

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { startScriptedModel } from '../../../../../test/kit/scriptedModel.ts'
-import { loadAgentSdk } from '../../../runs/agentSdk.ts'
+import { loadAgentSdk } from '../../../live/agentSdk.ts'
 import { createTestMcpServers } from '../../../runs/mcp/testMcpServers.ts'
-import { applyTurnRefUpdate } from '../../../runs/request/session/sessionTurnRef.ts'
+import { applyTurnRefUpdate } from '../../../runs/request/sessionTurnRef.ts'
 import { startRecordsServers } from './testRecordsServers.ts'
 
 it('lets the agent program save what its user has approved', { timeout: 30_000 }, async () => {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { asNeighbours } from '../../../../base/testNeighbours.ts'
-import { applyTurnRefUpdate } from '../../../runs/request/session/sessionTurnRef.ts'
+import { applyTurnRefUpdate } from '../../../runs/request/sessionTurnRef.ts'
 import { createTestTools } from '../../testTools.ts'
 import { startTestToolServer } from '../frame/testToolServer.ts'
 import { createRuntimeServer, type RuntimeServerNeeds } from './runtimeServer.ts'

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { z } from 'zod'
 import { getLedgerContractSchema } from '../../../../../records/ledger/contract/ledgerContract.ts'
-import { applyTurnRefUpdate } from '../../../../runs/request/session/sessionTurnRef.ts'
+import { applyTurnRefUpdate } from '../../../../runs/request/sessionTurnRef.ts'
 import type { TestAnswer } from '../../frame/testToolServer.ts'
 import { ROSTER_CHECK, startRecordsServers } from '../testRecordsServers.ts'
 import { createRecordFactTool } from './recordFactTool.ts'

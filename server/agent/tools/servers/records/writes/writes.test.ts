@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { applyTurnRefUpdate } from '../../../../runs/request/session/sessionTurnRef.ts'
+import { applyTurnRefUpdate } from '../../../../runs/request/sessionTurnRef.ts'
 import { startRecordsServers } from '../testRecordsServers.ts'
 
 let given: Awaited<ReturnType<typeof startRecordsServers>>

@@ -1,0 +1,127 @@
+import type { ChildProcessWithoutNullStreams } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import type { Readable } from 'node:stream'
+import type { Environment } from '../../../base/environment.ts'
+import type { SpawnOptions } from '../agentSdk.ts'
+import type { AgentVariables } from '../environment/agentVariables.ts'
+import type { AgentReaper } from './agentReaper.ts'
+import { type AgentRuntime, unpackedTwinOf } from './agentRuntime.ts'
+import { createHideMcpConfig } from './hideMcpConfig.ts'
+import { isAbortLikeError } from './isAbortLikeError.ts'
+
+/** How long the agent waits for its tool servers, as the program reads it from its environment. */
+export interface RunMcpTimeouts {
+  /** Until a server has connected. */
+  mcpTimeoutMs: string
+  /** Until a tool has answered. */
+  mcpToolTimeoutMs: string
+}
+
+/** How the agent SDK wants its program started, and whose it is. */
+export interface AgentSpawnRequest extends Omit<SpawnOptions, 'signal'> {
+  conversationId?: string | null
+  runtimeMcpTimeoutEnv?: RunMcpTimeouts | null
+  /** The tag of its log lines. */
+  diagnosticScope?: string
+}
+
+export type SpawnAgentProcess = (request: AgentSpawnRequest) => ChildProcessWithoutNullStreams
+
+interface Parts {
+  runtime: AgentRuntime
+  reaper: AgentReaper
+  surroundings: Pick<AgentVariables, 'stripServerSecretsFromEnv'>
+}
+
+/** Inherited by everything that the agent starts. */
+const MARK = 'KAVRO_AGENT_PROCESS'
+const COMPLAINT_CHARS = 2000
+const LISTENERS = 30
+/** 143 is what the program answers to the request to end. */
+const ORDERLY_EXITS: readonly (number | null)[] = [0, 143, null]
+
+export function createSpawnAgentProcess(
+  env: Pick<Environment, 'log' | 'paths' | 'processes'>,
+  { runtime, reaper, surroundings }: Parts,
+): SpawnAgentProcess {
+  const { log, processes } = env
+  const hideMcpConfig = createHideMcpConfig(env)
+
+  return (request) => {
+    const { conversationId, cwd } = request
+    const scope = `[${request.diagnosticScope ?? 'AgentDiag'}]`
+    const { command, args, script } = resolveProgram(runtime, request)
+    const mark = `${reaper.house}:${randomUUID()}`
+    const variables: Record<string, string> = {
+      ...timeoutVariables(request.runtimeMcpTimeoutEnv),
+      ...surroundings.stripServerSecretsFromEnv(request.env),
+      ...runtime.runtimeSwitchOf(command),
+      [MARK]: mark,
+    }
+    log.info(`${scope} Starting the agent program`, {
+      requested: request.command,
+      command,
+      script,
+      argumentCount: args.length,
+      hasMcpConfig: args.some((argument) => argument.startsWith('--mcp-config')),
+      mcpTimeout: variables.MCP_TIMEOUT,
+      mcpToolTimeout: variables.MCP_TOOL_TIMEOUT,
+      streamCloseTimeout: variables.CLAUDE_CODE_STREAM_CLOSE_TIMEOUT,
+      cwd,
+    })
+
+    const toolServers = hideMcpConfig(args)
+    const child = processes.start(command, toolServers.args, {
+      variables,
+      ...(cwd === undefined ? {} : { cwd }),
+    }) as ChildProcessWithoutNullStreams
+    // More of the house than Node.js expects wait for its end.
+    child.setMaxListeners(LISTENERS)
+    child.once('close', toolServers.remove)
+    reaper.watch(child, mark)
+
+    child.on('error', (error) => {
+      if (isAbortLikeError(error)) {
+        log.warn(`${scope} The agent program was stopped`, { conversationId, message: error.message })
+      } else log.error(`${scope} The agent program failed`, { conversationId }, error)
+    })
+    const complaint = keepTail(child.stderr)
+    child.once('close', (code) => {
+      // The SDK only learns the exit code; the reason stands here.
+      if (!ORDERLY_EXITS.includes(code)) {
+        log.error(`${scope} The agent program gave up`, { conversationId, code, stderr: complaint() })
+      }
+    })
+
+    child.once('exit', (code, signal) => {
+      log.info(`${scope} The agent program has ended`, { conversationId, pid: child.pid, code, signal })
+    })
+    return child
+  }
+}
+
+/** The program is native; a configured one may be a script, which needs a runtime. */
+function resolveProgram(runtime: AgentRuntime, { command: requested, args }: AgentSpawnRequest) {
+  const [first, ...rest] = args
+  if (first === undefined || !/\.[cm]?[jt]sx?$/.test(first)) {
+    return { command: unpackedTwinOf(requested), args, script: null }
+  }
+  const command = runtime.resolveAgentRuntimeCommand(requested)
+  const script = runtime.resolveExecutableScriptPath(first, command)
+  return { command, args: [script, ...rest], script }
+}
+
+function timeoutVariables(timeouts: RunMcpTimeouts | null | undefined): Record<string, string> {
+  return timeouts ? { MCP_TIMEOUT: timeouts.mcpTimeoutMs, MCP_TOOL_TIMEOUT: timeouts.mcpToolTimeoutMs } : {}
+}
+
+/** Reads along, because a program whose complaints nobody reads stops when the pipe is full. */
+function keepTail(stream: Readable): () => string {
+  let tail = ''
+  stream.setEncoding('utf8')
+  stream.on('data', (text: string) => {
+    tail = (tail + text).slice(-COMPLAINT_CHARS)
+  })
+  stream.on('error', () => {})
+  return () => tail.trim()
+}

@@ -1,0 +1,106 @@
+import { isRecord } from '../../../../contracts/isRecord.ts'
+import type { ConfirmationContext } from '../../permissions/confirmation/confirmationContext.ts'
+import type { ProgressRuntime, ProgressRuntimeOptions } from '../../progress/turn/progressRuntime.ts'
+import type { RunRequest } from './runRequest.ts'
+
+/** Why a turn owes an artifact; only the artifacts look inside. */
+export type ArtifactTriggerFact = object
+
+/** The types of the artifacts that a turn has made. */
+export interface ArtifactRunLedger {
+  created: string[]
+}
+
+/** The skills that have really run in a turn, and how far. */
+export interface SkillEngagementLedger {
+  engaged: string[]
+  stageReached: string[]
+}
+
+/** The calls of a turn that were refused. */
+export interface RunPermissionLedger {
+  denied: number
+  /** Each name once, up to a limit. */
+  deniedTools: string[]
+}
+
+/** What belongs to one turn. */
+export interface TurnValues {
+  /** Hooks read the turn's pictures, workspace and ids from it. */
+  request: RunRequest | null
+  conversationId: string | null
+  /** Written once the agent reports it; a new conversation begins without. */
+  providerConversationRef: string | null
+  confirmationContext: ConfirmationContext | null
+  projectName: string | null
+  artifactTriggerFacts: readonly ArtifactTriggerFact[]
+  artifactRunLedger: ArtifactRunLedger | null
+  runPermissionLedger: RunPermissionLedger | null
+  progressRuntime: ProgressRuntime | null
+  progressContracts: NonNullable<ProgressRuntimeOptions['contracts']>
+  invokedSkills: readonly string[]
+  skillEngagementLedger: SkillEngagementLedger | null
+  /** Those of the turn's skills that promise a delivery. */
+  deliveryContractSkillNames: readonly string[]
+  /** Artifacts whose own result opened this turn: they are there already. */
+  returnedArtifactTypes: readonly string[]
+  /** Tool calls that started work in the background, until its end has been reported. */
+  backgroundLaunches: Set<string> | null
+}
+
+/**
+ * What hooks and tool servers know of the turn that runs now. They are made once for an agent process that
+ * may serve many turns, so they keep this record and read it at every use, and each turn writes its values
+ * into it before it begins. Nothing is ever reset: between turns a value of the last one does no harm, while
+ * a missing one would fail a tool call.
+ */
+export interface SessionTurnRef extends TurnValues {
+  /** The runtime tool server holds this very object. */
+  readonly runtimeGatewayContext: Record<string, unknown>
+}
+
+export type TurnRefUpdate = Partial<TurnValues> & { runtimeGatewayContext?: Record<string, unknown> }
+
+const initialValues = (): TurnValues => ({
+  request: null,
+  conversationId: null,
+  providerConversationRef: null,
+  confirmationContext: null,
+  projectName: null,
+  artifactTriggerFacts: [],
+  artifactRunLedger: null,
+  runPermissionLedger: null,
+  progressRuntime: null,
+  progressContracts: [],
+  invokedSkills: [],
+  skillEngagementLedger: null,
+  deliveryContractSkillNames: [],
+  returnedArtifactTypes: [],
+  backgroundLaunches: null,
+})
+
+export const TURN_SCOPED_KEYS = Object.freeze(Object.keys(initialValues()) as (keyof TurnValues)[])
+
+export function createSessionTurnRef(initial: TurnRefUpdate = {}): SessionTurnRef {
+  const { runtimeGatewayContext } = initial
+  const ref = {
+    ...initialValues(),
+    runtimeGatewayContext: isRecord(runtimeGatewayContext) ? runtimeGatewayContext : {},
+  }
+  return applyTurnRefUpdate(ref, initial)
+}
+
+/** A whole reference replaces every value, a few fields only those; what is left out stays. */
+export function applyTurnRefUpdate(ref: SessionTurnRef, next: TurnRefUpdate): SessionTurnRef {
+  if (!isRecord(ref) || !isRecord(next)) return ref
+  const given = TURN_SCOPED_KEYS.filter((key) => next[key] !== undefined)
+  Object.assign(ref, Object.fromEntries(given.map((key) => [key, next[key]])))
+
+  const { runtimeGatewayContext: held } = ref
+  const { runtimeGatewayContext: context } = next
+  if (isRecord(context) && context !== held) {
+    for (const key of Object.keys(held)) delete held[key]
+    Object.assign(held, context)
+  }
+  return ref
+}

@@ -1,0 +1,206 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Environment } from '../../../base/environment.ts'
+import { AppError } from '../../../base/errors.ts'
+import { pathExists } from '../../../base/pathExists.ts'
+import { isPlainName } from '../../../base/pathInside.ts'
+import type { Live } from '../../live/index.ts'
+import { isUntrustedExternalChannel } from '../../permissions/actors/untrustedChannel.ts'
+import type { Permissions } from '../../permissions/index.ts'
+import type { Rooms } from '../../rooms/index.ts'
+import type { ToolHooks } from '../hooks/index.ts'
+import type { ConversationRegistry } from '../request/conversationRegistry.ts'
+import { isResumed, type RunRequest } from '../request/runRequest.ts'
+import type { BuildClaudeOptions } from '../types.ts'
+import { throwIfRunAborted } from './errors.ts'
+import type { MemoryContext, OpenRun, Turn } from './openRun.ts'
+import type { RunReports } from './runReports.ts'
+
+/** A look into the memory that is under way; only the memory looks inside. */
+export type MemoryRetrieval = object
+
+export interface PrepareNeeds {
+  permissions: Pick<Permissions, 'runPreflight'>
+  memory: {
+    /** Begins to look for what is remembered about the user's words. */
+    startOpenVikingPromptRetrieval(request: {
+      normalized: RunRequest
+      workingDir: string
+      conversationId: string
+    }): MemoryRetrieval
+    /** The user's words with what was found in front. Never fails. */
+    commitOpenVikingPromptContext(
+      retrieval: MemoryRetrieval,
+      options: { onWaitStart: () => void },
+    ): Promise<MemoryContext>
+  }
+}
+
+export interface PreparedTurn {
+  turn: Turn
+  /** What the user said, with what is remembered about it. */
+  words(): Promise<string>
+}
+
+/** Finds out whether a run may begin and what it works with. */
+export type PrepareTurn = (run: OpenRun) => Promise<PreparedTurn>
+
+export function createPrepareTurn(
+  needs: PrepareNeeds,
+  parts: { buildClaudeOptions: BuildClaudeOptions; reports: RunReports },
+): PrepareTurn {
+  const { reports } = parts
+
+  async function checkAhead({ request, runtime30 }: OpenRun): Promise<void> {
+    const workspacePath = request.cwd || request.projectPath
+    const preflight = await needs.permissions.runPreflight({ ...request, workspacePath, engine: 'claude' })
+    runtime30.preflight = preflight
+    if (preflight.ok) return
+    const { nextAction, blockedCapabilities, runtimeChecks, systemChecks } = preflight
+    const missing = runtimeChecks.filter(({ status }) => status === 'missing').map(({ name }) => name)
+    const blocked = [
+      ...systemChecks.flatMap(({ message }) => message ?? []),
+      ...blockedCapabilities.map(({ capability }) => capability),
+    ]
+    const message =
+      nextAction === 'install-runtime'
+        ? `缺少运行环境：${missing.join('、')}。安装后再试。`
+        : `这次运行不能开始：${blocked.join('；') || '所需的权限被拒绝。'}`
+    throw new AppError('PREFLIGHT_BLOCKED', message, { statusCode: 409, details: { nextAction } })
+  }
+
+  return async (run) => {
+    const { request, conversationId, runtime30, meta } = run
+    reports.emitPrepStatus(run, '正在准备')
+    await checkAhead(run)
+    reports.emitRuntimeStage(run, 'preflight')
+    throwIfRunAborted(run)
+    run.projectName ??= runtime30.preflight?.trustedActorContext.matchedProject?.name ?? null
+    const workingDir = request.cwd || request.projectPath || ''
+    const retrieval = needs.memory.startOpenVikingPromptRetrieval({
+      normalized: request,
+      workingDir,
+      conversationId,
+    })
+    const built = await parts.buildClaudeOptions(request)
+    const turn = Object.assign(run, { built })
+    throwIfRunAborted(run)
+
+    const { employeeContext: employee, employeeRequest, turnRef } = built
+    Object.assign(meta, {
+      employeeId: employee?.employeeId ?? null,
+      employeeName: employee?.name ?? null,
+      employeeInjectedBy: employeeRequest.injectedBy,
+      employeeDirectiveVersion: employee?.directiveVersion ?? null,
+      requestedEmployeeId: employeeRequest.requested,
+    })
+    turnRef.projectName ??= run.projectName
+    return {
+      turn,
+      async words() {
+        const onWaitStart = () => reports.emitPrepStatus(run, '正在查找相关记忆')
+        run.memoryContext = await needs.memory.commitOpenVikingPromptContext(retrieval, { onWaitStart })
+        reports.emitRuntimeStage(run, 'memory_ready')
+        return run.memoryContext.prompt
+      },
+    }
+  }
+}
+
+export interface RoomCatchupNeeds {
+  rooms: Pick<Rooms, 'prependEmployeeRoomCatchup' | 'prependMivoWorkResultCatchup'>
+  /** Whether the assistant itself speaks in the run. */
+  assistant: { isMivoActorRequest(request: RunRequest): boolean }
+}
+
+export interface RunPromptNeeds extends RoomCatchupNeeds {
+  assistant: RoomCatchupNeeds['assistant'] & {
+    /**
+     * The prompt with what the user wants the assistant to keep to, as far as the conversation hasn't been told. Only
+     * what has reached the model counts as told. Never fails.
+     */
+    prepareOzaStandingTurn(
+      prompt: string,
+      turn: { eligible: boolean; conversationId: string; ownerUserId: string },
+      marks: { getMark(id: string): object | null; setMark(id: string, mark: object): void },
+    ): Promise<{ prompt: string; onPromptDelivered(aliases: Iterable<string>): boolean }>
+  }
+}
+
+type Parts = Pick<ToolHooks, 'appendMediaAttachmentPromptHint'> &
+  Pick<ConversationRegistry, 'getStandingContextMark' | 'setStandingContextMark'>
+
+/** The user's words with what happened in the conversation's room since its participants last looked, each told once. */
+export function prependRoomCatchups(needs: RoomCatchupNeeds, run: OpenRun, prompt: string): string {
+  const { request, projectName, userId, built } = run
+  const room = { projectName, userId, conversationId: idOf(run) }
+  const employeeId = built?.employeeContext?.employeeId
+  const told = needs.rooms.prependEmployeeRoomCatchup(prompt, { ...room, employeeId })
+  const isMivo = needs.assistant.isMivoActorRequest(request)
+  return needs.rooms.prependMivoWorkResultCatchup(told, { ...room, isMivo })
+}
+
+/** What the agent gets as the user's message. */
+export async function composePrompt(
+  needs: RunPromptNeeds,
+  { appendMediaAttachmentPromptHint, getStandingContextMark, setStandingContextMark }: Parts,
+  run: OpenRun,
+  words: string,
+): Promise<string> {
+  const { request, userId: ownerUserId } = run
+  const told = prependRoomCatchups(needs, run, appendMediaAttachmentPromptHint(words, request.images))
+  const eligible = needs.assistant.isMivoActorRequest(request) && !isUntrustedExternalChannel(request)
+  const { prompt, onPromptDelivered } = await needs.assistant.prepareOzaStandingTurn(
+    told,
+    { eligible, ownerUserId, conversationId: idOf(run) },
+    { getMark: getStandingContextMark, setMark: setStandingContextMark },
+  )
+  run.onPromptDelivered = onPromptDelivered
+  return prompt
+}
+
+const idOf = ({ sessionId, conversationId }: OpenRun) => sessionId ?? conversationId
+
+export interface LostSessionNeeds {
+  live: Pick<Live, 'sessionRuntimeRegistry'>
+}
+
+/**
+ * Lets a turn begin anew when the agent has kept nothing of the session that it resumes, because it ended too early:
+ * every attempt to go on there would fail. Only the end of the turn before tells.
+ */
+export type LeaveLostSession = (turn: Turn) => Promise<void>
+
+export function createLeaveLostSession(
+  env: Pick<Environment, 'log' | 'paths'>,
+  needs: LostSessionNeeds,
+): LeaveLostSession {
+  return async (turn) => {
+    const { request, userId, conversationId, built, sessionId } = turn
+    if (!sessionId || !isResumed(request) || needs.live.sessionRuntimeRegistry.peekLive(sessionId)) return
+    if (await findAgentTranscript(env, userId, sessionId)) return
+    env.log.warn('[AgentDiag] The session has no transcript and begins anew:', { conversationId, sessionId })
+    delete built.options.resume
+    Object.assign(request, { resumeMode: 'new', resume: false })
+    turn.sessionId = null
+  }
+}
+
+/**
+ * The file in which the agent program keeps a session of this user; null when it has none. It writes the first words
+ * a while after it has named the session.
+ */
+export async function findAgentTranscript(
+  { paths }: Pick<Environment, 'paths'>,
+  userId: string,
+  sessionId: string,
+): Promise<string | null> {
+  if (!isPlainName(sessionId)) return null
+  paths.ensureUserClaudeHomeStructure(userId)
+  const folder = paths.getUserClaudeProjectsDir(userId)
+  for (const workspace of await readdir(folder)) {
+    const path = join(folder, workspace, `${sessionId}.jsonl`)
+    if (await pathExists(path)) return path
+  }
+  return null
+}
