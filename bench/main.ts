@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, type Figure, HEADING } from './figure.ts'
 import { conversation } from './figures/conversation.ts'
+import { delivery } from './figures/delivery.ts'
+import { download } from './figures/download.ts'
 import { history } from './figures/history.ts'
 import { memory } from './figures/memory.ts'
 import { prepared } from './figures/prepared.ts'
@@ -23,6 +25,8 @@ const FIGURES: Figure[] = [
   summaries,
   history,
   protection,
+  delivery,
+  download,
   memory,
 ]
 

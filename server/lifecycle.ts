@@ -48,6 +48,14 @@ const AFTERWARDS: Step[] = [
       cloud.startConfigProbe()
     },
   ],
+  [
+    'remove what was never finished among the kept contents',
+    ({ versions }) => versions.sweepUnfinishedBlobs(),
+  ],
+  [
+    'finish the deliveries and the undos that were left, now and from time to time',
+    ({ deliveries }) => deliveries.startDeliveryRecoveryLoop(),
+  ],
   ['give older records their fingerprints', ({ ledger }) => ledger.startFingerprintBackfill()],
   [
     'take in the datasets that skills declare, and then the packages that belong to them',
@@ -104,6 +112,7 @@ export async function startSystem(system: System, env: Environment): Promise<voi
   const app = await system.http.build(mountRoutes(system))
   system.sockets.attach(app.server)
   const address = await system.http.listen()
+  system.deliveries.setRuntimeDeliveryEndpoint(app.server.address())
   env.log.info(`The workspace is open at ${address}`)
   for (const [words, run] of AFTERWARDS) void guarded(env, words, () => run(system, env))
 }

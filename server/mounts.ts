@@ -4,7 +4,8 @@ import type { System } from './system.ts'
 /** Which routes stand in front of which guard, in the order in which they are mounted. */
 export function mountRoutes(system: System): Mounts {
   return {
-    beforeOriginGate: [],
+    // The way in for scripts refuses every page by itself.
+    beforeOriginGate: [system.deliveries.previewRoutes, system.deliveries.runtimeRoutes],
     open: [system.accounts.openRoutes, system.cloud.openRoutes, system.chat.openRoutes],
     signedIn: [
       system.accounts.routes,
@@ -18,6 +19,8 @@ export function mountRoutes(system: System): Mounts {
       system.git.routes,
       system.ledger.routes,
       system.datasets.routes,
+      system.versions.routes,
+      system.deliveries.routes,
       system.assistant.routes,
       system.employees.routes,
     ],

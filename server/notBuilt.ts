@@ -20,7 +20,7 @@ import type { Routines } from './office/routines/index.ts'
 import type { SkillsNeeds } from './office/skills/index.ts'
 import type { CloudNeeds } from './outside/cloud/index.ts'
 import type { DatasetsNeeds } from './records/datasets/index.ts'
-import type { Deliveries } from './records/deliveries/index.ts'
+import type { DeliveriesNeeds } from './records/deliveries/index.ts'
 import type { LedgerNeeds } from './records/ledger/index.ts'
 import type { CatalogueNeeds } from './workspaces/catalogue/index.ts'
 import type { FilesNeeds } from './workspaces/files/index.ts'
@@ -32,6 +32,7 @@ type AllNeeds = AccountsNeeds &
   ChatNeeds &
   CloudNeeds &
   DatasetsNeeds &
+  DeliveriesNeeds &
   EmployeesNeeds &
   FilesNeeds &
   HttpNeeds &
@@ -50,21 +51,11 @@ type AllNeeds = AccountsNeeds &
   ToolsNeeds
 
 type Missing =
-  | 'academy'
-  | 'artifacts'
-  | 'companion'
-  | 'connectors'
-  | 'mail'
-  | 'mcp'
-  | 'memory'
-  | 'onboarding'
-  | 'versions'
-  | 'work'
+  'academy' | 'artifacts' | 'companion' | 'connectors' | 'mail' | 'mcp' | 'memory' | 'onboarding' | 'work'
 
 /** Neighbours that offer a part of what is asked of them. */
 interface Begun {
   assistant: Assistant
-  deliveries: Deliveries
   playbooks: Playbooks
   routines: Routines
 }
@@ -98,6 +89,9 @@ export function createNotBuilt(env: Environment): NotBuilt {
       recordStageEvidence: () => null,
       listUnfulfilledArtifactObligations: () => [],
       renderObligationStopReminder: () => '',
+      buildWorkbookPreview: async () => {
+        throw notAvailable('The preview of a workbook')
+      },
     },
     assistant: {
       get proactiveDb(): never {
@@ -139,37 +133,6 @@ export function createNotBuilt(env: Environment): NotBuilt {
       },
       normalizeConnectorActivation: () => 'always',
       normalizeConnectorPolicy: () => 'optional',
-    },
-    deliveries: {
-      capturePublicationBaseline: () => ({ epoch: 0, states: {} }),
-      sealSnapshotInputsBeforeRotation: async () => null,
-      aggregateProjectDeliverables: async () => {
-        throw notAvailable('The list of deliverables')
-      },
-      normalizeRelativePath: () => {
-        throw notAvailable('Delivering files')
-      },
-      isSystemMemberPath: () => false,
-      DELIVERY_DEFAULT_ENTRY: 'index.html',
-      DELIVERY_TITLE_MAX: 200,
-      issueDeliveryCapability: () => null,
-      closeDeliveryRun: async () => null,
-      bindRunDeliverySession: () => null,
-      finalizeRunDeliveries: async () => NO_DELIVERIES,
-      recordRunDeliveryObligations: () => NO_DELIVERIES.missing,
-      listRunDeliveryRefs: () => NO_DELIVERIES.deliveryRefs,
-      listRunDeliveryReceipts: () => NO_DELIVERIES.receipts,
-      buildDeliveryOnlySummary: (run) => ({
-        ...run,
-        stat: { totalFiles: 0 },
-        files: [],
-        deliverables: [],
-        concurrentRuns: false,
-        undone: false,
-        createdAt: new Date().toISOString(),
-      }),
-      applyDeliveryRefsToSummary: (summary) => summary,
-      applyRunOutcomeFields: (summary) => summary,
     },
     mail: {
       isMailSendAvailableSync: () => false,
@@ -239,31 +202,6 @@ export function createNotBuilt(env: Environment): NotBuilt {
       isRoutineHostingAvailable: () => false,
       listRoutines: async () => ({ tasks: [] }),
     },
-    versions: {
-      hasRegisteredFiles: () => false,
-      resolveFileRefSummaries: async () => ({ summaries: {} }),
-      registerEditedFileIfTracked: async () => null,
-      followDeletedItems: () => null,
-      followMovedItems: () => null,
-      reconcileRegisteredFiles: async () => null,
-      registerUploadedFiles: async () => null,
-      persistUnstoredVersionsBeforeRotation: async () => null,
-      persistFileCitations: async () => ({ factIds: [] }),
-      registerRunChangeSummaryFiles: async ({ summary }) => summary,
-      getFileObject: () => null,
-      findFileByPath: () => null,
-      isFileVisibleToOrg: () => false,
-      whyNotRegistrable: () => 'not_available',
-      registerOnDemand: async () => ({ ok: false, reason: 'not_available' }),
-      describeFileForReceipt: () => null,
-      prepareFinalize: async () => {
-        throw notAvailable('Finalising a file')
-      },
-      buildFinalizeSummaryLine: () => '',
-      commitFinalize: async () => {
-        throw notAvailable('Finalising a file')
-      },
-    },
     work: {
       continuousWorkService: { originDeletionGuard: () => ({ activeWorks: 0, roles: [] }) },
       continuousWorkStore: { getHandoffDraftForHost: () => null },
@@ -285,8 +223,6 @@ export function createNotBuilt(env: Environment): NotBuilt {
     },
   }
 }
-
-const NO_DELIVERIES = { missing: [], deliveryRefs: [], receipts: [] }
 
 function notAvailable(what: string): AppError {
   return new AppError('NOT_AVAILABLE', `${what} is not available in this version`, { statusCode: 501 })

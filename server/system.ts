@@ -24,6 +24,7 @@ import { type Cloud, createCloud } from './outside/cloud/index.ts'
 import { createDatasets, type Datasets } from './records/datasets/index.ts'
 import { createDeliveries, type Deliveries } from './records/deliveries/index.ts'
 import { createLedger, type Ledger } from './records/ledger/index.ts'
+import { createVersions, type Versions } from './records/versions/index.ts'
 import { type Catalogue, createCatalogue } from './workspaces/catalogue/index.ts'
 import { createFiles, type Files } from './workspaces/files/index.ts'
 import { createGit, type Git } from './workspaces/git/index.ts'
@@ -54,9 +55,10 @@ export interface System extends NotBuilt {
   tools: Tools
   ledger: Ledger
   datasets: Datasets
+  versions: Versions
+  deliveries: Deliveries
   skills: Skills
   assistant: NotBuilt['assistant'] & Assistant
-  deliveries: NotBuilt['deliveries'] & Deliveries
   playbooks: NotBuilt['playbooks'] & Playbooks
   routines: NotBuilt['routines'] & Routines
   employees: Employees
@@ -89,9 +91,10 @@ export function createSystem(env: Environment): System {
   system.tools = createTools(env, system)
   system.ledger = createLedger(env, system)
   system.datasets = createDatasets(env, system)
+  system.versions = createVersions(env, system)
+  system.deliveries = createDeliveries(env, system)
   system.skills = createSkills(env, system)
   Object.assign(system.assistant, createAssistant(env, system))
-  Object.assign(system.deliveries, createDeliveries(system))
   Object.assign(system.playbooks, createPlaybooks(env, system))
   Object.assign(system.routines, createRoutines(system))
   system.employees = createEmployees(env, system)

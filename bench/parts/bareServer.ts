@@ -3,6 +3,7 @@ import { enableCompileCache } from 'node:module'
 enableCompileCache()
 
 const { default: Fastify } = await import('fastify')
+const { createReadStream } = await import('node:fs')
 const { readFile } = await import('node:fs/promises')
 const { parseLines } = await import('./bareHistory.ts')
 
@@ -21,6 +22,9 @@ app.get('/api/auth/user', async () => ({
     display_name: null,
   },
 }))
+app.get<{ Querystring: { path: string } }>('/file', (request, reply) =>
+  reply.type('video/mp4').send(createReadStream(request.query.path)),
+)
 /** Reads files, and nothing of what stands in them. */
 app.post<{ Body: string[] }>('/bytes', async ({ body }) => {
   const files = await Promise.all(body.map((path) => readFile(path)))

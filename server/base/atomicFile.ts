@@ -55,7 +55,7 @@ export async function writeJsonFileAtomic(
 }
 
 /** Lets the rename survive a power loss; some network file systems refuse, which harms nothing. */
-async function flushFolder(folder: string): Promise<void> {
+export async function flushFolder(folder: string): Promise<void> {
   try {
     const handle = await open(folder, 'r')
     try {

@@ -77,6 +77,11 @@ function ownerLives(processId: number, markerPath: string): boolean {
     const startedAt = Date.now() - process.uptime() * 1000
     return statSync(markerPath).mtimeMs >= startedAt - 1000
   }
+  return processLives(processId)
+}
+
+/** Also true for a stranger that got the id of a process that has ended. */
+export function processLives(processId: number): boolean {
   try {
     process.kill(processId, 0)
     return true

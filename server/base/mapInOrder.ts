@@ -9,9 +9,18 @@ export async function mapInOrder<Item, Result>(
   const worker = async () => {
     while (next < items.length) {
       const index = next++
-      results[index] = await work(items[index]!)
+      try {
+        results[index] = await work(items[index]!)
+      } catch (error) {
+        // Nobody wants the rest any more.
+        next = items.length
+        throw error
+      }
     }
   }
-  await Promise.all(Array.from({ length: Math.min(atOnce, items.length) }, worker))
+  const workers = Array.from({ length: Math.min(atOnce, items.length) }, worker)
+  // After a failure, too, nothing goes on behind the caller's back.
+  await Promise.allSettled(workers)
+  await Promise.all(workers)
   return results
 }

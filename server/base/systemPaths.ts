@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { normalizeFilePath } from './normalizeFilePath.ts'
 
 /**
  * Names that mark what is not the user's own work inside a workspace. Change cards, snapshots, rollbacks
@@ -35,6 +36,23 @@ export const MIVO_SYSTEM_STATE_DIRS: readonly string[] = Object.freeze([
 export const MIVO_SYSTEM_STATE_FILES: readonly string[] = Object.freeze(['registry.json'])
 
 export const OS_JUNK_FILES: readonly string[] = Object.freeze(['.DS_Store', 'Thumbs.db'])
+
+/** Folders in which programs keep what they need, beside the platform's own. */
+const PROGRAM_DIRS: readonly string[] = ['.git', '.venv', '__pycache__', 'node_modules']
+const RUNTIME_SUFFIX = /\.(?:lock|log|pid|pyc|swp|temp|tmp)$/i
+
+/** Whether a file of a workspace can't be anybody's result, so that it is never shown as one nor registered. */
+export function isExcludedPath(path: unknown): boolean {
+  const segments = normalizeFilePath(path).split('/')
+  const name = segments.at(-1)!
+  return (
+    name === '' ||
+    segments.some((segment) => SYSTEM_STATE_DIRS.includes(segment) || PROGRAM_DIRS.includes(segment)) ||
+    SYSTEM_STATE_FILES.includes(name) ||
+    OS_JUNK_FILES.includes(name) ||
+    RUNTIME_SUFFIX.test(name)
+  )
+}
 
 /** Makes the platform's folder in a workspace, which a self-check looks for in the very first session. */
 export function ensureWorkspaceStateStructure(workspacePath: string): void {

@@ -2,6 +2,7 @@ import type { Environment } from '../../base/environment.ts'
 import type { Models } from '../../host/models/index.ts'
 import type { Datasets } from '../../records/datasets/index.ts'
 import type { Ledger } from '../../records/ledger/index.ts'
+import type { Versions } from '../../records/versions/index.ts'
 import {
   type AvailabilityGates,
   createAvailabilityGates,
@@ -53,7 +54,7 @@ export interface IntentsNeeds extends DefinitionNeeds {
   models: Pick<Models, 'runOneShotMessages'>
 
   // Whether there is anything for the tools of an intent to work on.
-  versions: { hasRegisteredFiles(): boolean }
+  versions: Pick<Versions, 'hasRegisteredFiles'>
   ledger: Pick<Ledger, 'countConfirmedFacts'>
   datasets: Pick<Datasets, 'collectDatasetDeclarations' | 'getRecordStoreSummary'>
   memory: { resolveMemoryGovernanceState(): { ok: boolean } }

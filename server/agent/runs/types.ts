@@ -1,5 +1,6 @@
 import type { ResolvedAiConfig } from '../../host/settings/aiConfiguration.ts'
 import type { RuntimeFlagSnapshot } from '../../host/settings/featureFlags.ts'
+import type { DeliveryContract } from '../../office/skills/declarations/deliveryShape.ts'
 import type { Options, PermissionMode, SDKResultMessage } from '../live/agentSdk.ts'
 import type { SessionBridges } from '../live/sessions/sessionBridges.ts'
 import type { ApprovalPreset } from '../permissions/approval/approvalPresets.ts'
@@ -68,7 +69,7 @@ export interface EmployeeContext {
 /** What a skill promises to deliver. */
 export interface SkillDeliveryContract {
   skillName: string
-  contract: { kind: string; path: string; required: boolean }
+  contract: DeliveryContract
 }
 
 /**

@@ -74,11 +74,19 @@ export async function runGitForBytes(
 }
 
 /** Starts a git command whose output is read while it runs. */
-export function startGit(processes: Processes, args: readonly string[], options: GitOptions): ChildProcess {
-  return processes.start('git', commandLine(args, options), {
+export function startGit(
+  processes: Processes,
+  args: readonly string[],
+  options: GitOptions & { input?: string | Uint8Array },
+): ChildProcess {
+  const child = processes.start('git', commandLine(args, options), {
     ...surroundings(options),
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: [options.input ? 'pipe' : 'ignore', 'pipe', 'pipe'],
   })
+  // How a git that ends early has ended tells more than what it left unread.
+  child.stdin?.on('error', () => {})
+  child.stdin?.end(options.input)
+  return child
 }
 
 function commandLine(args: readonly string[], { gitDir, workTree }: GitOptions): string[] {

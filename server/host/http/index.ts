@@ -7,6 +7,7 @@ import type { Rooms } from '../../agent/rooms/index.ts'
 import { isUnderDesktopShell } from '../../base/desktopShell.ts'
 import type { Environment } from '../../base/environment.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
+import { BUNDLE_PREVIEW_ROUTE } from '../../base/http/htmlPreviews.ts'
 import type { Variables } from '../../base/processes.ts'
 import type { Accounts } from '../accounts/index.ts'
 import { logAccess } from './accessLog.ts'
@@ -68,6 +69,9 @@ export function createHttp(env: Environment, needs: HttpNeeds): Http {
       connectionTimeout: timeout.server,
       // One reverse proxy may stand in front and tell whom it speaks for.
       trustProxy: isProduction ? (_address, hop) => hop === 0 : false,
+      // A shown page names what it likes; what can't be decoded still has to reach the route and its answer.
+      rewriteUrl: ({ url = '/' }) =>
+        url.startsWith(`${BUNDLE_PREVIEW_ROUTE}/`) ? url.replaceAll('%', '%25') : url,
       // The key of a workspace is made of its whole path.
       routerOptions: { maxParamLength: 4096 },
       schemaController: { compilersFactory: { buildValidator: refuseSchema, buildSerializer: refuseSchema } },

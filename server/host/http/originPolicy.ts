@@ -5,7 +5,7 @@ import type { Environment } from '../../base/environment.ts'
 import type { Variables } from '../../base/processes.ts'
 
 /** The origins from which pages may call across origins, besides the server's own. */
-function readAllowedOrigins(variables: Variables): string[] {
+export function readAllowedOrigins(variables: Variables): string[] {
   return (variables.ALLOWED_ORIGINS ?? '')
     .split(',')
     .map((origin) => origin.trim())

@@ -1,31 +1,151 @@
-import { AppError } from '../../base/errors.ts'
-import type { Snapshots } from '../../workspaces/snapshots/index.ts'
+import type { FastifyPluginAsync } from 'fastify'
+import type { Environment } from '../../base/environment.ts'
+import { openArchive } from './content/archive.ts'
+import { createCapture } from './content/capture.ts'
+import { createMemberIndexes, findMember, type MemberIndexNeeds } from './content/memberIndexes.ts'
+import { createPlaces, type PlacesNeeds } from './content/places.ts'
+import { DELIVERY_DEFAULT_ENTRY } from './declaration/declaration.ts'
+import { DELIVERY_TITLE_MAX } from './declaration/texts.ts'
+import { createDeliveryEvents, type EventsNeeds } from './events.ts'
+import { isSystemMemberPath, normalizeRelativePath } from './paths.ts'
+import { createBundlePreviews } from './preview/bundlePreviews.ts'
+import { createListings, type Listings } from './reads/listings.ts'
+import {
+  createReadDeliveryRevision,
+  type ReadDeliveryRevision,
+  type ReadRevisionNeeds,
+} from './reads/readRevision.ts'
+import {
+  createRevisionContents,
+  type RevisionContentNeeds,
+  type RevisionContents,
+} from './reads/revisionContent.ts'
+import { createRunReads, type RunReads } from './reads/runReads.ts'
+import { createRecovery, type Recovery, type RecoveryNeeds } from './recovery.ts'
+import { createProcessing, type ProcessingNeeds } from './requests/processing.ts'
+import { createStorageGuard, type StorageGuardNeeds } from './requests/storageGuard.ts'
+import { createSubmission, type Submission } from './requests/submission.ts'
+import { createDeliveryRoutes, type RoutesNeeds } from './routes.ts'
+import { aggregateProjectDeliverables } from './runCard/projectDeliverables.ts'
+import {
+  applyDeliveryRefsToSummary,
+  buildDeliveryOnlySummary,
+  latestRefPerDelivery,
+} from './runCard/runDeliveryProjection.ts'
+import { applyRunOutcomeFields, type ChangedFile } from './runCard/runFileClassification.ts'
+import { createRunEnd, type RunEnd, type RunEndNeeds } from './runEnd/runEnd.ts'
+import { type Capabilities, createCapabilities } from './runtime/capabilities.ts'
+import { createRuntimeDeliveryRoutes } from './runtime/routes.ts'
+import { createDeliveryStores } from './store/deliveryStores.ts'
+import { newOwner } from './store/owner.ts'
+import type { PublicationBaseline } from './store/undoOperations.ts'
+import { createUndo, type Undo, type UndoNeeds } from './undo/undoRun.ts'
 
-export interface DeliveriesNeeds {
-  snapshots: Pick<Snapshots, 'rollbackSnapshot'>
+export type DeliveriesNeeds = MemberIndexNeeds &
+  PlacesNeeds &
+  StorageGuardNeeds &
+  EventsNeeds &
+  ProcessingNeeds &
+  RunEndNeeds &
+  UndoNeeds &
+  RecoveryNeeds &
+  RevisionContentNeeds &
+  ReadRevisionNeeds &
+  RoutesNeeds
+
+/** Functions that need no neighbour, also at hand for whoever has the deliveries. */
+const pureFunctions = {
+  normalizeRelativePath,
+  isSystemMemberPath,
+  DELIVERY_DEFAULT_ENTRY,
+  DELIVERY_TITLE_MAX,
+  findMember,
+  aggregateProjectDeliverables,
+  applyDeliveryRefsToSummary,
+  buildDeliveryOnlySummary,
+  latestRefPerDelivery,
 }
 
-export interface Deliveries {
-  /** Rolls a workspace back, with what was delivered from it since; a conflict takes nothing back for good. */
-  undoRunWithDeliveries(request: {
-    projectName: string
-    targetRef: string
-    actor: string
-    runId?: string
-  }): Promise<{ conflict?: boolean; reason?: string; [field: string]: unknown }>
+type PureFunctions = typeof pureFunctions
+
+/**
+ * What the runs of a workspace hand over: single files, or folders as a whole. Every revision keeps its exact bytes for
+ * good; it can be withdrawn and brought back, and never changes.
+ */
+export interface Deliveries
+  extends Submission,
+    RunEnd,
+    Listings,
+    RunReads,
+    RevisionContents,
+    Undo,
+    Recovery,
+    Pick<Capabilities, 'setRuntimeDeliveryEndpoint' | 'issueDeliveryCapability' | 'closeDeliveryRun'>,
+    PureFunctions {
+  readDeliveryRevision: ReadDeliveryRevision
+  openArchive: typeof openArchive
+  applyRunOutcomeFields<Summary extends { stat: object }, File extends ChangedFile>(
+    summary: Summary,
+    run: Parameters<typeof applyRunOutcomeFields<Summary, File>>[2],
+  ): Summary
+  /** How far the deliveries are, for a protection point. Fails while an undo holds the workspace. */
+  capturePublicationBaseline(projectName: string): PublicationBaseline
+  isHeldByUndo(projectName: string): boolean
+  /** A new workspace in the same place must not begin with the deliveries of this one. Sealed bytes stay. */
+  forgetDeliveries(projectName: string): Promise<void>
+  /** For the pages. */
+  routes: FastifyPluginAsync
+  /** For scripts on this machine, with a credential of their own. */
+  runtimeRoutes: FastifyPluginAsync
+  /** For shown pages, which have no origin. */
+  previewRoutes: FastifyPluginAsync
 }
 
-/** What runs hand over to people. So far only files are taken back. */
-export function createDeliveries(needs: DeliveriesNeeds): Deliveries {
+export function createDeliveries(env: Environment, needs: DeliveriesNeeds): Deliveries {
+  const stores = createDeliveryStores(env)
+  const events = createDeliveryEvents(env, needs, stores)
+  const places = createPlaces(env, needs)
+  const indexes = createMemberIndexes(needs)
+  const capture = createCapture(env, indexes)
+  const storageGuard = createStorageGuard(env, needs, indexes)
+  const parts = { owner: newOwner(), stores, events, places, indexes, capture, storageGuard }
+
+  const processing = createProcessing(env, needs, parts)
+  const submission = createSubmission(env, { ...parts, ...processing })
+  const reads = createRunReads(stores)
+  const runEnd = createRunEnd(env, needs, { ...parts, ...processing, ...submission, reads })
+  const undo = createUndo(env, needs, parts)
+  const recovery = createRecovery(env, needs, { ...parts, ...processing, ...undo })
+  const listings = createListings(stores)
+  const contents = createRevisionContents(needs, stores, indexes)
+  const capabilities = createCapabilities()
+  const { routes: previewRoutes, ...previews } = createBundlePreviews(env, contents, events)
+
   return {
-    async undoRunWithDeliveries({ projectName, targetRef, actor, runId }) {
-      // The deliveries of a run could not be taken back.
-      if (runId !== undefined) {
-        throw new AppError('NOT_AVAILABLE', 'Undoing a run is not available in this version', {
-          statusCode: 501,
-        })
-      }
-      return { ...(await needs.snapshots.rollbackSnapshot(projectName, targetRef, { actor })) }
-    },
+    ...pureFunctions,
+    ...submission,
+    ...runEnd,
+    ...undo,
+    ...recovery,
+    ...listings,
+    ...reads,
+    ...contents,
+    ...capabilities,
+    openArchive,
+    readDeliveryRevision: createReadDeliveryRevision(needs, stores, contents),
+    applyRunOutcomeFields: (summary, run) => applyRunOutcomeFields(env.log, summary, run),
+    capturePublicationBaseline: (projectName) =>
+      stores.existing(projectName)?.capturePublicationBaseline() ?? { epoch: 0, states: {} },
+    isHeldByUndo: (projectName) => Boolean(stores.existing(projectName)?.getPublicationControl().activeUndo),
+    forgetDeliveries: stores.remove,
+    routes: createDeliveryRoutes(env, needs, { ...listings, ...reads, ...contents, ...previews }),
+    runtimeRoutes: createRuntimeDeliveryRoutes(env, {
+      ...capabilities,
+      ...submission,
+      ...reads,
+      ...events,
+      stores,
+    }),
+    previewRoutes,
   }
 }

@@ -5,6 +5,8 @@ import type { Environment } from '../../base/environment.ts'
 import { pathExists } from '../../base/pathExists.ts'
 import { isPathInside, isPlainName, resolveLinks } from '../../base/pathInside.ts'
 import { type UserId, userIdText } from '../../base/userId.ts'
+import type { Deliveries } from '../../records/deliveries/index.ts'
+import type { Versions } from '../../records/versions/index.ts'
 import type { Sessions } from '../sessions/index.ts'
 import { folderNotDeleted, projectNotEmpty, refusal, sessionsLeft } from './errors.ts'
 import { type ProjectConfig, type ProjectConfigFile, stringOf } from './projectConfig.ts'
@@ -12,6 +14,8 @@ import type { WorkspaceList } from './workspaceList.ts'
 
 export interface DeletionNeeds {
   sessions: Pick<Sessions, 'getSessions' | 'holdingRooms' | 'clearSessions' | 'forgetWorkspace'>
+  versions: Pick<Versions, 'forgetWorkspaceFiles'>
+  deliveries: Pick<Deliveries, 'forgetDeliveries'>
   playbooks: {
     /** Refuses the workspace root and the assistant's workspace. */
     planWorkspaceLifecycle(input: LifecycleInput): Promise<{ id: string }>
@@ -92,6 +96,9 @@ export function createWorkspaceDeletion(
     await needs.sessions.forgetWorkspace(projectName, userId)
     if (!ownFolder) return leaveDeletionMark(projectName, folder)
     await removeFolder(ownFolder)
+    // A new workspace in the same place must not begin with the histories of these files.
+    needs.versions.forgetWorkspaceFiles(projectName)
+    await needs.deliveries.forgetDeliveries(projectName)
     await updateProjectConfig((config) => {
       delete config[projectName]
     })

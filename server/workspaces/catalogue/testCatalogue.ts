@@ -50,6 +50,8 @@ export function createTestCatalogue() {
       progressEventStore: { deleteProject() {} },
     },
     snapshots: { warmSnapshotRepo: async () => ({ workspacePath: '', repoDir: '' }) },
+    versions: { forgetWorkspaceFiles() {} },
+    deliveries: { forgetDeliveries: async () => {} },
   }
   const catalogue = createCatalogue(env, needs)
 

@@ -200,7 +200,7 @@ test('a run is undone through the deliveries, and a conflict is told as one', as
   expect(undo).not.toHaveBeenCalled()
 
   undo.mockImplementationOnce(async ({ markSummaryUndone }) => {
-    await markSummaryUndone({ backupRef: 'b1' })
+    await markSummaryUndone!({ backupRef: 'b1' })
     return { opId: 'o1' }
   })
   expect(await ask('POST', url, { preRef: ' abcdef1 ' })).toMatchObject({
@@ -248,7 +248,7 @@ test('deliverables are looked for inside the workspace only', async () => {
       expect(() => resolvePath(path), path).toThrow('Path must stay within project directory')
     }
     const stats = { missing: 1, outOfRoot: 0, capped: false }
-    return { deliverables: [{ path: 'out/报表.xlsx' }], total: 1, truncated: false, stats }
+    return { deliverables: [{ path: 'out/报表.xlsx' }], total: 1, truncated: false, stats } as never
   }
   const answer = await ask('GET', `/api/projects/${encodeURIComponent(key)}/deliverables?limit=5`)
   expect(answer.body).toEqual({

@@ -7,54 +7,17 @@ import { answerErrors } from '../../base/http/errorAnswers.ts'
 import { isJsonObject, textOf } from '../../base/jsonValues.ts'
 import { pathExists } from '../../base/pathExists.ts'
 import { isPathInside } from '../../base/pathInside.ts'
+import type { Deliveries } from '../../records/deliveries/index.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import type { Files } from '../files/index.ts'
 import { refusal } from './errors.ts'
 import type { RunChangeSummaries } from './runChangeSummaries.ts'
-import type { SessionMetadataById, SessionMetadataFile } from './sessionMetadata.ts'
+import type { SessionMetadataFile } from './sessionMetadata.ts'
 
 export interface RunRoutesNeeds {
   catalogue: Pick<Catalogue, 'getProjectByName'>
   files: Pick<Files, 'clearProjectFileCache' | 'reconcileFilesAfterRestore'>
-  deliveries: {
-    /** Rolls the workspace back to where it was before the run, with the deliveries that came out of it. */
-    undoRunWithDeliveries(input: UndoInput): Promise<UndoResult>
-    aggregateProjectDeliverables(
-      metadata: SessionMetadataById,
-      options: {
-        limit: unknown
-        resolvePath: (path: string) => string
-        exists: (path: string) => Promise<boolean>
-      },
-    ): Promise<{ deliverables: object[]; total: number; truncated: boolean; stats: DeliverableStats }>
-  }
-}
-
-interface UndoResult {
-  /** Somebody else has changed the workspace since: nothing was taken back for good. */
-  conflict?: boolean
-  reason?: string
-  [field: string]: unknown
-}
-
-type UndoMark = Record<string, unknown>
-
-interface UndoInput {
-  projectName: string
-  workspacePath: string
-  sessionId: string
-  runId: string
-  targetRef: string
-  actor: string
-  undoGeneration: number
-  markSummaryUndone: (mark: UndoMark) => Promise<void>
-  markUndoReverted: (run: { sessionId: string; runId: string; patch: UndoMark }) => Promise<void>
-}
-
-interface DeliverableStats {
-  missing: number
-  outOfRoot: number
-  capped: boolean
+  deliveries: Pick<Deliveries, 'undoRunWithDeliveries' | 'aggregateProjectDeliverables'>
 }
 
 interface OfRun {
@@ -110,6 +73,7 @@ export function createRunRoutes(
             runId,
             targetRef,
             actor: request.user.username || 'system',
+            userId,
             undoGeneration,
             markSummaryUndone: async (mark) => {
               runChangeSummary = await sessions.markSessionRunChangeSummaryUndone(
@@ -126,7 +90,7 @@ export function createRunRoutes(
                 run.sessionId,
                 run.runId,
                 run.patch,
-                userId,
+                run.userId ?? userId,
               )
             },
           })

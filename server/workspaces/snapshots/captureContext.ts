@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import { writeJsonFileAtomic } from '../../base/atomicFile.ts'
 import { refUnavailable } from './errors.ts'
@@ -26,6 +27,13 @@ export async function writeCaptureContext(
     { schema: 1, ref, ignoredPaths, delivery },
     { mode: 0o600 },
   )
+}
+
+/** The files are as they were at that point, but the deliveries may have gone on. */
+export async function renewCaptureContext(stateDir: string, ref: string, delivery: unknown): Promise<void> {
+  const context = await readSnapshotCaptureContext(stateDir, ref).catch(() => null)
+  if (!context || isDeepStrictEqual(context.delivery, delivery)) return
+  await writeCaptureContext(stateDir, { ...context, delivery })
 }
 
 export async function readSnapshotCaptureContext(stateDir: string, ref: string): Promise<CaptureContext> {

@@ -7,8 +7,9 @@ import { openSnapshotBlobStream } from './blobStream.ts'
 import { type CaptureContext, readSnapshotCaptureContext } from './captureContext.ts'
 import { type DiffSummary, diffWorkspaceSnapshot, listSnapshotChanges } from './diff.ts'
 import { createMaintenance } from './maintenance.ts'
+import { readSnapshotBlobs, type StoredBlob } from './readBlobs.ts'
 import { type FileBytes, getFileBytesAtRef } from './readFiles.ts'
-import { listSnapshotTree, snapshotRefExists, type TreeEntry } from './readTree.ts'
+import { isEarlierSnapshot, listSnapshotTree, snapshotRefExists, type TreeEntry } from './readTree.ts'
 import { createSnapshotRepositories, getSnapshotStateDir, type SnapshotOptions } from './repository.ts'
 import { createSnapshotRoutes, type SnapshotRoutesNeeds } from './routes.ts'
 import { createSnapshotService, type ServiceNeeds, type WorkspaceSnapshotService } from './service.ts'
@@ -37,6 +38,13 @@ export interface Snapshots extends WorkspaceSnapshotService, SnapshotReads {
 export interface SnapshotReads {
   getWorkspaceSnapshotHead(workspacePath: string, options?: SnapshotOptions): Promise<string | null>
   snapshotRefExists(workspacePath: string, ref: string, options?: SnapshotOptions): Promise<boolean>
+  /** Also true when the earlier one went with a repository that has been replaced since. */
+  isEarlierSnapshot(
+    workspacePath: string,
+    earlier: string,
+    later: string,
+    options?: SnapshotOptions,
+  ): Promise<boolean>
   listSnapshotTree(
     workspacePath: string,
     ref: string,
@@ -48,6 +56,12 @@ export interface SnapshotReads {
     objectId: string,
     options?: SnapshotOptions,
   ): Promise<Readable>
+  /** Many objects at once, in the order of their ids; each is read to its end before the next one comes. */
+  readSnapshotBlobs(
+    workspacePath: string,
+    objectIds: readonly string[],
+    options?: SnapshotOptions,
+  ): AsyncGenerator<StoredBlob>
   getFileBytesAtRef(
     workspacePath: string,
     ref: string,
@@ -93,10 +107,15 @@ export function createSnapshots(env: Environment, needs: SnapshotsNeeds): Snapsh
       (await readHead(await ensureSnapshotRepo(workspacePath, options)))?.commit ?? null,
     snapshotRefExists: async (workspacePath, ref, options) =>
       ref !== '' && snapshotRefExists(await ensureSnapshotRepo(workspacePath, options), ref),
+    isEarlierSnapshot: async (workspacePath, earlier, later, options) =>
+      isEarlierSnapshot(await ensureSnapshotRepo(workspacePath, options), earlier, later),
     listSnapshotTree: async (workspacePath, ref, prefix, options) =>
       listSnapshotTree(await ensureSnapshotRepo(workspacePath, options), ref, prefix),
     openSnapshotBlobStream: async (workspacePath, objectId, options) =>
       openSnapshotBlobStream(await ensureSnapshotRepo(workspacePath, options), objectId),
+    async *readSnapshotBlobs(workspacePath, objectIds, options) {
+      yield* readSnapshotBlobs(await ensureSnapshotRepo(workspacePath, options), objectIds)
+    },
     getFileBytesAtRef: async (workspacePath, ref, filePath, options) =>
       getFileBytesAtRef(await ensureSnapshotRepo(workspacePath, options), ref, filePath, options),
     listSnapshotChanges: async (workspacePath, refA, refB, options) =>

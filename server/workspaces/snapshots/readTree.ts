@@ -25,6 +25,19 @@ export async function snapshotRefExists(repository: SnapshotRepository, ref: str
   )
 }
 
+/** Whether one protection point was taken before another. */
+export async function isEarlierSnapshot(
+  repository: SnapshotRepository,
+  earlier: string,
+  later: string,
+): Promise<boolean> {
+  if (!(await snapshotRefExists(repository, later))) return false
+  // A new repository begins with the state at which the old one ended.
+  if (!(await snapshotRefExists(repository, earlier))) return true
+  const between = `${assertSafeRef(earlier)}..${assertSafeRef(later)}`
+  return (await repository.read(['rev-list', '--max-count=1', between])).trim() !== ''
+}
+
 /** Lists what a protection point holds, all of it or what lies under a path. */
 export async function listSnapshotTree(
   repository: SnapshotRepository,

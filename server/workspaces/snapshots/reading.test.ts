@@ -127,3 +127,24 @@ test('streams an object whole, however late its reader comes, and fails with a m
     code: 'SNAPSHOT_REF_UNAVAILABLE',
   })
 })
+
+test('many objects are read at once, and a missing one fails', async () => {
+  const large = 'x'.repeat(200_000)
+  it.write({ a: 'one\n', b: '', c: large })
+  const ids = (await it.snapshots.listSnapshotTree(it.folder, await it.take(), null, it.options)).map(
+    ({ oid }) => oid,
+  )
+  const readAll = async (wanted: string[]) => {
+    const texts: string[] = []
+    for await (const { size, bytes } of it.snapshots.readSnapshotBlobs(it.folder, wanted, it.options)) {
+      const text = String(Buffer.concat(await Array.fromAsync(bytes)))
+      expect(text).toHaveLength(size)
+      texts.push(text)
+    }
+    return texts
+  }
+  expect(await readAll(ids)).toEqual(['one\n', '', large])
+  const failure = { code: 'SNAPSHOT_READ_FAILED' }
+  await expect(readAll([ids[0]!, UNKNOWN])).rejects.toMatchObject(failure)
+  await expect(readAll(['--help'])).rejects.toMatchObject({ code: 'INVALID_OBJECT' })
+})

@@ -60,7 +60,7 @@ export interface SnapshotRepository {
   /** The same for a list whose parts end in a zero byte. */
   list(args: readonly string[], options?: CallOptions): Promise<string[]>
   /** The same for output that is read while git runs. */
-  start(args: readonly string[]): ChildProcess
+  start(args: readonly string[], options?: { input?: string }): ChildProcess
   /** Runs what changes the index or the head, with the workspace as the work tree; only one at a time. */
   write(args: readonly string[], options?: CallOptions): Promise<string>
 }
@@ -207,7 +207,7 @@ function describe(
     read,
     list: async (args, options) =>
       decodeList((await runGitForBytes(env.processes, literally(args), call(options))).stdout),
-    start: (args) => startGit(env.processes, literally(args), call()),
+    start: (args, options) => startGit(env.processes, literally(args), call(options)),
     async write(args, options) {
       for (let attempt = 1; ; attempt++) {
         try {

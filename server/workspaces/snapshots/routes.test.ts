@@ -69,7 +69,7 @@ test('rolls back together with the deliveries', async () => {
   const { deliveries } = it.needs
   const ref = 'a'.repeat(40)
   deliveries.undoRunWithDeliveries = async ({ markUndoReverted, ...input }) => {
-    await markUndoReverted({ sessionId: 's', runId: 'r', patch: { restored: [] } })
+    await markUndoReverted!({ sessionId: 's', runId: 'r', patch: { restored: [] } })
     return { conflict: true, reason: '工作空间在撤销后已推进', input }
   }
   expect(await ask('POST', `/${ref}/rollback`, { operationId: 'op' })).toMatchObject({

@@ -3,6 +3,7 @@ import type { Environment } from '../../base/environment.ts'
 import { AppError, codeOf } from '../../base/errors.ts'
 import { isCommitId } from '../../base/git/safeRef.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
+import type { Deliveries } from '../../records/deliveries/index.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import type { Files } from '../files/index.ts'
 import type { Sessions } from '../sessions/index.ts'
@@ -10,23 +11,11 @@ import { projectNotFound, refUnavailable } from './errors.ts'
 import { isUnknownRef } from './readTree.ts'
 import type { WorkspaceSnapshotService } from './service.ts'
 
-type UndoMark = Record<string, unknown>
-
 export interface SnapshotRoutesNeeds {
   catalogue: Pick<Catalogue, 'findProjectByName'>
   sessions: Pick<Sessions, 'markSessionRunChangeSummaryUndoReverted'>
   files: Pick<Files, 'clearProjectFileCache' | 'reconcileFilesAfterRestore'>
-  deliveries: {
-    /** Rolls the workspace back together with the deliveries that were published from its files. */
-    undoRunWithDeliveries(input: {
-      projectName: string
-      workspacePath: string
-      targetRef: string
-      actor: string
-      operationId: string | null
-      markUndoReverted: (run: { sessionId: string; runId: string; patch: UndoMark }) => Promise<void>
-    }): Promise<{ conflict?: boolean; reason?: string; [field: string]: unknown }>
-  }
+  deliveries: Pick<Deliveries, 'undoRunWithDeliveries'>
 }
 
 interface OfProject {
@@ -114,10 +103,11 @@ export function createSnapshotRoutes(
           workspacePath: project.fullPath,
           targetRef,
           actor: actorOf(request),
+          userId,
           operationId: stringOf(bodyOf(request).operationId) || null,
-          async markUndoReverted({ sessionId, runId, patch }) {
+          async markUndoReverted({ sessionId, runId, patch, userId: owner }) {
             const markReverted = needs.sessions.markSessionRunChangeSummaryUndoReverted
-            await markReverted(projectName, sessionId, runId, patch, userId)
+            await markReverted(projectName, sessionId, runId, patch, owner ?? userId)
           },
         })
         const outcome = result.conflict ? { success: false, error: result.reason } : { success: true }

@@ -1,5 +1,8 @@
 import { relative, resolve } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Environment } from '../../base/environment.ts'
+import { codeOf } from '../../base/errors.ts'
+import type { Deliveries } from '../../records/deliveries/index.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import { parseSnapshotMessage, sanitizeLabel } from './commitSubject.ts'
 import { type DiffSummary, diffWorkspaceSnapshot, type FilePatch, getSnapshotFilePatch } from './diff.ts'
@@ -27,12 +30,10 @@ export interface ServiceNeeds {
     /** The agent runs of this process, with the workspace that each belongs to. */
     listActiveConversations(): { projectName?: string | null; projectPath?: string | null }[]
   }
-  deliveries: {
-    /** How far the workspace's deliveries are; fails while an undo holds the workspace. */
-    capturePublicationBaseline(projectName: string): unknown
-    /** Fails while an accepted delivery still has to be read from a protection point. */
-    sealSnapshotInputsBeforeRotation(projectName: string, workspacePath: string): Promise<unknown>
-  }
+  deliveries: Pick<
+    Deliveries,
+    'capturePublicationBaseline' | 'isHeldByUndo' | 'sealSnapshotInputsBeforeRotation'
+  >
   versions: {
     persistUnstoredVersionsBeforeRotation(options: {
       workspaceId: string
@@ -123,6 +124,8 @@ interface Parts {
 const DEFAULT_LIMIT = 50
 const MAX_LIMIT = 200
 const TASK_SUMMARY_LENGTH = 80
+const UNDO_LIMIT_MS = 60_000
+const LOOK_AGAIN_MS = 50
 
 export function createSnapshotService(
   env: Environment,
@@ -175,20 +178,37 @@ export function createSnapshotService(
     )
   }
 
+  const takeSnapshot = (projectName: string, options: CreateOptions) =>
+    writing(projectName, 'create', async (repository) => {
+      const result = await createWorkspaceSnapshot(repository, {
+        ...options,
+        actor: sanitizeLabel(options.actor) || 'system',
+        reason: sanitizeLabel(options.reason) || 'snapshot',
+        captureContext: { delivery: needs.deliveries.capturePublicationBaseline(projectName) },
+      })
+      if (result.committed) maintenance.start(repository.repoDir)
+      return result
+    })
+
+  /** An undo has the workspace for itself, and needs its lock: whoever holds that must not wait here. */
+  async function afterUndo<T>(projectName: string, take: () => Promise<T>): Promise<T> {
+    const deadline = Date.now() + UNDO_LIMIT_MS
+    for (;;) {
+      while (needs.deliveries.isHeldByUndo(projectName) && Date.now() < deadline) await wait(LOOK_AGAIN_MS)
+      try {
+        return await take()
+      } catch (error) {
+        // It has begun while this waited for the lock.
+        if (codeOf(error) !== 'DELIVERY_SOURCE_UNSTABLE' || Date.now() >= deadline) throw error
+      }
+    }
+  }
+
   const service: WorkspaceSnapshotService = {
     getProjectByName,
 
     createSnapshot: (projectName, options = {}) =>
-      writing(projectName, 'create', async (repository) => {
-        const result = await createWorkspaceSnapshot(repository, {
-          ...options,
-          actor: sanitizeLabel(options.actor) || 'system',
-          reason: sanitizeLabel(options.reason) || 'snapshot',
-          captureContext: { delivery: await needs.deliveries.capturePublicationBaseline(projectName) },
-        })
-        if (result.committed) maintenance.start(repository.repoDir)
-        return result
-      }),
+      afterUndo(projectName, () => takeSnapshot(projectName, options)),
 
     async createRunSnapshot(projectName, { taskSummary, phase, ...cause }) {
       const isEnd = phase === 'post'
@@ -251,7 +271,7 @@ export function createSnapshotService(
             async beforeRotate({ workspacePath }) {
               await needs.deliveries.sealSnapshotInputsBeforeRotation(projectName, workspacePath)
               // An undo that has to be finished later needs its points where they are.
-              captureContext.delivery = await needs.deliveries.capturePublicationBaseline(projectName)
+              captureContext.delivery = needs.deliveries.capturePublicationBaseline(projectName)
               const repository = await ensureSnapshotRepo(workspacePath, optionsOf(projectName))
               await needs.versions.persistUnstoredVersionsBeforeRotation({
                 workspaceId: projectName,

@@ -1,4 +1,4 @@
-import { writeCaptureContext } from './captureContext.ts'
+import { renewCaptureContext, writeCaptureContext } from './captureContext.ts'
 import { buildCommitEnv, buildCommitMessage, type SnapshotSubject } from './commitSubject.ts'
 import type { SnapshotHead, SnapshotRepository } from './repository.ts'
 import { lookForChanges, type StagedWorkspace, stageWorkspace } from './staging.ts'
@@ -29,11 +29,12 @@ export async function createWorkspaceSnapshot(
   repository: SnapshotRepository,
   { allowEmpty, allowFirst, captureContext, ...cause }: TakeSnapshotOptions = {},
 ): Promise<SnapshotResult> {
-  const unchanged = (head: SnapshotHead | null): SnapshotResult => ({
-    committed: false,
-    reason: 'no_changes',
-    headCommit: head?.commit ?? null,
-  })
+  const unchanged = async (head: SnapshotHead | null): Promise<SnapshotResult> => {
+    if (head && captureContext) {
+      await renewCaptureContext(repository.stateDir, head.commit, captureContext.delivery)
+    }
+    return { committed: false, reason: 'no_changes', headCommit: head?.commit ?? null }
+  }
   const look = allowEmpty ? null : await lookForChanges(repository)
   if (look && 'unchanged' in look) return unchanged(look.unchanged)
   const staged = await stageWorkspace(repository, { leftOut: look?.leftOut })

@@ -38,6 +38,7 @@ export function createTestWorkspace(name = '报表 2026') {
     runs: { listActiveConversations: () => [] },
     deliveries: {
       capturePublicationBaseline: () => ({ epoch: 3, states: { 'file:a.md': 1 } }),
+      isHeldByUndo: () => false,
       sealSnapshotInputsBeforeRotation: async () => 0,
       undoRunWithDeliveries: async () => ({}),
     },

@@ -36,7 +36,7 @@ export function answerRefusals(app: FastifyInstance, { tag, internal }: Router, 
 }
 
 const isRefusal = (error: Error): error is AppError =>
-  error instanceof AppError && /^(?:LEDGER|RECORDS?)_/.test(error.code)
+  error instanceof AppError && /^(?:FILES?|LEDGER|RECORDS?)_/.test(error.code)
 
 export const refusal = (statusCode: number, code: string, message: string) =>
   new AppError(code, message, { statusCode })

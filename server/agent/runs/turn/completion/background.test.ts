@@ -1,19 +1,16 @@
 import { beforeEach, expect, it } from 'vitest'
 import type { Log } from '../../../../base/log.ts'
+import type { RunDeliveries } from '../../../../records/deliveries/runCard/runDeliveryProjection.ts'
 import type { OpenRun, Turn } from '../openRun.ts'
 import { createTestTurn } from '../testTurn.ts'
 import { createPersistLedgerCitations } from './memories.ts'
-import {
-  type ChangeSummaryNeeds,
-  createEmitRunChangeSummary,
-  type DeliveryResult,
-} from './runChangeSummary.ts'
+import { type ChangeSummaryNeeds, createEmitRunChangeSummary } from './runChangeSummary.ts'
 
 let turn: Turn
 let asked: unknown[]
 let told: object[]
 let stored: object[]
-const nothing: DeliveryResult = { missing: [], deliveryRefs: [], receipts: [] }
+const nothing: RunDeliveries = { missing: [], deliveryRefs: [], receipts: [] }
 const held = { changed: ['a.txt'], delivered: nothing, missing: [] as object[], isDiskFull: false }
 
 const needs = {
@@ -36,7 +33,7 @@ const needs = {
     listRunDeliveryRefs: () => [],
     listRunDeliveryReceipts: () => [],
     buildDeliveryOnlySummary: (run: object) => ({ ...run, stat: { totalFiles: 0 }, files: [] }),
-    applyDeliveryRefsToSummary: (summary: object, { deliveryRefs, missing }: DeliveryResult) => ({
+    applyDeliveryRefsToSummary: (summary: object, { deliveryRefs, missing }: RunDeliveries) => ({
       ...summary,
       deliveryRefs,
       deliveryFailures: missing,
@@ -54,7 +51,7 @@ const emitRunChangeSummary = createEmitRunChangeSummary(log, needs, { reports, a
 
 const contract = (skillName: string) => ({
   skillName,
-  contract: { kind: 'file', path: 'out', required: true },
+  contract: { kind: 'file' as const, path: 'out', required: true },
 })
 beforeEach(() => {
   ;({ turn } = createTestTurn({}, { skillDeliveryContracts: [contract('quotes'), contract('invoices')] }))
@@ -84,7 +81,7 @@ it('says nothing of a quiet run, and of one without protection points what it st
   held.changed = []
   await emitRunChangeSummary(turn, 'after')
   expect([told, stored]).toEqual([[], []])
-  held.delivered = { ...nothing, deliveryRefs: ['d1'] }
+  held.delivered = { ...nothing, deliveryRefs: ['d1' as never] }
   await emitRunChangeSummary(turn, 'after')
   expect(told).toMatchObject([{ stat: { totalFiles: 0 }, deliveryRefs: ['d1'] }])
 

@@ -1,8 +1,10 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
+import type { Deliveries } from '../../../../records/deliveries/index.ts'
+import type { RunDeliveries } from '../../../../records/deliveries/runCard/runDeliveryProjection.ts'
+import type { RunOfSkills } from '../../../../records/deliveries/runEnd/obligations.ts'
 import type { Sessions } from '../../../../workspaces/sessions/index.ts'
 import type { DiffFile, WorkspaceSnapshotService } from '../../../../workspaces/snapshots/index.ts'
-import type { SkillDeliveryContract } from '../../types.ts'
 import type { ActiveRuns } from '../activeRuns.ts'
 import type { Turn } from '../openRun.ts'
 import { actorOf } from '../protectionPoints.ts'
@@ -27,46 +29,21 @@ export interface ChangeSummary {
   deliverySourceChanged?: readonly unknown[]
 }
 
-/** What came of everything that a run was to deliver. */
-export interface DeliveryResult {
-  missing: readonly unknown[]
-  deliveryRefs: readonly unknown[]
-  receipts: readonly unknown[]
-  sourceChanged?: readonly unknown[]
-}
-
-interface RunDeliveries {
-  projectName: string
-  sessionId: string
-  runId: string
-  actor: { type: 'agent'; name: string }
-  skillContracts: readonly SkillDeliveryContract[]
-}
-
 export interface ChangeSummaryNeeds {
   snapshots: Pick<WorkspaceSnapshotService, 'diffSnapshot'>
   sessions: Pick<Sessions, 'upsertSessionRunChangeSummary'>
-  deliveries: {
-    /** Waits for what the run's scripts are handing in, and takes nothing more from them. */
-    closeDeliveryRun(runId: string): Promise<unknown>
-    bindRunDeliverySession(projectName: string, runId: string, sessionId: string): unknown
-    finalizeRunDeliveries(
-      run: RunDeliveries & { workspacePath: string; preRef: string | null; postRef: string },
-    ): Promise<DeliveryResult>
-    /** What is missing of a run without protection points. */
-    recordRunDeliveryObligations(run: RunDeliveries): readonly unknown[]
-    listRunDeliveryRefs(projectName: string, runId: string): readonly unknown[]
-    listRunDeliveryReceipts(projectName: string, runId: string): readonly unknown[]
-    buildDeliveryOnlySummary(
-      run: Pick<ChangeSummary, 'sessionId' | 'projectName' | 'runId' | 'preRef' | 'postRef'>,
-    ): ChangeSummary
-    applyDeliveryRefsToSummary(summary: ChangeSummary, result: DeliveryResult): ChangeSummary
-    /** Tells the files that the run has made for its user from those that it only worked with. */
-    applyRunOutcomeFields(
-      summary: ChangeSummary,
-      run: { diffFiles: readonly DiffFile[]; assistantText: string; runId: string; enabled: boolean },
-    ): ChangeSummary
-  }
+  deliveries: Pick<
+    Deliveries,
+    | 'closeDeliveryRun'
+    | 'bindRunDeliverySession'
+    | 'finalizeRunDeliveries'
+    | 'recordRunDeliveryObligations'
+    | 'listRunDeliveryRefs'
+    | 'listRunDeliveryReceipts'
+    | 'buildDeliveryOnlySummary'
+    | 'applyDeliveryRefsToSummary'
+    | 'applyRunOutcomeFields'
+  >
   versions: {
     registerRunChangeSummaryFiles(run: {
       summary: ChangeSummary
@@ -96,22 +73,26 @@ export function createEmitRunChangeSummary(
   { reports, activeRuns }: { reports: RunReports; activeRuns: ActiveRuns },
 ): EmitRunChangeSummary {
   async function finishDeliveries(
-    run: RunDeliveries,
+    run: RunOfSkills & { sessionId: string },
     turn: Turn,
     postRef: string | null,
-  ): Promise<DeliveryResult> {
+  ): Promise<RunDeliveries> {
     const { deliveries } = needs
     const { projectName, runId, sessionId } = run
-    deliveries.bindRunDeliverySession(projectName, runId, sessionId)
+    const closed = deliveries.closeDeliveryRun(runId)
     if (postRef) {
       const preRef = turn.protection.runPreSnapshotRef
+      // Handed in at once: the runs of a workspace are finished in the order of their points.
       return deliveries.finalizeRunDeliveries({
         ...run,
         preRef,
         postRef,
         workspacePath: turn.built.workingDir,
+        beforeFinalize: closed,
       })
     }
+    await closed
+    deliveries.bindRunDeliverySession(projectName, runId, sessionId)
     return {
       missing: deliveries.recordRunDeliveryObligations(run),
       deliveryRefs: deliveries.listRunDeliveryRefs(projectName, runId),
@@ -121,7 +102,7 @@ export function createEmitRunChangeSummary(
 
   async function describeChanges(
     turn: Turn,
-    { sessionId, projectName, runId }: RunDeliveries,
+    { sessionId, projectName, runId }: RunOfSkills & { sessionId: string },
     postRef: string,
   ): Promise<ChangeSummary | null> {
     const { protection, built, reply, userId, conversationId } = turn
@@ -168,18 +149,20 @@ export function createEmitRunChangeSummary(
     const { projectName, runId, userId, built, protection } = turn
     if (!projectName) return
     try {
-      await needs.deliveries.closeDeliveryRun(runId)
       const sessionId = turn.sessionId ?? turn.conversationId
       const engaged = built.turnRef.skillEngagementLedger?.engaged ?? []
-      const run: RunDeliveries = {
+      const run = {
         projectName,
         sessionId,
         runId,
         actor: { type: 'agent', name: actorOf(turn) },
         skillContracts: built.skillDeliveryContracts.filter(({ skillName }) => engaged.includes(skillName)),
       }
-      const changes = postRef ? await describeChanges(turn, run, postRef) : null
-      const delivered = await finishDeliveries(run, turn, postRef)
+      // Large files take long to register, and nobody should wait for their deliveries until then.
+      const [delivered, changes] = await Promise.all([
+        finishDeliveries(run, turn, postRef),
+        postRef ? describeChanges(turn, run, postRef) : null,
+      ])
       const summary = needs.deliveries.applyDeliveryRefsToSummary(
         changes ??
           needs.deliveries.buildDeliveryOnlySummary({

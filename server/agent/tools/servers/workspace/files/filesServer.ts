@@ -1,20 +1,18 @@
 import { z } from 'zod'
 import type { Log } from '../../../../../base/log.ts'
 import type { Ledger } from '../../../../../records/ledger/index.ts'
+import type { Versions } from '../../../../../records/versions/index.ts'
 import type { Confirmations } from '../../../../permissions/index.ts'
 import type { MakeTools } from '../../../../runs/mcp/toolServers/toolServerRun.ts'
 import { type BuiltInTool, type ToolAnswer, toolAnswer } from '../../../builtInTool.ts'
 import { type CallEnd, createToolCallLog, errorAnswer, READ_ONLY } from '../../frame/toolCallLog.ts'
 import { createFinalizeFile, FINALIZE, type FinalizeFileNeeds } from './finalizeFile.ts'
-import { createFindFile, type FindFileNeeds, type FoundFile, type RegisteredFile } from './findFile.ts'
+import { createFindFile, type FindFileNeeds, type FoundFile } from './findFile.ts'
 
 export type FilesServerNeeds = FindFileNeeds &
   FinalizeFileNeeds & {
     ledger: Pick<Ledger, 'isLedgerEnabled'>
-    versions: {
-      /** Its state, who answers for it, its versions and to whom they were sent. */
-      describeFileForReceipt(file: RegisteredFile): object | null
-    }
+    versions: Pick<Versions, 'describeFileForReceipt'>
     permissions: Pick<Confirmations, 'createConfirmationTool'>
   }
 
@@ -64,9 +62,10 @@ export function createFilesServer(log: Log, needs: FilesServerNeeds): MakeTools 
         'Tell what is known of one file of the workspace: its current version, whether a version is final, who answers for it, and to whom it was sent.',
         fileFields,
         (input) =>
-          withFile(input, ({ file }) =>
-            toolAnswer({ ok: true, file: needs.versions.describeFileForReceipt(file), note: NOTE }),
-          ),
+          withFile(input, async ({ file }) => {
+            const receipt = await needs.versions.describeFileForReceipt(file)
+            return toolAnswer({ ok: true, file: receipt, note: NOTE })
+          }),
         { annotations: READ_ONLY },
       ),
       declare(

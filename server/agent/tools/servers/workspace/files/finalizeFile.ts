@@ -1,39 +1,13 @@
+import type { Versions } from '../../../../../records/versions/index.ts'
+import type { PreparedFinalization } from '../../../../../records/versions/signing/finalizations.ts'
 import type { Confirmations, ToolInput } from '../../../../permissions/index.ts'
 import type { ToolServerActor } from '../../../../runs/mcp/toolServers/toolServerRun.ts'
 import { type ToolAnswer, toolAnswer } from '../../../builtInTool.ts'
 import { mcpToolName } from '../../../registry/mcpToolName.ts'
-import type { FileProvenance, FoundFile, RegisteredFile } from './findFile.ts'
-
-/** A version that can be signed: its bytes are there. */
-interface PreparedFinalization {
-  file: RegisteredFile
-  version: { version: number; contentHash: string }
-  /** What is signed now. */
-  previous: { version: number } | null
-}
+import type { FoundFile } from './findFile.ts'
 
 export interface FinalizeFileNeeds {
-  versions: {
-    /** Fails when the bytes are gone, or when the version that the caller names isn't the current one any more. */
-    prepareFinalize(request: {
-      fileId: string
-      version?: number
-      workspaceId: string
-      workspacePath: string | null
-      orgId: string | null
-      ctx: FileProvenance
-    }): Promise<PreparedFinalization>
-    buildFinalizeSummaryLine(prepared: PreparedFinalization): string
-    commitFinalize(signature: {
-      prepared: PreparedFinalization
-      note: string | null
-      confirmedBy: string
-      confirmationRef: string
-      workspacePath: string | null
-      provenance: { employeeId: string | null; runId: string; conversationId: string }
-      auditContext: { channel: string; sessionActor: Record<string, unknown> }
-    }): Promise<{ version: number; cite: string; stored: boolean; corrected: boolean }>
-  }
+  versions: Pick<Versions, 'buildFinalizeSummaryLine' | 'commitFinalize' | 'prepareFinalize'>
   permissions: Pick<Confirmations, 'createTakeApproval' | 'readConfirmationPlan'>
 }
 

@@ -1,16 +1,8 @@
 import type { Ledger } from '../../../../../records/ledger/index.ts'
+import type { Versions } from '../../../../../records/versions/index.ts'
+import type { FileObject } from '../../../../../records/versions/store/fileRecords.ts'
 import type { Catalogue } from '../../../../../workspaces/catalogue/index.ts'
 import type { ToolServerRun } from '../../../../runs/mcp/toolServers/toolServerRun.ts'
-
-/** A file with an identity of its own, whatever becomes of its name and contents. */
-export interface RegisteredFile {
-  id: string
-  /** The key of the workspace in which it lies. */
-  workspaceId: string
-  /** Relative to the workspace, with "/". */
-  path: string
-  name: string
-}
 
 /** By whom and in which conversation a file or a version became known. */
 export interface FileProvenance {
@@ -25,24 +17,14 @@ export interface FindFileNeeds {
   /** Whose files these are: from the installation's binding, never from a tool's input. */
   ledger: Pick<Ledger, 'readOrgId'>
   catalogue: Pick<Catalogue, 'resolveProjectFullPath'>
-  versions: {
-    getFileObject(id: string): RegisteredFile | null
-    findFileByPath(place: { workspaceId: string; path: string }): RegisteredFile | null
-    isFileVisibleToOrg(file: RegisteredFile, orgId: string | null): boolean
-    /** Null for a path that may get an identity. */
-    whyNotRegistrable(path: string): string | null
-    /** Makes the file known as it is now; one that is known already gets a new version if it has changed. */
-    registerOnDemand(file: {
-      workspaceId: string
-      workspacePath: string
-      relPath: string
-      ctx: FileProvenance
-    }): Promise<{ ok: true; file: RegisteredFile } | { ok: false; reason: string }>
-  }
+  versions: Pick<
+    Versions,
+    'findFileByPath' | 'getFileObject' | 'isFileVisibleToOrg' | 'registerOnDemand' | 'whyNotRegistrable'
+  >
 }
 
 export interface FoundFile {
-  file: RegisteredFile
+  file: FileObject
   /** The folder of its workspace; null when that is gone. */
   workspacePath: string | null
   /** Of what gets known about it now. */
@@ -99,7 +81,7 @@ export function createFindFile(
   }
 
   /** The file may have been changed where nobody noticed. One that is gone stays as it was last known. */
-  async function asItIsNow(file: RegisteredFile, ctx: FileProvenance): Promise<FoundFile> {
+  async function asItIsNow(file: FileObject, ctx: FileProvenance): Promise<FoundFile> {
     const { workspaceId, path: relPath } = file
     const workspacePath =
       workspaceId === ownWorkspaceId

@@ -1,0 +1,8 @@
+/**
+ * What a shown HTML document may do: run its scripts, but never as a page of ours. It has no origin, and so no way to
+ * the session, the storage and the rest of the application.
+ */
+export const HTML_PREVIEW_SANDBOX = 'allow-scripts'
+
+/** Below it a delivered page loads what belongs to it. */
+export const BUNDLE_PREVIEW_ROUTE = '/api/artifact-html-preview/b'

@@ -1,0 +1,180 @@
+import { createHash } from 'node:crypto'
+import { Readable } from 'node:stream'
+import { codeOf } from '../../../base/errors.ts'
+import { mapInOrder } from '../../../base/mapInOrder.ts'
+import type { Snapshots } from '../../../workspaces/snapshots/index.ts'
+import { type DeliveryDeclaration, lastSegment } from '../declaration/declaration.ts'
+import {
+  DELIVERY_MANIFEST_MAX_BYTES,
+  DELIVERY_MANIFEST_NAME,
+  parseDeliveryManifest,
+  tooLargeManifest,
+} from '../declaration/manifest.ts'
+import { DELIVERY_ERROR_CODES, DeliveryError } from '../deliveryError.ts'
+import { isBelow, isSameOrBelow, isSystemMemberPath, normalizeRelativePath } from '../paths.ts'
+import {
+  type Candidate,
+  MEMBERS_AT_ONCE,
+  type MemberStoreNeeds,
+  nestedDeclaration,
+  type Place,
+  type SealedFile,
+  SMALL_MEMBER_BYTES,
+  storeMember,
+  unavailable,
+  unsupported,
+} from './capture.ts'
+
+export interface SnapshotPlaceNeeds extends MemberStoreNeeds {
+  snapshots: Pick<Snapshots, 'listSnapshotTree' | 'readSnapshotBlobs' | 'readSnapshotCaptureContext'>
+}
+
+export interface ProtectionPoint {
+  workspacePath: string
+  snapshotStateDir: string
+  ref: string
+}
+
+type TreeEntry = Awaited<ReturnType<Snapshots['listSnapshotTree']>>[number]
+type StoredBlob = Awaited<ReturnType<ReturnType<Snapshots['readSnapshotBlobs']>['next']>>['value']
+
+interface StoredFile extends Candidate {
+  oid: string
+}
+
+/** A few files are read by one git; more are shared out. */
+const FILES_PER_READER = 64
+
+/** The workspace as a protection point holds it; whatever happens to the folder since then changes nothing. */
+export function snapshotPlace(
+  needs: SnapshotPlaceNeeds,
+  { workspacePath, snapshotStateDir, ref }: ProtectionPoint,
+  extraSystemPrefixes: readonly string[],
+): Place {
+  const options = { snapshotStateDir }
+  const listTree = (path: string) =>
+    needs.snapshots.listSnapshotTree(workspacePath, ref, path, options).catch(throwPointGone)
+
+  /** Reads the files in any order, several at a time. */
+  async function read<T>(
+    files: readonly StoredFile[],
+    work: (file: StoredFile, blob: StoredBlob) => Promise<T>,
+  ): Promise<T[]> {
+    const readers = Math.min(MEMBERS_AT_ONCE, Math.ceil(files.length / FILES_PER_READER))
+    const done: T[] = []
+    let hasFailed = false
+    const readShare = async (share: readonly StoredFile[]) => {
+      const ids = share.map(({ oid }) => oid)
+      let next = 0
+      for await (const blob of needs.snapshots.readSnapshotBlobs(workspacePath, ids, options)) {
+        if (hasFailed) return
+        const file = share[next++]!
+        if (blob.size !== file.size) throw unstable(file.path)
+        done.push(await work(file, blob))
+      }
+    }
+    const shares = Array.from({ length: readers }, (_, reader) =>
+      files.filter((_, index) => index % readers === reader),
+    )
+    await mapInOrder(shares, readers, (share) =>
+      readShare(share).catch((error) => {
+        hasFailed = true
+        throw error
+      }),
+    )
+    return done
+  }
+
+  /** What the ignore rules kept out when the point was taken can't be had from it, and would be missing. */
+  async function assertComplete({ source }: Pick<DeliveryDeclaration, 'source'>): Promise<void> {
+    const scopePath = source.kind === 'file' ? source.path : source.root
+    const context = await needs.snapshots
+      .readSnapshotCaptureContext(workspacePath, ref, options)
+      .catch(throwPointGone)
+    for (const ignored of context.ignoredPaths) {
+      const isFolder = ignored.endsWith('/')
+      const path = isFolder ? ignored.slice(0, -1) : ignored
+      if (isSystemMemberPath(isFolder ? `${path}/_` : path, { extraSystemPrefixes })) continue
+      if (isSameOrBelow(path, scopePath) || (isFolder && isBelow(scopePath, path))) {
+        throw unsupported(path, ' 被保护点的忽略规则排除')
+      }
+    }
+  }
+
+  return {
+    async readManifest(root) {
+      const path = `${root}/${DELIVERY_MANIFEST_NAME}`
+      const entry = (await listTree(path)).find((each) => each.path === path)
+      if (!entry) return null
+      if (!isRegularFile(entry)) throw unsupported(path, ' 不是普通文件')
+      if ((entry.size ?? 0) > DELIVERY_MANIFEST_MAX_BYTES) throw tooLargeManifest()
+      const [bytes] = await read([toFile(path, entry)], (_, blob) => collect(blob))
+      return parseDeliveryManifest(bytes!)
+    },
+
+    open(declaration) {
+      const { source } = declaration
+      const scopePath = source.kind === 'file' ? source.path : source.root
+      let found: StoredFile[] = []
+      return {
+        async list() {
+          const entries = await listTree(scopePath)
+          await assertComplete(declaration)
+          if (entries.length === 0) throw unavailable(scopePath, ' 不存在')
+          const isOneFile = entries[0]!.path === scopePath
+          if (source.kind === 'file') {
+            if (!isOneFile || !isRegularFile(entries[0]!)) throw unsupported(scopePath, ' 不是普通文件')
+            found = [toFile(lastSegment(scopePath), entries[0]!)]
+          } else {
+            if (isOneFile) throw unavailable(scopePath, ' 不是目录')
+            found = entries.flatMap((entry) => toMember(entry, scopePath, extraSystemPrefixes))
+          }
+          return found
+        },
+        fingerprint: () => read(found, hash),
+        async seal(expected) {
+          const hashes = new Map(expected?.map(({ path, sha256 }) => [path, sha256]))
+          return read(found, async (file, blob) => {
+            const isSmall = file.size <= SMALL_MEMBER_BYTES
+            const contents = isSmall ? await collect(blob) : Readable.from(blob.bytes, { objectMode: false })
+            return storeMember(needs, file, contents, hashes.get(file.path))
+          })
+        },
+      }
+    },
+  }
+}
+
+function toMember(entry: TreeEntry, root: string, extraSystemPrefixes: readonly string[]): StoredFile[] {
+  if (isSystemMemberPath(entry.path, { extraSystemPrefixes })) return []
+  const code = DELIVERY_ERROR_CODES.MEMBER_UNSUPPORTED
+  const path = normalizeRelativePath(entry.path.slice(root.length + 1), { code })
+  if (path === DELIVERY_MANIFEST_NAME) return []
+  if (lastSegment(path) === DELIVERY_MANIFEST_NAME) throw nestedDeclaration(entry.path)
+  if (!isRegularFile(entry)) throw unsupported(entry.path, ' 不是普通文件')
+  return [toFile(path, entry)]
+}
+
+const toFile = (path: string, { oid, size }: TreeEntry): StoredFile => ({ path, oid, size: size ?? 0 })
+
+const isRegularFile = ({ mode }: TreeEntry) => mode === '100644' || mode === '100755'
+
+async function collect({ bytes }: StoredBlob): Promise<Buffer> {
+  const chunks: Buffer[] = []
+  for await (const chunk of bytes) chunks.push(chunk)
+  return Buffer.concat(chunks)
+}
+
+async function hash({ path, size }: StoredFile, { bytes }: StoredBlob): Promise<SealedFile> {
+  const digest = createHash('sha256')
+  for await (const chunk of bytes) digest.update(chunk)
+  return { path, sha256: digest.digest('hex'), sizeBytes: size }
+}
+
+const unstable = (path: string) =>
+  new DeliveryError(DELIVERY_ERROR_CODES.SOURCE_UNSTABLE, '成员长度与固定树不一致', { path })
+
+function throwPointGone(error: unknown): never {
+  if (codeOf(error) !== 'SNAPSHOT_REF_UNAVAILABLE') throw error
+  throw new DeliveryError(DELIVERY_ERROR_CODES.SOURCE_UNAVAILABLE, '保护点已不可用')
+}

@@ -1,0 +1,95 @@
+import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
+import type { Catalogue } from '../../workspaces/catalogue/index.ts'
+import type { DeliveryEvents } from './events.ts'
+import type { Processing } from './requests/processing.ts'
+import type { DeliveryStores } from './store/deliveryStores.ts'
+import { isWithOtherServer } from './store/owner.ts'
+import type { Undo } from './undo/undoRun.ts'
+
+export interface RecoveryNeeds {
+  catalogue: Pick<Catalogue, 'resolveProjectFullPath'>
+}
+
+/** Goes on with what a crash, a full disk or a page that wasn't there has left. */
+export interface Recovery {
+  /** One pass over these workspaces, or over all that have deliveries. Answers how many requests it took up. */
+  recoverDeliveries(projectNames?: readonly string[]): Promise<number>
+  /** Begins soon and never ends; further calls do nothing. */
+  startDeliveryRecoveryLoop(intervalMs?: number): void
+}
+
+const FIRST_PASS_MS = 2000
+const INTERVAL_MS = 30_000
+
+export function createRecovery(
+  { log, closing }: Pick<Environment, 'log' | 'closing'>,
+  needs: RecoveryNeeds,
+  {
+    stores,
+    events,
+    owner,
+    processDeliveryRequest,
+    resumeUndoOps,
+  }: { owner: string; stores: DeliveryStores; events: DeliveryEvents } & Processing & Undo,
+): Recovery {
+  let timer: NodeJS.Timeout | undefined
+
+  async function recover(projectName: string): Promise<number> {
+    const workspacePath = await needs.catalogue.resolveProjectFullPath(projectName)
+    if (workspacePath) await resumeUndoOps({ projectName, workspacePath })
+    const requests = stores.of(projectName).listRecoverableRequests()
+    for (const { requestId, phase } of requests) {
+      await processDeliveryRequest(projectName, requestId)
+      events.countDeliveryEvent('recovered', { phase })
+    }
+    events.dispatchDeliveryOutbox(projectName)
+    return requests.length
+  }
+
+  async function recoverDeliveries(projectNames = stores.listProjectsWithDeliveries()): Promise<number> {
+    let processed = 0
+    for (const projectName of projectNames) {
+      try {
+        processed += await recover(projectName)
+      } catch (error) {
+        log.warn('[Delivery] recovery pass failed', { projectName, error: messageOf(error) })
+      }
+    }
+    return processed
+  }
+
+  /** The scripts that were to complete them ended with the process that had started them. */
+  function endHandlesOfEarlierProcesses(): void {
+    for (const projectName of stores.listProjectsWithDeliveries()) {
+      const store = stores.of(projectName)
+      for (const { requestId, leaseOwner } of store.listRequestsByPhase(['open'])) {
+        if (leaseOwner === owner || isWithOtherServer(leaseOwner, owner)) continue
+        store.updateRequest(requestId, { phase: 'cancelled' }, { phases: ['open'] })
+      }
+    }
+  }
+
+  return {
+    recoverDeliveries,
+
+    startDeliveryRecoveryLoop(intervalMs = INTERVAL_MS) {
+      if (timer) return
+      let isOver = false
+      const pass = async (isFirst: boolean) => {
+        try {
+          if (isFirst) endHandlesOfEarlierProcesses()
+          await recoverDeliveries()
+        } catch (error) {
+          log.warn('[Delivery] recovery loop error', messageOf(error))
+        }
+        if (!isOver) timer = setTimeout(() => void pass(false), intervalMs).unref()
+      }
+      timer = setTimeout(() => void pass(true), FIRST_PASS_MS).unref()
+      closing.add('the recovery of deliveries', () => {
+        isOver = true
+        clearTimeout(timer)
+      })
+    },
+  }
+}

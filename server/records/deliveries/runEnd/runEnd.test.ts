@@ -1,0 +1,168 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { DeliveryContract } from '../../../office/skills/declarations/deliveryShape.ts'
+import { createTestDeliveries, manifest, type TestDeliveries } from '../testDeliveries.ts'
+
+let it: TestDeliveries
+beforeEach(() => {
+  it = createTestDeliveries()
+})
+afterEach(() => it.end())
+
+const deliveryAt = (path: string) => it.store.listDeliveries().find(({ sourceKey }) => sourceKey === path)!
+const currentText = async (path: string, member: string) => {
+  const { id, currentRevision } = deliveryAt(path)
+  return it.readSealed(id, currentRevision, member)
+}
+
+test('a run delivers what it has declared, as it was at its end', async () => {
+  const { finish } = await it.run('r-1', {
+    'out/w/mivo.deliverable.json': manifest('a.html'),
+    'out/w/a.html': 'as it was',
+    'plain/index.html': 'nobody declared it',
+    'out/w/inner/mivo.deliverable.json': null,
+    'bad/mivo.deliverable.json': manifest('x', { more: 1 }),
+    'outer/mivo.deliverable.json': manifest('x'),
+    'outer/x': 'x',
+    'outer/inner/mivo.deliverable.json': manifest('y'),
+    'outer/inner/y': 'y',
+  })
+  it.write({ 'out/w/a.html': 'changed since', 'out/w/later.txt': 'new' })
+  const { deliveryRefs, receipts, missing, sourceChanged } = await finish()
+  expect(deliveryRefs).toMatchObject([{ path: 'out/w', revision: 1, entry: 'a.html', fileCount: 1 }])
+  expect([missing, sourceChanged]).toEqual([[], []])
+  expect(receipts.map(({ status, error }) => [status, error?.code])).toEqual([
+    ['failed', 'DELIVERY_DECLARATION_INVALID'],
+    ['published', undefined],
+    ['failed', 'DELIVERY_SCOPE_CONFLICT'],
+    ['failed', 'DELIVERY_SCOPE_CONFLICT'],
+  ])
+  expect(await currentText('out/w', 'a.html')).toBe('as it was')
+  expect(it.deliveries.listSessionDeliveries(it.name, 'session of r-1')).toMatchObject({
+    total: 1,
+    items: [{ type: 'html', delivery: { state: 'active' }, bundle: { root: 'out/w' } }],
+  })
+
+  // Finished again, it finds what it did.
+  expect((await finish()).deliveryRefs).toHaveLength(1)
+  expect(it.store.listRevisions(deliveryAt('out/w').id)).toHaveLength(1)
+})
+
+test('of quick runs the last one counts, in whatever order they are finished', async () => {
+  const declared = { 'w/mivo.deliverable.json': manifest('a') }
+  const first = await it.run('r-1', { ...declared, 'w/a': 'first' })
+  const second = await it.run('r-2', { 'w/a': 'second' })
+  const third = await it.run('r-3', { 'w/a': 'third' })
+  await Promise.all([first.finish(), second.finish()])
+  expect(await currentText('w', 'a')).toBe('second')
+  expect(it.store.listRevisions(deliveryAt('w').id)).toHaveLength(2)
+
+  const fourth = await it.run('r-4', { 'w/a': 'fourth' })
+  await fourth.finish()
+  expect((await third.finish()).receipts).toMatchObject([{ status: 'superseded' }])
+  expect(await currentText('w', 'a')).toBe('fourth')
+
+  // What was delivered expressly after a run's last point is newer than the run.
+  const fifth = await it.run('r-5', { 'w/a': 'fifth' })
+  it.write({ 'w/a': 'expressly' })
+  await it.submit('w/')
+  expect((await fifth.finish()).receipts).toMatchObject([{ status: 'superseded' }])
+  expect(await currentText('w', 'a')).toBe('expressly')
+})
+
+test('an unchanged workspace goes by how far its deliveries are now', async () => {
+  it.write({ 'w/mivo.deliverable.json': manifest('a') })
+  const { preRef, runId, sessionId } = await it.run('r-1', { 'w/a': 'text' })
+  await it.submit('w/', { runId, sessionId })
+  // Nothing has changed since, so this is the point from before the delivery.
+  const postRef = await it.point()
+  const run = { ...it.workspace, preRef, postRef, runId, sessionId, actor: null, skillContracts: [] }
+  const { receipts, deliveryRefs } = await it.deliveries.finalizeRunDeliveries(run)
+  expect(receipts).toMatchObject([{ status: 'published', revision: 1 }])
+  expect(deliveryRefs).toHaveLength(1)
+})
+
+test('what skills have promised is delivered by its shape, and what is missing is said once', async () => {
+  const contract = (path: string, more: Partial<DeliveryContract> = {}): DeliveryContract => ({
+    kind: 'file',
+    path,
+    title: '契约 {name}',
+    required: true,
+    ...more,
+  })
+  const weekly = contract('weekly/*', { kind: 'directory', entry: 'r.html' })
+  const contracts = [
+    contract('out/*.xlsx'),
+    weekly,
+    contract('out/*.pdf'),
+    contract('out/*.md', { required: false }),
+  ]
+  it.write({ 'out/a.xlsx': 'old' })
+  const files = { 'weekly/1/r.html': 'r', 'out/a.xlsx': 'x', 'weekly/2/other': '' }
+  // The same contents, expressly delivered by the run itself: its title stands.
+  const during = () => it.submit('out/a.xlsx', { title: '自己的标题', sessionId: 'session of r-1' })
+  const { finish } = await it.run('r-1', files, { contracts, during })
+  const { receipts, missing } = await finish()
+  expect(receipts).toMatchObject([
+    {
+      status: 'published',
+      revision: 1,
+      title: '自己的标题',
+      skillName: 'weekly',
+      contractPath: 'out/*.xlsx',
+    },
+    { status: 'published', title: '契约 1', source: { root: 'weekly/1', entry: 'r.html' } },
+    { status: 'failed', error: { code: 'DELIVERY_ENTRY_MISSING' } },
+  ])
+  expect(missing).toMatchObject([{ path: 'out/*.pdf', code: 'DELIVERY_MISSING' }])
+  expect((await finish()).missing).toEqual(missing)
+
+  const later = await it.run('r-2', { 'out/a.xlsx': 'changed' }, { contracts })
+  expect((await later.finish()).receipts).toMatchObject([{ revision: 2, title: '契约 a.xlsx' }])
+})
+
+test('tells what was changed again after its delivery', async () => {
+  const { finish } = await it.run('r-1', { 'a.txt': 'end', 'b.txt': 'end' })
+  await it.submit('b.txt')
+  it.write({ 'a.txt': 'in between' })
+  const { deliveryId } = await it.submit('a.txt')
+  expect((await finish()).sourceChanged).toEqual([{ deliveryId, path: 'a.txt' }])
+})
+
+test('a quiet run in a workspace without deliveries makes no database', async () => {
+  const { finish } = await it.run('r-1', { 'index.html': 'x' })
+  await finish()
+  const { deliveries, name } = it
+  deliveries.listProjectDeliveries(name)
+  deliveries.listSessionDeliveries(name, 's')
+  await deliveries.recoverDeliveries()
+  expect(existsSync(join(it.stateDir, 'deliveries.sqlite'))).toBe(false)
+})
+
+test('no protection point is put away while something has to be read from it', async () => {
+  const { postRef } = await it.run('r-1', { 'a.txt': 'old' })
+  const request = it.store.insertRequest({
+    origin: 'discovery',
+    phase: 'accepted',
+    input: { mode: 'snapshot', ref: postRef },
+    epoch: 0,
+    sourceKind: 'file',
+    sourceKey: 'a.txt',
+    expectedStateSeq: 0,
+    declarationDigest: 'd',
+    declaration: {
+      schema: 1,
+      source: { kind: 'file', path: 'a.txt' },
+      title: 'a',
+      summary: '',
+      contractBinding: null,
+    },
+  })
+  it.store.claimRequest(request.requestId, { owner: 'another server' })
+  const rotate = () => it.snapshots.rotateIfNeeded(it.name, { maxCommits: 0 })
+  await expect(rotate()).rejects.toMatchObject({ code: 'SNAPSHOT_INPUT_PINNED' })
+  it.store.updateRequest(request.requestId, { leaseUntil: null, leaseOwner: null })
+  expect(await rotate()).toMatchObject({ rotated: true })
+  expect(it.store.getRequest(request.requestId)).toMatchObject({ phase: 'published', revision: 1 })
+})

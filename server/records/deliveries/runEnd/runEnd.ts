@@ -1,0 +1,246 @@
+import { join } from 'node:path'
+import type { Environment } from '../../../base/environment.ts'
+import { AppError } from '../../../base/errors.ts'
+import type { Skills } from '../../../office/skills/index.ts'
+import type { Snapshots } from '../../../workspaces/snapshots/index.ts'
+import type { Place } from '../content/capture.ts'
+import { getDeliveryBudgets } from '../content/limits.ts'
+import { buildMemberIndex, treeDigestOf } from '../content/memberIndexes.ts'
+import type { Places, Workspace } from '../content/places.ts'
+import { discoverDeclarationCandidates, scopeOf } from '../declaration/scopes.ts'
+import type { DeliveryEvents } from '../events.ts'
+import type { RunDeliveryRef, RunReads } from '../reads/runReads.ts'
+import type { Processing } from '../requests/processing.ts'
+import type { Submission, SubmitInput } from '../requests/submission.ts'
+import type { DeliveryStore, DeliveryStores } from '../store/deliveryStores.ts'
+import type { PublicationBaseline } from '../store/undoOperations.ts'
+import {
+  type ContractReceipt,
+  normalizeSkillContracts,
+  type ObligationsNeeds,
+  type RunOfSkills,
+  recordUnmetDeliveryObligations,
+  type UnmetObligation,
+} from './obligations.ts'
+
+export interface RunEndNeeds extends ObligationsNeeds {
+  skills: ObligationsNeeds['skills'] & Pick<Skills, 'matchDeliveryScopes' | 'renderContractTitle'>
+  snapshots: Pick<Snapshots, 'listSnapshotChanges' | 'readSnapshotCaptureContext'>
+}
+
+export interface FinishedRun extends RunOfSkills, Workspace {
+  sessionId: string
+  /** The protection points between which the run lies. Without the first nothing counts as changed by it. */
+  preRef: string | null
+  postRef: string
+  /** Waited for when it is the run's turn: what its scripts are still handing in belongs to it. */
+  beforeFinalize?: Promise<unknown>
+}
+
+export interface FinalizedRun {
+  deliveryRefs: RunDeliveryRef[]
+  receipts: ContractReceipt[]
+  missing: UnmetObligation[]
+  /** What the run has delivered and then changed again. */
+  sourceChanged: { deliveryId: string; path: string }[]
+}
+
+/** Decides what a run has formally delivered, once it is over. */
+export interface RunEnd {
+  /**
+   * Publishes what the run has declared in its files or what its skills had promised, as it was at the run's end. The
+   * runs of a workspace come in the order in which they are handed in, which has to be that of their points.
+   */
+  finalizeRunDeliveries(run: FinishedRun): Promise<FinalizedRun>
+  /** For a run without protection points: only what is missing. */
+  recordRunDeliveryObligations(run: RunOfSkills): UnmetObligation[]
+  /** Shows what a run has delivered in the session that had no id until now. */
+  bindRunDeliverySession(projectName: string, runId: string, sessionId: string): string[]
+  /** Reads what still depends on protection points that are about to be put away; fails when something is left. */
+  sealSnapshotInputsBeforeRotation(projectName: string, workspacePath: string): Promise<number>
+}
+
+interface Parts extends Submission, Pick<Processing, 'processDeliveryRequest'> {
+  stores: DeliveryStores
+  places: Places
+  reads: RunReads
+  events: DeliveryEvents
+}
+
+export function createRunEnd(
+  { paths, stateFiles, variables }: Environment,
+  needs: RunEndNeeds,
+  parts: Parts,
+): RunEnd {
+  const { stores, places, reads, events, submitDeliveryOutput } = parts
+
+  async function baselineOf({ projectName, workspacePath, postRef }: FinishedRun) {
+    const options = places.pointsOf(projectName)
+    const context = await needs.snapshots
+      .readSnapshotCaptureContext(workspacePath, postRef, options)
+      .catch(() => null)
+    return (context?.delivery ?? { epoch: 0, states: {} }) as PublicationBaseline
+  }
+
+  function bindRunDeliverySession(projectName: string, runId: string, sessionId: string): string[] {
+    const store = runId && sessionId ? stores.existing(projectName) : null
+    if (!store) return []
+    const moved = store.transact(() => {
+      const deliveryIds = store.moveRunOccurrences(runId, sessionId)
+      for (const deliveryId of deliveryIds) store.announce(deliveryId, 'occurrence', [sessionId])
+      return deliveryIds
+    })
+    if (moved.length > 0) events.dispatchDeliveryOutbox(projectName)
+    return moved
+  }
+
+  /** Nobody will complete them any more, and until they end they keep others from their folders. */
+  function endHandles(projectName: string, runId: string): void {
+    const store = stores.existing(projectName)
+    const requests = store?.listRequestsByPhase(['open', 'published'], { runId }) ?? []
+    for (const handle of requests.filter(({ phase }) => phase === 'open')) {
+      const { sourceKind, sourceKey } = handle
+      const published = requests.findLast(
+        (request) =>
+          request.phase === 'published' &&
+          request.sourceKind === sourceKind &&
+          request.sourceKey === sourceKey,
+      )
+      const end = published
+        ? ({ phase: 'merged', mergedInto: published.requestId } as const)
+        : ({ phase: 'cancelled' } as const)
+      store!.updateRequest(handle.requestId, end, { phases: ['open'] })
+    }
+  }
+
+  async function finalize(run: FinishedRun, baseline: PublicationBaseline): Promise<FinalizedRun> {
+    const { projectName, workspacePath, sessionId, runId, actor, preRef, postRef } = run
+    bindRunDeliverySession(projectName, runId, sessionId)
+    const options = places.pointsOf(projectName)
+    const changes =
+      preRef && preRef !== postRef
+        ? await needs.snapshots.listSnapshotChanges(workspacePath, preRef, postRef, options)
+        : []
+    const place = places.snapshot(run, postRef)
+    // A faulty manifest is one: to submit it tells what is wrong.
+    const isDeclared = (root: string) =>
+      place.readManifest(root).then(
+        (manifest) => ({ isDeclared: manifest !== null, title: manifest?.title ?? '' }),
+        () => ({ isDeclared: true, title: '' }),
+      )
+    const submit = (what: string, output: Pick<SubmitInput, 'origin' | 'source' | 'title'>) =>
+      submitDeliveryOutput({
+        projectName,
+        workspacePath,
+        sessionId,
+        runId,
+        actor,
+        ...output,
+        idempotencyKey: `run-end:${runId}:${postRef}:${what}`,
+        snapshot: { ref: postRef, baseline },
+      })
+
+    const made: ContractReceipt[] = []
+    const store = stores.existing(projectName)
+    const candidates = discoverDeclarationCandidates({
+      changedPaths: changes.map(({ path }) => path),
+      preparedScopes: (store?.listRequestsByPhase(['open'], { runId }) ?? []).map((handle) =>
+        scopeOf(handle.sourceKind!, handle.sourceKey!),
+      ),
+      activeScopes: store?.listActiveScopes() ?? [],
+    })
+    for (const { kind, path, key } of candidates) {
+      if (kind !== 'directory' || !(await isDeclared(path)).isDeclared) continue
+      made.push(await submit(key, { origin: 'discovery', source: { kind, root: path } }))
+    }
+
+    for (const { skillName, contract, key } of normalizeSkillContracts(run.skillContracts)) {
+      for (const path of needs.skills.matchDeliveryScopes(contract, changes)) {
+        const manifest = contract.kind === 'directory' ? await isDeclared(path) : null
+        const entry = manifest?.isDeclared ? {} : { entry: contract.entry }
+        const receipt = await submit(`${key}:${path}`, {
+          origin: 'skill_contract',
+          source: manifest ? { kind: 'directory', root: path, ...entry } : { kind: 'file', path },
+          // What the folder says of itself comes first.
+          title: manifest?.title ? '' : needs.skills.renderContractTitle(contract, path),
+        })
+        made.push({ ...receipt, skillName, contractPath: contract.path })
+      }
+    }
+
+    endHandles(projectName, runId)
+    const known = new Set(made.map(({ requestId }) => requestId))
+    const others = reads.listRunDeliveryReceipts(projectName, runId)
+    const receipts = [...made, ...others.filter(({ requestId }) => !known.has(requestId))]
+    return {
+      deliveryRefs: reads.listRunDeliveryRefs(projectName, runId),
+      receipts,
+      missing: recordUnmetDeliveryObligations(needs, { stores, reads, events }, run, receipts),
+      sourceChanged: await listChangedSources(projectName, runId, place),
+    }
+  }
+
+  async function listChangedSources(projectName: string, runId: string, place: Place) {
+    const store = stores.existing(projectName)
+    const latest = new Map<string, number>()
+    for (const { delivery_id, revision } of store?.listRunOccurrences(runId) ?? []) {
+      latest.set(delivery_id, Math.max(revision, latest.get(delivery_id) ?? 0))
+    }
+    const changed: FinalizedRun['sourceChanged'] = []
+    for (const [deliveryId, revision] of latest) {
+      if (await isAsPublished(store!, deliveryId, revision, place)) continue
+      changed.push({ deliveryId, path: store!.getDelivery(deliveryId)!.sourceKey })
+    }
+    return changed
+  }
+
+  async function isAsPublished(
+    store: DeliveryStore,
+    deliveryId: string,
+    number: number,
+    place: Place,
+  ): Promise<boolean> {
+    const revision = store.getRevision(deliveryId, number)
+    if (!revision?.declaration) return revision?.kind === 'withdraw'
+    const files = place.open(revision.declaration)
+    try {
+      await files.list(getDeliveryBudgets(variables))
+      return treeDigestOf(buildMemberIndex(await files.fingerprint())) === revision.treeDigest
+    } catch {
+      return false
+    }
+  }
+
+  return {
+    bindRunDeliverySession,
+
+    async finalizeRunDeliveries(run) {
+      const { projectName, beforeFinalize } = run
+      // Read at once: a later run that changes nothing renews it, and would speak for what it has seen itself.
+      const baseline = baselineOf(run)
+      const place = join(paths.getProjectStateDir(projectName), 'ends of runs')
+      return stateFiles.inTurn(place, async () => {
+        await beforeFinalize
+        return finalize(run, await baseline)
+      })
+    },
+
+    recordRunDeliveryObligations(run) {
+      const { projectName, runId } = run
+      endHandles(projectName, runId)
+      const receipts = reads.listRunDeliveryReceipts(projectName, runId)
+      return recordUnmetDeliveryObligations(needs, { stores, reads, events }, run, receipts)
+    },
+
+    async sealSnapshotInputsBeforeRotation(projectName, workspacePath) {
+      const store = stores.existing(projectName)
+      let sealed = 0
+      for (const { requestId } of store?.listUnsealedSnapshotRefs() ?? []) {
+        const request = await parts.processDeliveryRequest(projectName, requestId, { workspacePath })
+        if (request?.indexHash) sealed++
+      }
+      if (!store || store.listUnsealedSnapshotRefs().length === 0) return sealed
+      throw new AppError('SNAPSHOT_INPUT_PINNED', '已受理交付仍依赖保护点，禁止轮转')
+    },
+  }
+}

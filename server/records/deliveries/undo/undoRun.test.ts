@@ -1,0 +1,147 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createTestDeliveries, manifest, type TestDeliveries } from '../testDeliveries.ts'
+import type { UndoInput } from './undoRun.ts'
+
+let it: TestDeliveries
+beforeEach(() => {
+  it = createTestDeliveries()
+})
+afterEach(() => it.end())
+
+type Run = Awaited<ReturnType<TestDeliveries['run']>>
+
+const undo = (targetRef: string, input: Partial<UndoInput> = {}, { deliveries } = it) =>
+  deliveries.undoRunWithDeliveries({ ...it.workspace, targetRef, actor: 'ada', userId: '7', ...input })
+
+/** As the page does: the card of the run says how often it has been undone. */
+const undoRun = ({ preRef, runId, sessionId }: Run, undoGeneration = 0) =>
+  undo(preRef, {
+    runId,
+    sessionId,
+    undoGeneration,
+    markSummaryUndone: async (mark) => it.marks.push(['card', runId, mark]),
+    markUndoReverted: async ({ runId: reverted }) => it.marks.push(['reverted', reverted]),
+  })
+
+const deliver = async (runId: string, files: Record<string, string | null>) => {
+  const run = await it.run(runId, files)
+  await run.finish()
+  return run
+}
+const outcomes = ({ deliveries }: Record<string, unknown>) =>
+  (deliveries as { outcome: string; revision: number; restoredFrom?: number }[]).map((item) => [
+    ...[item.outcome, item.revision, item.restoredFrom ?? null],
+  ])
+const stateIn = ({ sessionId }: Run) => {
+  const { items } = it.deliveries.listSessionDeliveries(it.name, sessionId)
+  return items.map(({ delivery }) => [delivery.revision, delivery.state])
+}
+
+test('an undo withdraws and restores, and the sessions see it', async () => {
+  const first = await deliver('r-1', {
+    'w/mivo.deliverable.json': manifest('a', { title: '一' }),
+    'w/a': '1',
+  })
+  const second = await deliver('r-2', {
+    'w/mivo.deliverable.json': manifest('a', { title: '二' }),
+    'w/b': '2',
+  })
+  const restored = await undoRun(second)
+  expect(outcomes(restored)).toEqual([['restored', 3, 1]])
+  expect(restored).toMatchObject({ partial: false, deliveryConflicts: 0 })
+  expect([stateIn(first), stateIn(second)]).toEqual([[[1, 'active']], [[3, 'active']]])
+  expect(it.marks).toMatchObject([['card', 'r-2', { undoPartial: false, backupRef: restored.backupRef }]])
+  // Again it is the same answer, and what was written since stays.
+  it.write({ 'later.txt': 'later' })
+  expect((await undoRun(second)).opId).toBe(restored.opId)
+  expect(it.read()['later.txt']).toBe('later')
+
+  const withdrawn = await undoRun(first)
+  expect(outcomes(withdrawn)).toEqual([['withdrawn', 4, null]])
+  const { id } = it.store.listDeliveries()[0]!
+  expect(it.store.listRevisions(id).map(({ undoes }) => undoes)).toEqual([[], [], [2], [1, 3]])
+  expect(stateIn(first)).toEqual([[4, 'withdrawn']])
+  expect(it.store.listActiveScopes()).toEqual([])
+})
+
+test('undo, back, undo again: every time the files follow, with deliveries and without', async () => {
+  const run = await deliver('r-1', { 'w/mivo.deliverable.json': manifest('a'), 'w/a': '1' })
+  const plain = await deliver('r-2', { 'plain.txt': 'p' })
+  for (const [undone, path] of [
+    [plain, 'plain.txt'],
+    [run, 'w/a'],
+  ] as const) {
+    const isThere = () => existsSync(join(it.folder, path))
+    const { backupRef } = await undoRun(undone)
+    expect(isThere()).toBe(false)
+    await undo(backupRef as string, {
+      markUndoReverted: async (run) => it.marks.push(['reverted', run.runId]),
+    })
+    expect(isThere()).toBe(true)
+    expect(it.marks.at(-1)).toEqual(['reverted', undone.runId])
+    // The card may not have been told: the run is undone all the same.
+    await undoRun(undone)
+    expect(isThere()).toBe(false)
+  }
+  const [delivery] = it.store.listDeliveries()
+  expect(it.store.listRevisions(delivery!.id).map(({ kind }) => kind)).toEqual([
+    ...['publish', 'withdraw', 'restore', 'withdraw'],
+  ])
+})
+
+test('contents that no revision has are a conflict, and nothing is published', async () => {
+  await deliver('r-1', { 'w/mivo.deliverable.json': manifest('a'), 'w/a': '1' })
+  it.write({ 'w/a': 'by hand' })
+  const run = await deliver('r-2', { 'w/b': '2' })
+  const result = await undoRun(run)
+  expect(result.deliveries).toMatchObject([{ outcome: 'conflict', reason: 'no_matching_revision' }])
+  expect(it.store.listDeliveries()).toMatchObject([{ currentRevision: 2, status: 'active' }])
+})
+
+test('who comes too early is told so, and can come again', async () => {
+  const run = await deliver('r-1', { 'a.txt': '1' })
+  const { rollbackSnapshot } = it.needs.snapshots
+  it.needs.snapshots.rollbackSnapshot = async () => {
+    await expect(undoRun(run)).rejects.toThrow('already in progress')
+    await expect(undo(run.preRef)).rejects.toMatchObject({ code: 'DELIVERY_SOURCE_UNSTABLE' })
+    throw Object.assign(new Error('busy'), { code: 'SNAPSHOT_LOCK_TIMEOUT' })
+  }
+  await expect(undoRun(run)).rejects.toThrow('busy')
+  it.needs.snapshots.rollbackSnapshot = () => Promise.reject(new Error('disk full'))
+  await expect(undo(run.preRef, { operationId: 'op' })).rejects.toThrow('disk full')
+  await expect(undo(run.preRef, { operationId: 'op' })).rejects.toThrow('disk full')
+  await expect(undo(run.postRef, { operationId: 'op' })).rejects.toMatchObject({
+    code: 'DELIVERY_SCOPE_CONFLICT',
+  })
+  it.needs.snapshots.rollbackSnapshot = rollbackSnapshot
+  expect(await undoRun(run)).toMatchObject({ rolledBack: true })
+})
+
+test('a run that ends during an undo gets its point afterwards, and delivers', async () => {
+  const before = await deliver('r-1', { 'a.txt': '1' })
+  const { rollbackSnapshot } = it.needs.snapshots
+  let late: Promise<Run> | undefined
+  it.needs.snapshots.rollbackSnapshot = (...rollback) => {
+    late = it.run('r-2', {}, { during: async () => it.write(declared) })
+    return rollbackSnapshot(...rollback)
+  }
+  const declared = { 'w/mivo.deliverable.json': manifest('a'), 'w/a': 'late' }
+  expect(await undoRun(before)).not.toHaveProperty('conflict')
+  expect((await (await late!).finish()).deliveryRefs).toMatchObject([{ path: 'w', kind: 'publish' }])
+})
+
+test('work that was done after the rollback stays, and the undo says so', async () => {
+  const run = await deliver('r-1', { 'w/mivo.deliverable.json': manifest('a'), 'w/a': '1' })
+  const { rollbackSnapshot } = it.needs.snapshots
+  it.needs.snapshots.rollbackSnapshot = async (...rollback) => {
+    const result = await rollbackSnapshot(...rollback)
+    it.write({ 'w/a': 'somebody wrote it anew' })
+    return result
+  }
+  expect(await undoRun(run)).toMatchObject({ conflict: true, reason: '工作空间在撤销后存在新修改' })
+  expect(it.read()['w/a']).toBe('somebody wrote it anew')
+  expect(it.store.listDeliveries()).toMatchObject([{ status: 'active' }])
+  await it.point()
+})

@@ -1,0 +1,169 @@
+import { posix } from 'node:path'
+import { isRecord } from '../../../../contracts/isRecord.ts'
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import { normalizeFilePath } from '../../../base/normalizeFilePath.ts'
+import { withTimeout } from '../../../base/withTimeout.ts'
+import type { BoundOrganisation } from '../../ledger/boundOrganisation.ts'
+import type { FileReads } from '../store/fileReads.ts'
+import type { FileReferences } from '../store/fileReferences.ts'
+import type { FilesDatabase } from '../store/filesDatabase.ts'
+import type { FileWrites } from '../store/fileWrites.ts'
+import { type FileRegistration, hashFile, type RegistrationSummary } from './registerFile.ts'
+import { resolveWorkspaceFile, whyNotRegistrable } from './registrable.ts'
+
+export interface RunFilesNeeds {
+  ledger: Pick<BoundOrganisation, 'readOrgId'>
+}
+
+interface FinishedRun {
+  /** What the run has changed; a renamed file is a deleted and an added one. */
+  diffFiles: readonly { path: string; status: string }[]
+  workspaceId: string
+  workspacePath: string
+  /** The protection point that holds the files as the run left them. */
+  postRef: string
+  runId: string
+  conversationId: string | null
+  employeeId: string | null
+  skillRef: string | null
+  userId: string | null
+}
+
+/** What is read of a run's change summary, and what is added to. */
+interface ChangeSummary {
+  files: readonly unknown[]
+  deliverables: readonly unknown[]
+}
+
+/** The summary of a run doesn't wait any longer for the identities of its files. */
+const RUN_REGISTRATION_LIMIT_MS = 20_000
+
+export type RunFiles = ReturnType<typeof createRunFiles>
+
+/**
+ * After a run its results become known, and files that are known get their new versions. What it only worked with
+ * stays without an identity.
+ */
+export function createRunFiles(
+  { log }: Pick<Environment, 'log'>,
+  needs: RunFilesNeeds,
+  parts: {
+    database: FilesDatabase
+    reads: FileReads
+    writes: FileWrites
+    references: FileReferences
+    registration: FileRegistration
+  },
+) {
+  const { database, reads, writes } = parts
+
+  /** A registered file that is gone while its contents lie at a new path has moved. Answers the old paths. */
+  async function followMoves(
+    { workspaceId, workspacePath }: FinishedRun,
+    deleted: readonly string[],
+    added: readonly string[],
+  ): Promise<Set<string>> {
+    const moved = new Set<string>()
+    const gone = deleted.flatMap((path) => reads.findFileByPath({ workspaceId, path }) ?? [])
+    if (gone.length === 0) return moved
+    const found = await Promise.all(added.map((path) => resolveWorkspaceFile(workspacePath, path)))
+    const free = found.flatMap((file) => (file.ok ? [{ ...file, hash: null as string | null }] : []))
+    for (const file of gone) {
+      const size = reads.getFileVersion(file.id, file.currentVersion)?.sizeBytes
+      const bearsItsName = ({ rel }: { rel: string }) => posix.basename(rel) === file.name
+      const candidates = free
+        .filter((candidate) => candidate.size === size)
+        .toSorted((a, b) => Number(bearsItsName(b)) - Number(bearsItsName(a)))
+      for (const candidate of candidates) {
+        candidate.hash ??= (await hashFile(candidate.abs)).hash
+        if (candidate.hash !== file.currentHash) continue
+        const move = { workspaceId, fromPath: file.path, toPath: candidate.rel }
+        if (!writes.moveFileObject(move).moved) continue
+        moved.add(file.path)
+        free.splice(free.indexOf(candidate), 1)
+        break
+      }
+    }
+    return moved
+  }
+
+  async function registerRunFiles(
+    run: FinishedRun,
+    deliverablePaths: ReadonlySet<string>,
+  ): Promise<Map<string, RegistrationSummary>> {
+    const { workspaceId, workspacePath, postRef, runId, conversationId, employeeId, skillRef } = run
+    const changes = run.diffFiles
+      .filter(({ path }) => !whyNotRegistrable(path))
+      .map(({ path, status }) => ({ path: normalizeFilePath(path), status }))
+    const pathsOf = (statuses: string) =>
+      changes.filter(({ status }) => statuses.includes(status)).map(({ path }) => path)
+    const deleted = pathsOf('D')
+    const moved = await followMoves(run, deleted, pathsOf('A'))
+    for (const path of deleted) if (!moved.has(path)) writes.markFileMissing({ workspaceId, path })
+
+    const ctx = { runId, conversationId, employeeId, skillRef, ownerOrgId: needs.ledger.readOrgId() }
+    const registered = new Map<string, RegistrationSummary>()
+    for (const relPath of pathsOf('AMT')) {
+      if (!deliverablePaths.has(relPath) && !reads.findFileByPath({ workspaceId, path: relPath })) continue
+      const result = await parts.registration.registerWorkspaceFile({
+        workspaceId,
+        workspacePath,
+        relPath,
+        ctx,
+        origin: 'run_output',
+        snapshotRef: postRef,
+      })
+      if (result.ok) registered.set(relPath, result.registration)
+    }
+    return registered
+  }
+
+  async function decorate<Summary extends ChangeSummary>(
+    summary: Summary,
+    run: FinishedRun,
+  ): Promise<Summary> {
+    if (!database.isOn()) return summary
+    const deliverablePaths = new Set(summary.deliverables.map(pathOf).filter(Boolean))
+    if (deliverablePaths.size === 0 && !database.hasRegisteredFiles()) return summary
+    const registered = await registerRunFiles(run, deliverablePaths)
+    if (registered.size === 0) return summary
+    parts.references.recordFileReferences({
+      items: [...registered.values()],
+      sourceKind: 'run_change_summary',
+      ...run,
+      sourceRef: run.runId,
+    })
+    const withIdentity = (row: unknown) => {
+      const { fileId, version, cite } = registered.get(pathOf(row)) ?? {}
+      return fileId ? { ...(row as object), fileId, version, cite } : row
+    }
+    return {
+      ...summary,
+      files: summary.files.map(withIdentity),
+      deliverables: summary.deliverables.map(withIdentity),
+    }
+  }
+
+  return {
+    /**
+     * Answers the summary with the identities of its files. A registration that takes too long goes on, and the
+     * summary goes out without them.
+     */
+    async registerRunChangeSummaryFiles<Summary extends ChangeSummary>({
+      summary,
+      ...run
+    }: FinishedRun & { summary: Summary }): Promise<Summary> {
+      try {
+        return await withTimeout(decorate(summary, run), RUN_REGISTRATION_LIMIT_MS)
+      } catch (error) {
+        const { workspaceId, runId } = run
+        const details = { workspaceId, runId, error: messageOf(error) }
+        log.warn('[FileIntegration] run change registration skipped', details)
+        return summary
+      }
+    },
+  }
+}
+
+const pathOf = (row: unknown): string => (isRecord(row) ? normalizeFilePath(row.path) : '')
