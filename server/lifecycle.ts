@@ -28,6 +28,7 @@ const START: Step[] = [
       startMemoryMonitor(env.log, env.closing, { intervalMs: env.variables.KAVRO_MEMORY_LOG_INTERVAL_MS }),
   ],
   ['prepare the home of the agents', ({ live }) => live.initializeAgentRuntimeConfig()],
+  ['put the skills in order that a kill has left halfway', ({ skills }) => skills.putSkillsInOrder()],
   [
     'end the answers that the last process left in the rooms',
     ({ rooms }) => rooms.initializeSessionRoomFeature(),
@@ -55,6 +56,10 @@ const AFTERWARDS: Step[] = [
   [
     'finish the deliveries and the undos that were left, now and from time to time',
     ({ deliveries }) => deliveries.startDeliveryRecoveryLoop(),
+  ],
+  [
+    'mount the skills that lie in workspaces and stand in no register',
+    ({ skills }) => skills.reconcileAllWorkspaceSkillMounts(),
   ],
   ['give older records their fingerprints', ({ ledger }) => ledger.startFingerprintBackfill()],
   [

@@ -21,6 +21,7 @@ export function mountRoutes(system: System): Mounts {
       system.datasets.routes,
       system.versions.routes,
       system.deliveries.routes,
+      system.skills.routes,
       system.assistant.routes,
       system.employees.routes,
     ],

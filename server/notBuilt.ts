@@ -180,6 +180,7 @@ export function createNotBuilt(env: Environment): NotBuilt {
         const { prompt } = retrieval as { prompt: string }
         return { prompt, scope: null, memoryInjected: false, openVikingSessionRef: null }
       },
+      buildSessionMemoryBlock: async () => ({ text: '' }),
       shouldSkipArchiveForPureRetrieval: () => true,
       archiveConversationMemory: async () => null,
       captureIncrementalMemoriesFromText: async () => null,

@@ -8,7 +8,7 @@ import { ZipError } from './zipError.ts'
 
 const ANY_EXECUTE_BIT = 0o111
 
-interface ExtractLimits {
+export interface ExtractLimits {
   /** Of the unpacked files: a small archive can hold a very large one. */
   maxTotalBytes?: number
   maxEntries?: number

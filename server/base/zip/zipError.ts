@@ -1,6 +1,6 @@
 import { AppError } from '../errors.ts'
 
-type ZipErrorCode = 'BAD_BUNDLE' | 'BUNDLE_TOO_LARGE' | 'ZIP_SLIP_DETECTED'
+type ZipErrorCode = 'BAD_BUNDLE' | 'BUNDLE_TOO_LARGE' | 'UNSUPPORTED_ARCHIVE' | 'ZIP_SLIP_DETECTED'
 
 /** Why an archive was refused; the message names the entry. */
 export class ZipError extends AppError {

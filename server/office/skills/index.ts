@@ -1,3 +1,4 @@
+import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import { listSkillAgentSummaries, validateSkillAgentDefinitions } from './agents/agentDefinitions.ts'
 import { reconcileWorkspaceSkillAgentsSync } from './agents/workspaceAgents.ts'
@@ -12,6 +13,7 @@ import {
   type ConnectorDependencyNeeds,
   createConnectorDependencies,
 } from './connectors/connectorDependencies.ts'
+import { createRefreshWorkspaceCopies, type RefreshWorkspaceCopies } from './copies/workspaceCopies.ts'
 import { matchDeliveryScopes, scopeMatchesContract } from './declarations/deliveryScopes.ts'
 import type { DeliveryContract, DeliveryRules } from './declarations/deliveryShape.ts'
 import {
@@ -39,6 +41,14 @@ import {
   type InvocationConnectorNeeds,
   type InvocationPreparation,
 } from './invocation/prepareInvocation.ts'
+import { createSkillMarketplace, type SkillMarketplace } from './marketplace/skillMarketplace.ts'
+import { createSkillUpdater, type SkillUpdater } from './marketplace/skillUpdater.ts'
+import { createImportFromFile, type ImportFromFile } from './pool/packageImport.ts'
+import { createPersonalSkills, type PersonalSkills, type PersonalSkillsNeeds } from './pool/personalSkills.ts'
+import { putSkillsInOrder } from './pool/putSkillsInOrder.ts'
+import { createSkillInstaller, type SkillInstaller } from './pool/skillInstaller.ts'
+import { createSkillPool, type SkillPool, validateSkillName } from './pool/skillPool.ts'
+import { createWorkspaceInstallation, type WorkspaceInstallation } from './pool/workspaceInstallation.ts'
 import {
   createInstalledInventory,
   type InventoryNeeds,
@@ -47,14 +57,28 @@ import {
 import { estimateTokens } from './registry/skill.ts'
 import { createSkillFolders, type SkillFolders } from './registry/skillFolders.ts'
 import { createSkillRegistry, type SkillRegistry } from './registry/skillRegistry.ts'
-import { createReadMountedSkillNames, type ReadMountedSkillNames } from './workspace/mountRegister.ts'
-import { createEnsurePersonalSkill, type EnsureClaudePersonalSkill } from './workspace/personalSkills.ts'
+import { createSkillRoutes, type SkillRoutesNeeds } from './routes/skillRoutes.ts'
+import { createWorkspaceSkillRoutes } from './routes/workspaceSkillRoutes.ts'
+import { createSkillMounts, type SkillMounts } from './workspace/mounts.ts'
+import { createReconcileMounts, type ReconcileAllWorkspaceSkillMounts } from './workspace/reconcileMounts.ts'
+import {
+  createSkillContext,
+  type SessionContextNeeds,
+  type SkillContext,
+} from './workspace/sessionContext.ts'
+import {
+  createReadMountedSkillNames,
+  createSkillConfigs,
+  type ReadMountedSkillNames,
+  type SkillConfigs,
+} from './workspace/skillConfig.ts'
 
 /** Functions that need no neighbour, also at hand for whoever has the skills. */
 const pureFunctions = {
   resolveSkillVersion,
   compareSkillVersions,
   estimateTokens,
+  validateSkillName,
   validateSkillEffort,
   resolveRunEffort,
   matchDeliveryScopes,
@@ -71,11 +95,15 @@ type PureFunctions = typeof pureFunctions
 export type SkillsNeeds = { deliveries: DeliveryRules } & ConnectorDependencyNeeds &
   InvocationConnectorNeeds &
   InvocationSessionNeeds &
-  InventoryNeeds
+  InventoryNeeds &
+  PersonalSkillsNeeds &
+  SessionContextNeeds &
+  SkillRoutesNeeds
 
 /**
  * The skills that an agent can use: folders with instructions in a `SKILL.md`. Which there are and which copy of a
- * name counts, what each declares about itself, and the skills that a user picks for one message.
+ * name counts, how they are installed, mounted in workspaces and kept up to date, what each declares about itself,
+ * and the skills that a user picks for one message.
  */
 export interface Skills
   extends SkillRegistry,
@@ -83,6 +111,13 @@ export interface Skills
     SkillSelection,
     InvocationPreparation,
     ConnectorDependencyActivation,
+    SkillConfigs,
+    SkillMounts,
+    SkillContext,
+    PersonalSkills,
+    SkillInstaller,
+    WorkspaceInstallation,
+    Pick<SkillPool, 'getGlobalSkillInfo' | 'installFolder' | 'uninstall'>,
     PureFunctions {
   splitSkillFrontmatter: SplitSkillFrontmatter
   /** What a skill promises to deliver, or what is wrong with how it says so. */
@@ -92,35 +127,74 @@ export interface Skills
   listInstalledSkillInventory: ListInstalledSkillInventory
   /** The names that belong to the mounts of a workspace. */
   readMountedSkillNamesSync: ReadMountedSkillNames
-  ensureClaudePersonalSkill: EnsureClaudePersonalSkill
   /** The conversation's id when it belongs to the workspace, the empty text when none is given. Fails otherwise. */
   resolveSkillInvocationSession(place: InvocationPlace): Promise<string>
+  importFromFile: ImportFromFile
+  refreshManagedWorkspaceSkillCopies: RefreshWorkspaceCopies
+  reconcileAllWorkspaceSkillMounts: ReconcileAllWorkspaceSkillMounts
+  /** For a start, before anybody asks for a skill. */
+  putSkillsInOrder(): Promise<void>
+  skillMarketplace: SkillMarketplace
+  skillUpdater: SkillUpdater
   skillInjector: SkillInjector
   skillCommandHandler: SkillCommandHandler
+  routes: FastifyPluginAsync
 }
 
 export function createSkills(env: Environment, needs: SkillsNeeds): Skills {
-  const { log, paths } = env
+  const { log } = env
   const splitSkillFrontmatter = createSplitSkillFrontmatter(log)
   const folders = createSkillFolders(log, splitSkillFrontmatter)
   const registry = createSkillRegistry(env, folders)
   const selection = createSkillSelection(registry)
-  const skillInjector = createSkillInjector(registry)
-  return {
+  const connectors = createConnectorDependencies(env, needs, folders)
+
+  const configs = createSkillConfigs(env)
+  const mounts = createSkillMounts(env, configs, registry, connectors)
+  const context = createSkillContext(log, needs, configs, registry)
+  const readMountedSkillNamesSync = createReadMountedSkillNames(log)
+  const skillInjector = createSkillInjector(registry, context)
+
+  const personal = createPersonalSkills(env, needs)
+  const refreshManagedWorkspaceSkillCopies = createRefreshWorkspaceCopies(env, needs)
+  const pool = createSkillPool(env, needs, folders, mounts, personal, refreshManagedWorkspaceSkillCopies)
+  const skillMarketplace = createSkillMarketplace(env, folders)
+  const { getGlobalSkillInfo, installFolder, uninstall } = pool
+
+  const skills: Omit<Skills, 'routes'> = {
     ...pureFunctions,
     ...folders,
     ...registry,
     ...selection,
     ...createInvocationPreparation(needs, selection),
-    ...createConnectorDependencies(env, needs, folders),
+    ...connectors,
+    ...configs,
+    ...mounts,
+    ...context,
+    ...personal,
+    ...createSkillInstaller(pool, skillMarketplace, registry),
+    ...createWorkspaceInstallation(env, pool, mounts),
+    getGlobalSkillInfo,
+    installFolder,
+    uninstall,
     splitSkillFrontmatter,
     validateSkillDelivery: (frontmatter) => validateSkillDelivery(needs.deliveries, frontmatter),
     renderContractTitle: (contract, scopePath) => renderContractTitle(needs.deliveries, contract, scopePath),
     listInstalledSkillInventory: createInstalledInventory(needs, registry),
-    readMountedSkillNamesSync: createReadMountedSkillNames(log),
-    ensureClaudePersonalSkill: createEnsurePersonalSkill(paths),
+    readMountedSkillNamesSync,
     resolveSkillInvocationSession: (place) => resolveSkillInvocationSession(needs, place),
+    importFromFile: createImportFromFile(env, pool),
+    refreshManagedWorkspaceSkillCopies,
+    reconcileAllWorkspaceSkillMounts: createReconcileMounts(env, needs, mounts, readMountedSkillNamesSync),
+    putSkillsInOrder: () => putSkillsInOrder(env, needs, personal),
+    skillMarketplace,
+    skillUpdater: createSkillUpdater(env, registry, skillMarketplace, pool),
     skillInjector,
     skillCommandHandler: createSkillCommandHandler(log, skillInjector),
   }
+  const routes: FastifyPluginAsync = async (app) => {
+    await app.register(createSkillRoutes(env, needs, skills))
+    await app.register(createWorkspaceSkillRoutes(env, needs, skills))
+  }
+  return { ...skills, routes }
 }

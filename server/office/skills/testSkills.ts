@@ -1,23 +1,14 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { SYSTEM_STATE_DIRS } from '../../base/systemPaths.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import { asNeighbours } from '../../base/testNeighbours.ts'
+import { isSystemMemberPath, normalizeRelativePath } from '../../records/deliveries/paths.ts'
 import type { DeliveryRules } from './declarations/deliveryShape.ts'
 import { createSkills, type SkillsNeeds } from './index.ts'
 
-/** As much of the rules for deliveries as a declaration can break. */
 const deliveries: DeliveryRules = {
-  normalizeRelativePath(path, { field }) {
-    const segments = String(path).replace(/\/+$/, '').split('/')
-    if (segments.some((segment) => ['', '.', '..'].includes(segment))) throw new Error(`${field} 不可用`)
-    return segments.join('/')
-  },
-  isSystemMemberPath: (path) =>
-    path
-      .split('/')
-      .slice(0, -1)
-      .some((segment) => SYSTEM_STATE_DIRS.includes(segment)),
+  normalizeRelativePath,
+  isSystemMemberPath,
   DELIVERY_DEFAULT_ENTRY: 'index.html',
   DELIVERY_TITLE_MAX: 20,
 }
@@ -43,6 +34,7 @@ export function createTestSkills(env = createTestEnvironment()) {
       displayName?: string
     }[],
     sessions: [] as string[],
+    memories: '',
   }
   const needs = asNeighbours<SkillsNeeds>({
     deliveries,
@@ -67,9 +59,15 @@ export function createTestSkills(env = createTestEnvironment()) {
     mcp: { readEffectiveMcpServersSync: () => held.servers },
     catalogue: {
       listProjectsMetadata: async () => held.workspaces,
+      resolveAuthorizedProjectPath: async ({ projectPath }) => projectPath,
       findProjectByWorkspacePath: async (path) =>
         held.workspaces.find(({ fullPath }) => fullPath === path) ?? null,
     },
+    employees: {
+      isEmployeeProjectionEnabled: () => env.variables.KAVRO_EMPLOYEE_SKILL_PROJECTION_ENABLED !== 'false',
+    },
+    memory: { buildSessionMemoryBlock: async () => ({ text: held.memories }) },
+    datasets: { readSkillDatasetDeclarations: () => [], readSkillDatasetUsage: () => [] },
     sessions: {
       async getSessions(_name, limit = 5, offset = 0) {
         const page = held.sessions.slice(offset, offset + limit)

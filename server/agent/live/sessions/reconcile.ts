@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto'
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { canonicalJson } from '../../../base/canonicalJson.ts'
 import { isJsonObject } from '../../../base/jsonValues.ts'
@@ -14,10 +16,12 @@ export interface LiveSessionControlState {
   readonly flagSettings: Settings | null
   readonly flagSettingsHash: string
   readonly mcpServers: McpFace
+  /** When a skill has last come to the workspace or gone: the program only looks at folders that were there. */
+  readonly skillsChangedAt: number
 }
 
 export function buildLiveSessionControlState(
-  options: Pick<Options, 'permissionMode' | 'model' | 'settings' | 'mcpServers'>,
+  options: Pick<Options, 'permissionMode' | 'model' | 'settings' | 'mcpServers' | 'cwd'>,
 ): LiveSessionControlState {
   const flagSettings = changeableSettings(options.settings)
   return {
@@ -26,10 +30,16 @@ export function buildLiveSessionControlState(
     flagSettings,
     flagSettingsHash: stableHash(flagSettings),
     mcpServers: { ...options.mcpServers },
+    skillsChangedAt: skillsChangedAt(options.cwd),
   }
 }
 
-type ControlMethod = 'setPermissionMode' | 'setModel' | 'applyFlagSettings' | 'setMcpServers'
+function skillsChangedAt(workspacePath = ''): number {
+  const folder = join(workspacePath, '.claude', 'skills')
+  return workspacePath === '' ? 0 : (statSync(folder, { throwIfNoEntry: false })?.mtimeMs ?? 0)
+}
+
+type ControlMethod = 'setPermissionMode' | 'setModel' | 'applyFlagSettings' | 'setMcpServers' | 'reloadSkills'
 
 /** One control operation, and what the process has after it. */
 export type ReconcileAction = {
@@ -51,7 +61,7 @@ export function planReconcile(
   current: LiveSessionControlState,
   desired: Partial<LiveSessionControlState>,
 ): ReconcilePlan {
-  const { permissionMode, model, flagSettings, flagSettingsHash, mcpServers } = desired
+  const { permissionMode, model, flagSettings, flagSettingsHash, mcpServers, skillsChangedAt } = desired
   const reason = mcpServers ? refuseFace(current.mcpServers, mcpServers) : null
   if (reason !== null) return { ok: false, reason, actions: [] }
 
@@ -77,6 +87,9 @@ export function planReconcile(
       argument: { ...Object.fromEntries(dropped), ...flagSettings },
       brings: { flagSettings, ...(flagSettingsHash !== undefined && { flagSettingsHash }) },
     })
+  }
+  if (skillsChangedAt !== undefined && skillsChangedAt !== current.skillsChangedAt) {
+    actions.push({ method: 'reloadSkills', argument: undefined, brings: { skillsChangedAt } })
   }
   const face = mcpServers && extendFace(current.mcpServers, mcpServers)
   if (face) actions.push({ method: 'setMcpServers', argument: face, brings: { mcpServers: face } })

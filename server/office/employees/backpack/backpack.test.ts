@@ -23,10 +23,10 @@ beforeEach(() => {
 })
 afterEach(() => it.end())
 
-const project = (...skillNames: string[]) =>
-  it.employees
-    .ensureEmployeeSkillProjections({ workspacePath: it.workspace, skillNames })
-    .map(({ action }) => action)
+const project = async (...skillNames: string[]) => {
+  const request = { workspacePath: it.workspace, skillNames }
+  return (await it.employees.ensureEmployeeSkillProjections(request)).map(({ action }) => action)
+}
 const prune = (...keepNames: string[]) =>
   it.employees.pruneEmployeeSkillProjections({ workspacePath: it.workspace, keepNames })
 
@@ -67,7 +67,7 @@ test('changes of one employee at the same time all count', async () => {
   expect(await employees.getEmployee(id)).toMatchObject({ version: 9, profile: { version: 9 } })
 })
 
-test('a skill lies in the workspace while somebody there carries it', () => {
+test('a skill lies in the workspace while somebody there carries it', async () => {
   writeFiles(pool, {
     'report/SKILL.md': '# 周报',
     'quotes/SKILL.md': '',
@@ -80,9 +80,9 @@ test('a skill lies in the workspace while somebody there carries it', () => {
     '.claude/skills/copied/.kavro-employee-skill.json': '{}',
   })
   symlinkSync(join(pool, 'mounted'), join(folder, 'mounted'))
-  expect(project('report', 'quotes', 'report', 'mounted', 'own', 'copied', 'missing', 'a b', ' ')).toEqual([
-    ...['projected', 'projected', 'existed', 'mounted', 'conflict', 'skipped', 'skipped'],
-  ])
+  expect(
+    await project('report', 'quotes', 'report', 'mounted', 'own', 'copied', 'missing', 'a b', ' '),
+  ).toEqual([...['projected', 'projected', 'existed', 'mounted', 'conflict', 'skipped', 'skipped']])
   expect(readFileSync(join(folder, 'report', 'SKILL.md'), 'utf8')).toBe('# 周报')
 
   // What has left the pool goes although somebody still carries it, and what the workspace has mounted stays.
@@ -93,21 +93,21 @@ test('a skill lies in the workspace while somebody there carries it', () => {
   expect(existsSync(join(pool, 'report', 'SKILL.md'))).toBe(true)
 })
 
-test('nothing is taken away while nobody knows what the workspace has mounted', () => {
+test('nothing is taken away while nobody knows what the workspace has mounted', async () => {
   writeFiles(pool, { 'report/SKILL.md': '' })
-  project('report')
+  await project('report')
   writeFileSync(join(it.workspace, '.claude', 'workspace-skills.yaml'), 'skills: [')
   expect(prune()).toEqual([])
   expect(readdirSync(folder)).toEqual(['report'])
 })
 
-test('a skill is found where the workspace is reached through a link', () => {
+test('a skill is found where the workspace is reached through a link', async () => {
   writeFiles(pool, { 'report/SKILL.md': '' })
   const elsewhere = join(it.env.root, '..', 'a', 'disk', 'elsewhere')
   mkdirSync(join(elsewhere, '..'), { recursive: true })
   renameSync(it.workspace, elsewhere)
   symlinkSync(elsewhere, it.workspace)
-  expect(project('report', 'report')).toEqual(['projected', 'existed'])
+  expect(await project('report', 'report')).toEqual(['projected', 'existed'])
   expect(existsSync(join(folder, 'report', 'SKILL.md'))).toBe(true)
   expect(prune()).toEqual(['report'])
 })

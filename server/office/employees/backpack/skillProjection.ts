@@ -1,23 +1,12 @@
-import {
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  readlinkSync,
-  rmSync,
-  symlinkSync,
-  unlinkSync,
-} from 'node:fs'
-import { basename, dirname, join, relative, resolve } from 'node:path'
+import { existsSync, lstatSync, mkdirSync, readdirSync, readlinkSync, rmSync, unlinkSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 import { isSkillName } from '../../../base/skillName.ts'
+import { EMPLOYEE_PROJECTION_MARKER } from '../../skills/copies/markers.ts'
+import { linkSkill, replaceSkillFolder } from '../../skills/copies/replaceSkillFolder.ts'
 import type { Skills } from '../../skills/index.ts'
-import { copySkill } from '../../skills/workspace/copySkill.ts'
-
-/** Tells a copied skill that belongs to a backpack from one that belongs to the user. */
-export const EMPLOYEE_PROJECTION_MARKER = '.kavro-employee-skill.json'
 
 export interface SkillProjectionNeeds {
   skills: Pick<Skills, 'readMountedSkillNamesSync'>
@@ -39,15 +28,13 @@ export interface SkillProjection {
   ensureEmployeeSkillProjections(request: {
     workspacePath: string
     skillNames?: readonly string[]
-  }): ProjectedSkill[]
+  }): Promise<ProjectedSkill[]>
   /** Answers the names of what it has removed. */
   pruneEmployeeSkillProjections(request: { workspacePath: string; keepNames?: readonly string[] }): string[]
 }
 
-export function createSkillProjection(
-  { variables, paths, log }: Environment,
-  needs: SkillProjectionNeeds,
-): SkillProjection {
+export function createSkillProjection(env: Environment, needs: SkillProjectionNeeds): SkillProjection {
+  const { variables, paths, log } = env
   const pool = () => resolve(paths.getSystemSkillsDir())
   const folderOf = (workspacePath: string) => join(workspacePath, '.claude', 'skills')
 
@@ -66,11 +53,11 @@ export function createSkillProjection(
     }
   }
 
-  function project(
+  async function project(
     workspacePath: string,
     name: string,
     mounted: ReadonlySet<string>,
-  ): ProjectedSkill['action'] {
+  ): Promise<ProjectedSkill['action']> {
     const source = join(pool(), name)
     const target = join(folderOf(workspacePath), name)
     if (mounted.has(name)) return 'mounted'
@@ -83,10 +70,12 @@ export function createSkillProjection(
     }
     mkdirSync(dirname(target), { recursive: true })
     try {
-      linkSkill(source, target)
+      await linkSkill(source, target)
     } catch {
       const facts = { axis: 'employee', skillName: name, projectedAt: new Date().toISOString() }
-      copySkill(source, target, EMPLOYEE_PROJECTION_MARKER, facts)
+      const marker = { file: EMPLOYEE_PROJECTION_MARKER, facts }
+      // Another conversation may have been faster with the link.
+      await replaceSkillFolder(env, target, async () => (existsSync(target) ? null : { source, marker }))
     }
     return 'projected'
   }
@@ -95,17 +84,19 @@ export function createSkillProjection(
     isEmployeeProjectionEnabled: () =>
       variables.KAVRO_EMPLOYEE_SKILL_PROJECTION_ENABLED?.trim().toLowerCase() !== 'false',
 
-    ensureEmployeeSkillProjections({ workspacePath, skillNames = [] }) {
+    async ensureEmployeeSkillProjections({ workspacePath, skillNames = [] }) {
       if (!workspacePath) return []
       const { names: mounted } = needs.skills.readMountedSkillNamesSync(workspacePath)
       const names = skillNames.map((name) => name.trim()).filter(isSkillName)
-      return names.map((name) => {
+      const projected: ProjectedSkill[] = []
+      for (const name of names) {
         try {
-          return { name, action: project(workspacePath, name, mounted) }
+          projected.push({ name, action: await project(workspacePath, name, mounted) })
         } catch (error) {
-          return { name, action: 'failed', error: messageOf(error) }
+          projected.push({ name, action: 'failed', error: messageOf(error) })
         }
-      })
+      }
+      return projected
     },
 
     pruneEmployeeSkillProjections({ workspacePath, keepNames = [] }) {
@@ -146,12 +137,4 @@ function remove(target: string, kind: 'symlink' | 'copy'): boolean {
   } catch {
     return false
   }
-}
-
-/** Relative, so that the workspace root can be moved, except where the folder is itself reached through a link. */
-function linkSkill(source: string, target: string): void {
-  symlinkSync(relative(dirname(target), source), target, 'dir')
-  if (existsSync(join(target, 'SKILL.md'))) return
-  unlinkSync(target)
-  symlinkSync(source, target, 'dir')
 }

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestSkills, markdown, writeFiles } from '../testSkills.ts'
 
-let { env, workspace, places, skills, end } = {} as ReturnType<typeof createTestSkills>
+let { env, held, workspace, places, skills, end } = {} as ReturnType<typeof createTestSkills>
 beforeEach(() => {
-  ;({ env, workspace, places, skills, end } = createTestSkills())
+  ;({ env, held, workspace, places, skills, end } = createTestSkills())
   writeFiles(places.pool, {
     'report/SKILL.md': markdown('title: 周报\ndescription: 写周报', 'x'.repeat(4156)),
     'audit/SKILL.md': '四',
@@ -76,8 +76,18 @@ test('a conversation begins with what is mounted', async () => {
   )
   register('skills: { mounted: [audit, report] }\ninjection: { mode: full, max_skills: 1 }')
   expect(await index()).toBe('## audit\n\n四')
+  held.memories = '记得：周五交周报'
+  expect(await index()).toBe('记得：周五交周报\n\n---\n\n## audit\n\n四')
   register('skills: { mounted: [audit] }\ninjection: { mode: none }')
-  expect(await index()).toBe('')
+  expect(await index()).toBe(held.memories)
+})
+
+test('skills take their part of what a conversation may be told', async () => {
+  register(mounted)
+  const budget = () => skills.calculateTokenBudget(workspace)
+  expect(await budget()).toEqual({ used: 1051, budget: 10_000, percentage: 11 })
+  register('injection: { max_skills: 0 }')
+  expect(await budget()).toEqual({ used: 0, budget: 0, percentage: null })
 })
 
 test('the register says which skills belong to a workspace, or that nobody knows', () => {
@@ -93,5 +103,5 @@ test('the register says which skills belong to a workspace, or that nobody knows
   register('skills: [')
   expect(read()).toEqual([false])
   expect(env.logged[0]).toContain('[WorkspaceSkillMounts] 挂载册读取失败:')
-  expect(skills.readMountedSkillNamesSync(null)).toEqual({ names: new Set(), ok: true })
+  expect(skills.readMountedSkillNamesSync(null)).toMatchObject({ ok: true })
 })

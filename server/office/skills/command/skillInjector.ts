@@ -1,8 +1,7 @@
 import { AppError, messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
-import type { Skill } from '../registry/skill.ts'
 import type { SkillRegistry } from '../registry/skillRegistry.ts'
-import { type MountRegister, readMountRegister } from '../workspace/mountRegister.ts'
+import type { ContextOptions, SkillContext } from '../workspace/sessionContext.ts'
 
 interface LoadedSkill {
   name: string
@@ -23,8 +22,8 @@ type SkillCommandAnswer =
 
 /** Puts the mounted skills of a workspace before the agent, and answers the command `/skill`. */
 export interface SkillInjector {
-  /** What a conversation in the workspace begins with; empty when no skill counts there. */
-  generateSkillIndex(workspacePath: string): Promise<string>
+  /** What a conversation in the workspace begins with. */
+  generateSkillIndex(workspacePath: string, options?: ContextOptions): Promise<string>
   /** Fails, in words for the user, when the skill isn't mounted or isn't installed for all workspaces. */
   loadSkill(skillName: string, workspacePath: string): Promise<LoadedSkill>
   /** "/skill" lists, "/skill name" loads. Why a skill can't be loaded is an answer, too. */
@@ -51,17 +50,14 @@ export interface SkillCommandHandler {
   clearSession(sessionId?: string | null): void
 }
 
-export function createSkillInjector({ getSkill }: Pick<SkillRegistry, 'getSkill'>): SkillInjector {
+export function createSkillInjector(
+  { getSkill }: Pick<SkillRegistry, 'getSkill'>,
+  { getEffectiveSkills, generateSessionContext }: SkillContext,
+): SkillInjector {
   const loaded = new Map<string, Set<string>>()
 
-  /** Without the workspace: what lies only there, the agent finds by itself. */
-  async function findSkills(names: readonly string[]): Promise<Skill[]> {
-    const skills = await Promise.all(names.map((name) => getSkill(name)))
-    return skills.filter((skill) => skill !== null)
-  }
-
   async function loadSkill(skillName: string, workspacePath: string): Promise<LoadedSkill> {
-    if (!readMountRegister(workspacePath).effective.includes(skillName)) {
+    if (!(await getEffectiveSkills(workspacePath)).includes(skillName)) {
       throw new AppError('SKILL_NOT_MOUNTED', `技能 "${skillName}" 未挂载到当前工作空间`, { statusCode: 404 })
     }
     const skill = await getSkill(skillName)
@@ -72,7 +68,10 @@ export function createSkillInjector({ getSkill }: Pick<SkillRegistry, 'getSkill'
   }
 
   async function listMountedSkills(workspacePath: string): Promise<SkillList> {
-    const skills = await findSkills(readMountRegister(workspacePath).effective)
+    // Without the workspace: what lies only there, the agent finds by itself.
+    const names = await getEffectiveSkills(workspacePath)
+    const found = await Promise.all(names.map((name) => getSkill(name)))
+    const skills = found.filter((skill) => skill !== null)
     return {
       type: 'skill_list',
       skills: skills.map(({ name, title, description, estimatedTokens }) => ({
@@ -88,11 +87,7 @@ export function createSkillInjector({ getSkill }: Pick<SkillRegistry, 'getSkill'
   return {
     loadSkill,
     listMountedSkills,
-
-    async generateSkillIndex(workspacePath) {
-      const register = readMountRegister(workspacePath)
-      return renderSkillIndex(register, await findSkills(register.effective))
-    },
+    generateSkillIndex: generateSessionContext,
 
     async handleSkillCommand(command, workspacePath, sessionId) {
       const name = /^\/skill\s*(.+)$/.exec(command)?.[1]?.trim()
@@ -141,36 +136,4 @@ export function createSkillCommandHandler(log: Log, injector: SkillInjector): Sk
       if (sessionId) injector.clearSessionCache(sessionId)
     },
   }
-}
-
-const TOKENS_PER_SKILL = 2000
-const SEPARATOR = '\n\n---\n\n'
-
-/** What a conversation begins with: which skills are at hand, or all that they say. Empty when there is nothing to tell. */
-function renderSkillIndex(
-  { effective, injection }: Pick<MountRegister, 'effective' | 'injection'>,
-  skills: readonly Skill[],
-): string {
-  if (injection.mode === 'none' || effective.length === 0) return ''
-  if (injection.mode === 'full') {
-    return skills.map(({ name, content }) => `## ${name}\n\n${content}`).join(SEPARATOR)
-  }
-  const used = skills.reduce((sum, { estimatedTokens }) => sum + estimatedTokens, 0)
-  return [
-    '## 当前工作空间已挂载技能',
-    '',
-    ...skills.map(
-      ({ name, description, estimatedTokens }) =>
-        `- **${name}** (~${formatTokens(estimatedTokens)} tokens): ${description}`,
-    ),
-    '',
-    '使用 `/skill <name>` 加载完整技能内容',
-    '',
-    '---',
-    `**Token 预算**: ${formatTokens(used)} / ${formatTokens(injection.maxSkills * TOKENS_PER_SKILL)}`,
-  ].join('\n')
-}
-
-function formatTokens(tokens: number): string {
-  return tokens < 1000 ? String(tokens) : `${(Math.round(tokens / 100) / 10).toFixed(1)}k`
 }

@@ -1,4 +1,5 @@
-import { ANY_DEPTH, type DeliveryContract } from './deliveryShape.ts'
+import type { DeliveryContract } from './deliveryShape.ts'
+import { ANY_DEPTH, matchesSegment } from './pathPattern.ts'
 
 /** A file that a run changed, by its path in the workspace. */
 export interface Change {
@@ -40,20 +41,4 @@ function scopeOf(contract: DeliveryContract, path: string): string | null {
   if (contract.kind === 'file') return matches(segments) ? path : null
   const folder = segments.slice(0, patterns.length)
   return segments.length > patterns.length && matches(folder) ? folder.join('/') : null
-}
-
-/** No regular expression: many stars in one pattern would let it search for hours. */
-function matchesSegment(pattern: string, segment: string): boolean {
-  const [start, ...parts] = pattern.split('*')
-  const end = parts.pop()
-  if (end === undefined) return segment === pattern
-  let from = start!.length
-  const limit = segment.length - end.length
-  if (from > limit || !segment.startsWith(start!) || !segment.endsWith(end)) return false
-  for (const part of parts) {
-    const found = segment.indexOf(part, from)
-    if (found === -1 || found + part.length > limit) return false
-    from = found + part.length
-  }
-  return true
 }

@@ -1,8 +1,7 @@
 import { messageOf } from '../../../base/errors.ts'
 import { isJsonObject, stringOf } from '../../../base/jsonValues.ts'
+import { ANY_DEPTH } from './pathPattern.ts'
 
-/** As the first segment of a path: any number of folders. */
-export const ANY_DEPTH = '**'
 const KINDS = ['directory', 'file'] as const
 const FIELDS = ['kind', 'path', 'entry', 'title', 'required']
 

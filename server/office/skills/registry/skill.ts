@@ -1,4 +1,4 @@
-import type { Mapping } from '../frontmatter/yaml.ts'
+import { type Mapping, scalarText } from '../frontmatter/yaml.ts'
 import type { CloudBadge } from './skillFolders.ts'
 
 /** Where a copy of a skill lies. */
@@ -61,4 +61,10 @@ export function estimateTokens(text: string | null | undefined): number {
   if (!text) return 0
   const chinese = text.match(/[\u4E00-\u9FA5]/g)?.length ?? 0
   return Math.ceil(chinese / 1.5 + (text.length - chinese) / 4)
+}
+
+/** An author who has only one may write it without a list. */
+export function tagsOf({ tags }: Mapping): string[] {
+  const given: unknown[] = Array.isArray(tags) ? tags : [tags]
+  return given.flatMap((tag) => scalarText(tag) || [])
 }

@@ -7,7 +7,6 @@ import { stringOf } from '../../../base/jsonValues.ts'
 import { isPathInside, isPlainName } from '../../../base/pathInside.ts'
 import { readSkillConnectorRequirements } from '../declarations/connectorRequirements.ts'
 import { resolveSkillVersion } from '../frontmatter/skillFrontmatter.ts'
-import { type Mapping, scalarText } from '../frontmatter/yaml.ts'
 import {
   type DescribedSkill,
   estimateTokens,
@@ -17,6 +16,7 @@ import {
   type SkillDirectory,
   type SkillPlace,
   type SkillStats,
+  tagsOf,
 } from './skill.ts'
 import type { ParsedSkill, SkillFolders } from './skillFolders.ts'
 
@@ -212,10 +212,4 @@ export function createSkillRegistry(env: Environment, folders: SkillFolders): Sk
       }
     },
   }
-}
-
-/** An author who has only one may write it without a list. */
-function tagsOf({ tags }: Mapping): string[] {
-  const given: unknown[] = Array.isArray(tags) ? tags : [tags]
-  return given.flatMap((tag) => scalarText(tag) || [])
 }

@@ -147,7 +147,7 @@ export async function maintainEmployeeBackpack(
     if (!employee || employee.skills.length === 0) return
 
     const { employeeId, skills: skillNames } = employee
-    employees.ensureEmployeeSkillProjections({ workspacePath: workingDir, skillNames })
+    await employees.ensureEmployeeSkillProjections({ workspacePath: workingDir, skillNames })
     await skills.activateSkillConnectorDependencies({
       workspacePath: workingDir,
       skillNames,

@@ -12,8 +12,8 @@ afterEach(() => end())
 test('a skill is linked for a user, and whatever stands in its place stays', async () => {
   const source = writeFiles(join(places.pool, 'report'), { 'SKILL.md': '# 周报' })
   const ensure = (name = 'report') => skills.ensureClaudePersonalSkill(name, source)
-  expect(ensure()).toEqual({ method: 'symlink', existed: false })
-  expect(ensure()).toEqual({ method: 'symlink', existed: true })
+  expect(await ensure()).toEqual({ method: 'symlink', existed: false })
+  expect(await ensure()).toEqual({ method: 'symlink', existed: true })
 
   writeFiles(places.user, {
     'mine/SKILL.md': '',
@@ -22,9 +22,9 @@ test('a skill is linked for a user, and whatever stands in its place stays', asy
   })
   symlinkSync(places.pool, join(places.user, 'other'))
   for (const name of ['mine', 'marked', 'other']) {
-    expect(ensure(name), name).toEqual({ method: 'conflict', existed: true })
+    expect(await ensure(name), name).toEqual({ method: 'conflict', existed: true })
   }
-  expect(ensure('copy')).toEqual({ method: 'copy', existed: true })
+  expect(await ensure('copy')).toEqual({ method: 'copy', existed: true })
   expect(readlinkSync(join(places.user, 'other'))).toBe(places.pool)
 
   // The whole root may move.

@@ -1,0 +1,39 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isJsonObject, parseJson, stringOf } from '../../../base/jsonValues.ts'
+
+/** Written by the organisation's cloud into every skill that it provides. */
+export const CLOUD_MANIFEST_FILE = '.kavro-cloud.json'
+/** Tells a copy of the platform's, which it may renew and remove, from a folder that belongs to the user. */
+export const MANAGED_COPY_MARKER = '.kavro-skill-managed.json'
+/** The same for copies that lie in a workspace because an employee carries the skill. */
+export const EMPLOYEE_PROJECTION_MARKER = '.kavro-employee-skill.json'
+/** Where a workspace got its skill from. */
+export const ORIGIN_STAMP = '.kavro-origin.json'
+
+/** Whether a name stands for one of these, also where file names ignore case. */
+export const isMarker = (name: string) => /^\.kavro/i.test(name)
+
+interface ManagedCopy extends Record<string, unknown> {
+  /** The folder that was copied. */
+  source: string
+}
+
+/** Null for what isn't a copy of the platform's that could be renewed. */
+export async function readManagedCopyMarker(folder: string): Promise<ManagedCopy | null> {
+  const marker = await readMarker(folder, MANAGED_COPY_MARKER)
+  const source = stringOf(marker?.source)
+  return marker?.managedBy === 'kavro-tembry' && source !== '' ? { ...marker, source } : null
+}
+
+/** Enough to take a copy away again: the marker is there, whatever it says. */
+export async function isManagedCopy(folder: string): Promise<boolean> {
+  const marker = await readFile(join(folder, MANAGED_COPY_MARKER)).catch(() => null)
+  return marker !== null && marker.length > 0
+}
+
+export async function readMarker(folder: string, file: string): Promise<Record<string, unknown> | null> {
+  const text = await readFile(join(folder, file), 'utf8').catch(() => '')
+  const marker = parseJson(text)
+  return isJsonObject(marker) ? marker : null
+}

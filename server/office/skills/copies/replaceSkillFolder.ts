@@ -1,0 +1,100 @@
+import { copyFile, cp, lstat, realpath, symlink, unlink, writeFile } from 'node:fs/promises'
+import { basename, dirname, join, relative } from 'node:path'
+import type { Environment } from '../../../base/environment.ts'
+import { AppError, codeOf } from '../../../base/errors.ts'
+import { pathExists } from '../../../base/pathExists.ts'
+import { isPathInside } from '../../../base/pathInside.ts'
+import { removeFolder, replaceFolder } from '../../../base/replaceFolder.ts'
+import { isMarker, ORIGIN_STAMP } from './markers.ts'
+
+type Turns = Pick<Environment, 'stateFiles'>
+
+export interface SkillCopy {
+  source: string
+  /**
+   * Somebody else's work: the platform's own marks in it would lock it or claim it for the platform, and a link
+   * that leads out of it would bring along what its author must not see.
+   */
+  isForeign?: boolean
+  /** To the last link, as a backup has to be. */
+  isExact?: boolean
+  /** The file that tells whose copy it is. */
+  marker?: { file: string; facts: object }
+  /** The new copy says what the old one said about where the workspace got the skill from. */
+  keepsOrigin?: boolean
+}
+
+/**
+ * Puts a copy of a skill into its place as a whole: whoever reads there finds the old one or the new one. What comes
+ * there is decided when nobody else changes the place any more; null, or a failure, leaves it as it is.
+ */
+export function replaceSkillFolder(
+  { stateFiles }: Turns,
+  target: string,
+  decide: () => Promise<SkillCopy | null>,
+): Promise<boolean> {
+  return stateFiles.inTurn(target, async () => {
+    const copy = await decide()
+    if (!copy) return false
+    const { source, marker, isForeign = false } = copy
+    await replaceFolder(target, async (staging) => {
+      // Replaced in the middle of it, the source would give half of each.
+      await stateFiles.inTurn(source, async () =>
+        copy.isExact ? copyExactly(source, staging) : copyFiles(await realpath(source), staging, isForeign),
+      )
+      if (copy.keepsOrigin) await copyIfThere(join(target, ORIGIN_STAMP), join(staging, ORIGIN_STAMP))
+      if (!marker) return
+      const facts = { managedBy: 'kavro-tembry', ...marker.facts }
+      await writeFile(join(staging, marker.file), JSON.stringify(facts, null, 2))
+    })
+    return true
+  })
+}
+
+/** Of a link only the link goes. False when there is nothing to remove, or when it may not go. */
+export function removeSkillFolder(
+  { stateFiles }: Turns,
+  target: string,
+  mayGo: () => Promise<boolean> = async () => true,
+): Promise<boolean> {
+  return stateFiles.inTurn(target, async () => (await mayGo()) && removeFolder(target))
+}
+
+/** Relative, so that the workspace root can be moved, except where the folder is itself reached through a link. */
+export async function linkSkill(source: string, target: string): Promise<void> {
+  await symlink(relative(dirname(target), source), target, 'dir')
+  if (await pathExists(join(target, 'SKILL.md'))) return
+  await unlink(target)
+  await symlink(source, target, 'dir')
+}
+
+/** What links lead to is copied, not the links: a copy stands alone. */
+async function copyFiles(root: string, staging: string, isForeign: boolean): Promise<void> {
+  await cp(root, staging, {
+    recursive: true,
+    dereference: true,
+    async filter(path) {
+      if (isForeign && dirname(path) === root && isMarker(basename(path))) return false
+      if (!(await lstat(path)).isSymbolicLink()) return true
+      const target = await realpath(path).catch(() => null)
+      if (target === null) return false
+      const refuse = (why: string) =>
+        new AppError('SKILL_LINK_REFUSED', `技能里的链接 ${relative(root, path)} ${why}`, { statusCode: 400 })
+      if (isForeign && !isPathInside(root, target)) throw refuse('指向技能目录之外')
+      for (let folder = dirname(path); isPathInside(root, folder); folder = dirname(folder)) {
+        if ((await realpath(folder)) === target) throw refuse('指回自己的上级目录')
+      }
+      return true
+    },
+  })
+}
+
+export async function copyExactly(source: string, target: string): Promise<void> {
+  await cp(source, target, { recursive: true, verbatimSymlinks: true })
+}
+
+async function copyIfThere(source: string, target: string): Promise<void> {
+  await copyFile(source, target).catch((error) => {
+    if (codeOf(error) !== 'ENOENT') throw error
+  })
+}

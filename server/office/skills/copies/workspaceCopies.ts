@@ -1,0 +1,45 @@
+import { join, resolve } from 'node:path'
+import type { Environment } from '../../../base/environment.ts'
+import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
+import { reconcileWorkspaceSkillAgentsSync } from '../agents/workspaceAgents.ts'
+import { refreshManagedSkillCopy } from './managedCopies.ts'
+
+export interface WorkspacesNeeds {
+  catalogue: Pick<Catalogue, 'listProjectsMetadata'>
+}
+
+export interface RefreshedCopies {
+  scanned: number
+  refreshed: number
+  skipped: number
+  failed: { workspacePath: string; error: string }[]
+}
+
+/** Brings the workspaces' copies of a skill, and its sub-agents there, up to date with the pool. */
+export type RefreshWorkspaceCopies = (
+  skillName: string,
+  sourceDir: string,
+  options?: { workspacePaths?: readonly string[]; hasChanged?: boolean },
+) => Promise<RefreshedCopies>
+
+export function createRefreshWorkspaceCopies(
+  env: Environment,
+  needs: WorkspacesNeeds,
+): RefreshWorkspaceCopies {
+  return async (skillName, sourceDir, { workspacePaths, hasChanged = false } = {}) => {
+    const result: RefreshedCopies = { scanned: 0, refreshed: 0, skipped: 0, failed: [] }
+    const folders =
+      workspacePaths ?? (await needs.catalogue.listProjectsMetadata()).map(({ fullPath }) => fullPath)
+    for (const workspacePath of new Set(folders.map((folder) => resolve(folder)))) {
+      const target = join(workspacePath, '.claude', 'skills', skillName)
+      const answer = await refreshManagedSkillCopy(env, target, sourceDir, { hasChanged })
+      if (answer.outcome === 'missing') continue
+      result.scanned++
+      if (answer.outcome === 'failed') result.failed.push({ workspacePath, error: answer.error })
+      else result[answer.outcome === 'refreshed' ? 'refreshed' : 'skipped']++
+      // Also where the skill is a link.
+      if (answer.outcome !== 'current') reconcileWorkspaceSkillAgentsSync(workspacePath)
+    }
+    return result
+  }
+}

@@ -1,0 +1,78 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import { entryAt, pathExists } from '../../../base/pathExists.ts'
+import { isSkillName } from '../../../base/skillName.ts'
+import { EMPLOYEE_PROJECTION_MARKER } from '../copies/markers.ts'
+import type { WorkspacesNeeds } from '../copies/workspaceCopies.ts'
+import type { SkillMounts } from './mounts.ts'
+import type { ReadMountedSkillNames } from './skillConfig.ts'
+
+/**
+ * Mounts what lies in the workspaces' skill folders and stands in no register: whoever put it there left that out.
+ * Answers how many skills it has mounted, and how many it couldn't.
+ */
+export type ReconcileAllWorkspaceSkillMounts = () => Promise<{
+  workspaces: number
+  repaired: number
+  failed: number
+}>
+
+export function createReconcileMounts(
+  { log }: Environment,
+  needs: WorkspacesNeeds,
+  { ensureWorkspaceSkillMounted, syncWorkspaceSkillAgents }: SkillMounts,
+  readMountedSkillNamesSync: ReadMountedSkillNames,
+): ReconcileAllWorkspaceSkillMounts {
+  const tag = '[WorkspaceSkillManager]'
+
+  async function reconcile(workspacePath: string): Promise<{ repaired: number; failed: number }> {
+    const result = { repaired: 0, failed: 0 }
+    syncWorkspaceSkillAgents(workspacePath, 'startup')
+    const folder = join(workspacePath, '.claude', 'skills')
+    const names = await readdir(folder).catch(() => [])
+    if (names.length === 0) return result
+    const { names: mounted, unmounted, ok } = readMountedSkillNamesSync(workspacePath)
+    if (!ok) {
+      log.warn(`${tag} 挂载册不可读，跳过本轮挂载对账：`, workspacePath)
+      return result
+    }
+    for (const name of names) {
+      const isSettled = !isSkillName(name) || mounted.has(name) || unmounted.has(name)
+      if (isSettled || !(await isPlainSkill(join(folder, name)))) continue
+      const answer = await ensureWorkspaceSkillMounted(workspacePath, name)
+      if (!answer.mounted) {
+        result.failed++
+        continue
+      }
+      result.repaired++
+      const event = { event: 'workspace_skill_mount_repaired', workspacePath, skill: name }
+      log.info(`${tag} 挂载对账补册：`, JSON.stringify(event))
+    }
+    return result
+  }
+
+  return async () => {
+    const sum = { workspaces: 0, repaired: 0, failed: 0 }
+    for (const { fullPath } of await needs.catalogue.listProjectsMetadata()) {
+      sum.workspaces++
+      try {
+        const { repaired, failed } = await reconcile(fullPath)
+        sum.repaired += repaired
+        sum.failed += failed
+      } catch (error) {
+        sum.failed++
+        log.warn(`${tag} 挂载对账失败：`, fullPath, messageOf(error))
+      }
+    }
+    return sum
+  }
+}
+
+/** No link, and no copy that an employee brought: those come and go with the backpack. */
+async function isPlainSkill(folder: string): Promise<boolean> {
+  const entry = await entryAt(folder).catch(() => null)
+  const has = (file: string) => pathExists(join(folder, file))
+  return entry?.isDirectory() === true && !(await has(EMPLOYEE_PROJECTION_MARKER)) && has('SKILL.md')
+}

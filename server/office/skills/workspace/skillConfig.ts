@@ -1,0 +1,142 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { writeFileAtomic } from '../../../base/atomicFile.ts'
+import type { Environment } from '../../../base/environment.ts'
+import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
+import { recordOf } from '../../../base/jsonValues.ts'
+import type { Log } from '../../../base/log.ts'
+import { loadYaml, type Mapping, parseYamlMapping, scalarText } from '../frontmatter/yaml.ts'
+
+/** What a workspace has settled about its skills. People edit the file, and keys that nobody here knows stay in it. */
+export interface SkillConfig extends Mapping {
+  skills: Mapping & {
+    /** The register: these names belong to the mounts of the workspace, and to no employee's backpack. */
+    mounted: unknown
+    auto_mount: Mapping
+    excluded: unknown
+    /** Folders of the user's own that were unmounted: they stay, and no start mounts them again. */
+    unmounted?: unknown
+  }
+  injection: Mapping
+}
+
+export type ReadMountedSkillNames = (workspacePath: string | null) => {
+  names: Set<string>
+  unmounted: Set<string>
+  /** False when the file can't be read, and nobody knows which skills belong to it. */
+  ok: boolean
+}
+
+/** The file in which each workspace keeps them. */
+export interface SkillConfigs {
+  /** With what is usual where the file says nothing. Fails when it is there and can't be read. */
+  getWorkspaceConfig(workspacePath: string): Promise<SkillConfig>
+  /** Writes everything as given. */
+  saveConfig(workspacePath: string, config: Mapping): Promise<void>
+  /** Runs a change when no other one is under way. Whatever is saved before it ends or fails, stays saved. */
+  changeConfig<T>(
+    workspacePath: string,
+    change: (config: SkillConfig, save: (skills: Mapping, more?: Mapping) => Promise<void>) => Promise<T>,
+  ): Promise<T>
+}
+
+const configPath = (workspacePath: string) => join(workspacePath, '.claude', 'workspace-skills.yaml')
+/** Only counts while the newer file is missing, and is never changed. */
+const legacyPath = (workspacePath: string) => join(workspacePath, '.agent', 'workspace.yaml')
+
+export function createSkillConfigs({ log, stateFiles }: Environment): SkillConfigs {
+  function load(workspacePath: string): { config: SkillConfig; isOld: boolean } {
+    const present = readMapping(configPath(workspacePath))
+    if (present) return { config: withDefaults(present), isOld: false }
+    try {
+      const old = readMapping(legacyPath(workspacePath))
+      return { config: withDefaults(old ?? {}), isOld: old !== null }
+    } catch (error) {
+      log.warn('[WorkspaceSkillManager] Failed to migrate legacy workspace.yaml:', messageOf(error))
+      return { config: withDefaults({}), isOld: false }
+    }
+  }
+
+  async function write(workspacePath: string, config: Mapping): Promise<void> {
+    const style = { indent: 2, lineWidth: 120, aliasDuplicateObjects: false }
+    await writeFileAtomic(configPath(workspacePath), loadYaml().stringify(config, style))
+  }
+
+  const changeConfig: SkillConfigs['changeConfig'] = (workspacePath, change) =>
+    stateFiles.inTurn(configPath(workspacePath), async () => {
+      const { config } = load(workspacePath)
+      return change(config, (skills, more) =>
+        write(workspacePath, { ...config, ...more, skills: { ...config.skills, ...skills } }),
+      )
+    })
+
+  return {
+    changeConfig,
+    saveConfig: (workspacePath, config) =>
+      stateFiles.inTurn(configPath(workspacePath), () => write(workspacePath, config)),
+
+    async getWorkspaceConfig(workspacePath) {
+      const { config, isOld } = load(workspacePath)
+      if (!isOld) return config
+      try {
+        await changeConfig(workspacePath, (_, save) => save({}))
+      } catch (error) {
+        log.warn('[WorkspaceSkillManager] Failed to migrate legacy workspace.yaml:', messageOf(error))
+      }
+      return config
+    },
+  }
+}
+
+/** At any moment, without waiting for anybody. */
+export function createReadMountedSkillNames(log: Log): ReadMountedSkillNames {
+  return (workspacePath) => {
+    const answer = ({ mounted, unmounted }: Mapping, ok: boolean) => ({
+      names: new Set(namesOf(mounted)),
+      unmounted: new Set(namesOf(unmounted)),
+      ok,
+    })
+    if (!workspacePath) return answer({}, true)
+    try {
+      const file = readMapping(configPath(workspacePath)) ?? readMapping(legacyPath(workspacePath))
+      return answer(recordOf(file?.skills), true)
+    } catch (error) {
+      log.warn('[WorkspaceSkillMounts] 挂载册读取失败:', workspacePath, messageOf(error))
+      return answer({}, false)
+    }
+  }
+}
+
+export function namesOf(value: unknown): string[] {
+  const names: unknown[] = Array.isArray(value) ? value : []
+  return names.map(scalarText).filter((name) => name !== '')
+}
+
+/** Null without a file. */
+function readMapping(path: string): Mapping | null {
+  let text: string
+  try {
+    text = readFileSync(path, 'utf8')
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return null
+    throw error
+  }
+  const mapping = parseYamlMapping(text)
+  if (!mapping) throw new AppError('SKILL_CONFIG_DAMAGED', `${path} holds no mapping`)
+  return mapping
+}
+
+function withDefaults(file: Mapping): SkillConfig {
+  const skills = recordOf(file.skills)
+  return {
+    workspace: { name: '', type: 'custom' },
+    ...file,
+    skills: {
+      mounted: [],
+      excluded: [],
+      ...skills,
+      auto_mount: { enabled: true, rules: [], ...recordOf(skills.auto_mount) },
+    },
+    injection: { mode: 'index', max_skills: 5, auto_load_on_mention: true, ...recordOf(file.injection) },
+  }
+}
