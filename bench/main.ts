@@ -14,11 +14,13 @@ import { second } from './figures/second.ts'
 import { sockets } from './figures/sockets.ts'
 import { start } from './figures/start.ts'
 import { summaries } from './figures/summaries.ts'
+import { toolServers } from './figures/toolServers.ts'
 
 const FIGURES: Figure[] = [
   conversation,
   prepared,
   second,
+  toolServers,
   start,
   requests,
   sockets,

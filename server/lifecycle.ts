@@ -33,6 +33,13 @@ const START: Step[] = [
     'end the answers that the last process left in the rooms',
     ({ rooms }) => rooms.initializeSessionRoomFeature(),
   ],
+  [
+    'put tool servers and plugins in order whose installation was cut off',
+    async ({ mcp, plugins }) => {
+      await mcp.finishPresetInstallations()
+      await plugins.initialize()
+    },
+  ],
   ['let the assistant answer in the rooms', ({ assistant }) => assistant.answerInRooms()],
   [
     'end what the agents of the last process had in the background',
@@ -61,6 +68,7 @@ const AFTERWARDS: Step[] = [
     'mount the skills that lie in workspaces and stand in no register',
     ({ skills }) => skills.reconcileAllWorkspaceSkillMounts(),
   ],
+  ['remove the tool servers of plugins that are gone', ({ plugins }) => plugins.removeOrphanedServers()],
   ['give older records their fingerprints', ({ ledger }) => ledger.startFingerprintBackfill()],
   [
     'take in the datasets that skills declare, and then the packages that belong to them',

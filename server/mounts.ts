@@ -24,6 +24,8 @@ export function mountRoutes(system: System): Mounts {
       system.skills.routes,
       system.assistant.routes,
       system.employees.routes,
+      system.mcp.routes,
+      system.plugins.routes,
     ],
   }
 }

@@ -19,6 +19,7 @@ import type { Playbooks } from './office/playbooks/index.ts'
 import type { Routines } from './office/routines/index.ts'
 import type { SkillsNeeds } from './office/skills/index.ts'
 import type { CloudNeeds } from './outside/cloud/index.ts'
+import type { McpNeeds } from './outside/mcp/index.ts'
 import type { DatasetsNeeds } from './records/datasets/index.ts'
 import type { DeliveriesNeeds } from './records/deliveries/index.ts'
 import type { LedgerNeeds } from './records/ledger/index.ts'
@@ -39,6 +40,7 @@ type AllNeeds = AccountsNeeds &
   IdentityNeeds &
   IntentsNeeds &
   LedgerNeeds &
+  McpNeeds &
   ModelsNeeds &
   ProgressNeeds &
   RoomsNeeds &
@@ -51,7 +53,7 @@ type AllNeeds = AccountsNeeds &
   ToolsNeeds
 
 type Missing =
-  'academy' | 'artifacts' | 'companion' | 'connectors' | 'mail' | 'mcp' | 'memory' | 'onboarding' | 'work'
+  'academy' | 'artifacts' | 'companion' | 'connectors' | 'mail' | 'memory' | 'onboarding' | 'work'
 
 /** Neighbours that offer a part of what is asked of them. */
 interface Begun {
@@ -113,6 +115,7 @@ export function createNotBuilt(env: Environment): NotBuilt {
       reportWorkbenchPresence: () => false,
     },
     connectors: {
+      appendAuditEvent: async () => {},
       clearCloudAccessState: () => {},
       forgetConnectorPasswords: async () => {},
       isConnectorActivationConfirmationExempt: () => false,
@@ -149,22 +152,6 @@ export function createNotBuilt(env: Environment): NotBuilt {
       getEmailEnvFallbackSnapshot: () => null,
       importEmailEnvSettings: async () => {
         throw notAvailable('Mail')
-      },
-    },
-    mcp: {
-      createSystemManagedPresetMcpServer: () => {
-        throw notAvailable('This tool server')
-      },
-      commandExists: () => false,
-      readEffectiveMcpServersSync: () => ({}),
-      mcpServerHasCapability: () => false,
-      normalizeMcpToolOutputForSdk: () => null,
-      listMcpHealthSnapshotsSync: () => [],
-      findHealthSnapshot: () => null,
-      resolveMcpServerSecrets: (_name, server) => server,
-      shouldUseRemoteMcpProxy: () => false,
-      getRemoteMcpProxyPath: () => {
-        throw notAvailable('The way to this tool server')
       },
     },
     memory: {

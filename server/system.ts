@@ -21,6 +21,8 @@ import { createPlaybooks, type Playbooks } from './office/playbooks/index.ts'
 import { createRoutines, type Routines } from './office/routines/index.ts'
 import { createSkills, type Skills } from './office/skills/index.ts'
 import { type Cloud, createCloud } from './outside/cloud/index.ts'
+import { createMcp, type Mcp } from './outside/mcp/index.ts'
+import { createPlugins, type Plugins } from './outside/plugins/index.ts'
 import { createDatasets, type Datasets } from './records/datasets/index.ts'
 import { createDeliveries, type Deliveries } from './records/deliveries/index.ts'
 import { createLedger, type Ledger } from './records/ledger/index.ts'
@@ -63,6 +65,8 @@ export interface System extends NotBuilt {
   routines: NotBuilt['routines'] & Routines
   employees: Employees
   cloud: Cloud
+  mcp: Mcp
+  plugins: Plugins
 }
 
 /**
@@ -99,6 +103,8 @@ export function createSystem(env: Environment): System {
   Object.assign(system.routines, createRoutines(system))
   system.employees = createEmployees(env, system)
   system.cloud = createCloud(env, system)
+  system.mcp = createMcp(env, system)
+  system.plugins = createPlugins(env, system)
   system.sockets = createSockets(env, system)
   system.chat = createChat(env, system)
   system.http = createHttp(env, system)

@@ -20,7 +20,15 @@ export interface BareConversation {
 /** How many tools each of the servers has that a turn about nothing special gets. */
 const TOOL_SERVERS = { interaction: 1, workspace: 2, snapshot: 4 }
 
-export async function createBareAgent(folder: string, home: string, modelUrl: string): Promise<BareAgent> {
+/** Programs that the agent starts, by the names under which it calls them. */
+export type ToolPrograms = Record<string, { command: string; args: string[] }>
+
+export async function createBareAgent(
+  folder: string,
+  home: string,
+  modelUrl: string,
+  programs: ToolPrograms = {},
+): Promise<BareAgent> {
   const { createSdkMcpServer, query, tool } = await import('@anthropic-ai/claude-agent-sdk')
   const git: BareGit = await createBareGit(`${home}/bare-repository`, folder)
 
@@ -52,7 +60,7 @@ export async function createBareAgent(folder: string, home: string, modelUrl: st
       },
       effort: 'medium',
       includePartialMessages: true,
-      mcpServers: Object.fromEntries(mcpServers),
+      mcpServers: { ...Object.fromEntries(mcpServers), ...programs },
       hooks: { PreToolUse: [{ hooks: [async () => ({})] }] },
       canUseTool: async (_name, input) => ({ behavior: 'allow', updatedInput: input }),
     }

@@ -1,13 +1,17 @@
 import type { Measured } from '../figure.ts'
 import { takeTurns } from '../takeTurns.ts'
+import type { ToolPrograms } from './bareAgent.ts'
 import { openTalks, type Talks } from './talks.ts'
 
 const TURNS = 9
 const WORDS = 'Good morning'
 
 /** The first text of a new conversation, through the server and through the bare agent. */
-export async function compareFirstTexts(prepare: (talks: Talks) => Promise<void>): Promise<Measured> {
-  const talks = await openTalks()
+export async function compareFirstTexts(
+  prepare: (talks: Talks) => Promise<void>,
+  programs: ToolPrograms = {},
+): Promise<Measured> {
+  const talks = await openTalks(programs)
   try {
     return await takeTurns(TURNS, {
       async ours() {

@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type Conversation, openConversation, type Turn } from '../../test/kit/conversation.ts'
 import { startScriptedModel } from '../../test/kit/scriptedModel.ts'
 import { startServer } from '../../test/kit/startServer.ts'
-import { type BareAgent, createBareAgent } from './bareAgent.ts'
+import { type BareAgent, createBareAgent, type ToolPrograms } from './bareAgent.ts'
 import { installed } from './installation.ts'
 
 const FILES = 300
@@ -25,7 +25,8 @@ export interface Talks {
   end(): Promise<void>
 }
 
-export async function openTalks(): Promise<Talks> {
+/** Both sides get the same tool servers. */
+export async function openTalks(programs: ToolPrograms = {}): Promise<Talks> {
   const model = await startScriptedModel(({ said }) => `You said: ${said}`)
   const server = await startServer({
     ...installed,
@@ -37,9 +38,12 @@ export async function openTalks(): Promise<Talks> {
   const { key, folder } = await server.addWorkspace('letters')
   for (let file = 0; file < FILES; file++)
     writeFileSync(join(folder, `letter ${file}.txt`), `Letter ${file}\n`)
+  for (const [name, program] of Object.entries(programs)) {
+    await server.json('POST', '/api/mcp/cli/add', { name, ...program })
+  }
   const home = join(tmpdir(), 'bare-home')
   mkdirSync(home)
-  const bare = await createBareAgent(folder, home, model.url)
+  const bare = await createBareAgent(folder, home, model.url, programs)
   const socket = await server.openSocket()
 
   return {

@@ -156,7 +156,8 @@ function groupLives(groupId: number): boolean {
   }
 }
 
-function killGroup(child: ChildProcess, signal: NodeJS.Signals): void {
+/** Reaches the child and what it has started, also what it has left behind when it ended just now. */
+export function killGroup(child: ChildProcess, signal: NodeJS.Signals): void {
   if (child.pid === undefined) return
   try {
     if (process.platform === 'win32') child.kill(signal)

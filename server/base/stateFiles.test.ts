@@ -1,4 +1,12 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as turn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -44,4 +52,27 @@ test('a damaged file is never taken for an empty one', async () => {
   const copy = readdirSync(env.root).find((name) => name.startsWith('state.json.damaged-'))
   expect(readFileSync(join(env.root, copy ?? ''), 'utf8')).toBe('{"works": [1, 2')
   expect(env.logged.join()).toContain(copy)
+})
+
+test('a file that the agent program writes, too, is changed in turns with it', async () => {
+  const change = env.stateFiles.update.bind(null, path)
+  const lock = `${path}.lock`
+  mkdirSync(lock)
+  writeFileSync(path, '{"theirs": 1}')
+  const changed = change((current) => ({ ...(current as object), ours: existsSync(lock) }), {
+    withAgent: true,
+  })
+  // The agent program is at it.
+  writeFileSync(path, '{"theirs": 2}')
+  rmdirSync(lock)
+  expect(await changed).toEqual({ theirs: 2, ours: true })
+  expect(existsSync(lock)).toBe(false)
+
+  mkdirSync(lock)
+  const longAgo = Date.now() / 1000 - 11
+  utimesSync(lock, longAgo, longAgo)
+  await expect(change(() => Promise.reject(new Error('refused')), { withAgent: true })).rejects.toThrow(
+    'refused',
+  )
+  expect(existsSync(lock)).toBe(false)
 })

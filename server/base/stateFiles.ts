@@ -1,5 +1,6 @@
 import { copyFile, readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { holdingAgentLock } from './agentFileLock.ts'
 import { writeJsonFileAtomic } from './atomicFile.ts'
 import { AppError, codeOf } from './errors.ts'
 import type { Log } from './log.ts'
@@ -8,6 +9,8 @@ interface UpdateOptions {
   /** What to do when the file is there but holds no JSON: refuse the change, or keep a copy and begin anew. */
   damaged?: 'refuse' | 'setAside'
   mode?: number
+  /** The agent program writes the file, too: both hold the folder `<file>.lock` from reading to writing. */
+  withAgent?: boolean
 }
 
 /**
@@ -44,23 +47,32 @@ export function createStateFiles(log: Log): StateFiles {
     return turn
   }
 
+  async function replace<T>(
+    path: string,
+    change: (current: unknown) => T | Promise<T>,
+    { damaged = 'refuse', mode }: UpdateOptions,
+  ): Promise<T> {
+    let current: unknown
+    try {
+      current = await read(path)
+    } catch (error) {
+      if (damaged === 'refuse' || codeOf(error) !== 'STATE_FILE_DAMAGED') throw error
+      const copy = `${path}.damaged-${new Date().toISOString().replaceAll(':', '-')}`
+      await copyFile(path, copy)
+      log.warn(`[StateFiles] ${path} could not be read; its contents are kept as ${copy}`)
+    }
+    const next = await change(current)
+    if (next !== undefined) await writeJsonFileAtomic(path, next, mode === undefined ? {} : { mode })
+    return next
+  }
+
   return {
     read,
     inTurn,
-    update: (path, change, { damaged = 'refuse', mode } = {}) =>
-      inTurn(path, async () => {
-        let current: unknown
-        try {
-          current = await read(path)
-        } catch (error) {
-          if (damaged === 'refuse' || codeOf(error) !== 'STATE_FILE_DAMAGED') throw error
-          const copy = `${path}.damaged-${new Date().toISOString().replaceAll(':', '-')}`
-          await copyFile(path, copy)
-          log.warn(`[StateFiles] ${path} could not be read; its contents are kept as ${copy}`)
-        }
-        const next = await change(current)
-        if (next !== undefined) await writeJsonFileAtomic(path, next, mode === undefined ? {} : { mode })
-        return next
+    update: (path, change, options = {}) =>
+      inTurn(path, () => {
+        const work = () => replace(path, change, options)
+        return options.withAgent ? holdingAgentLock(path, work) : work()
       }),
   }
 }

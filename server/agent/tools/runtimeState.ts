@@ -1,5 +1,6 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import type { Mcp } from '../../outside/mcp/index.ts'
 import { describeRuntimeHints } from '../intents/runtimeHints.ts'
 import type { Live } from '../live/index.ts'
 import type { RuntimeToolProjection } from './projection/runtimeToolProjection.ts'
@@ -47,14 +48,7 @@ export interface RuntimeState {
 
 export interface RuntimeStateNeeds {
   live: Pick<Live, 'getRuntimeEnvironmentSnapshot'>
-  mcp: {
-    /** Fails when there is no such preset. */
-    createSystemManagedPresetMcpServer(
-      serverId: string,
-      options: { workspacePath: string; appHomeDir: string },
-    ): { command?: string }
-    commandExists(command: string): boolean | Promise<boolean>
-  }
+  mcp: Pick<Mcp, 'commandExists' | 'createSystemManagedPresetMcpServer'>
 }
 
 const NO_PROJECTION: Answer = { ok: false, error: 'This session has no tool projection to describe.' }

@@ -17,7 +17,7 @@ export function createAgentRuntimeHome({ paths, log, stateFiles, variables }: En
         paths.ensureUserClaudeHomeStructure('default')
         const keyMark = variables.ANTHROPIC_API_KEY?.trim().slice(-KEY_MARK_LENGTH) || null
         const complete = (current: unknown) => completeConfig(current, keyMark)
-        const options = { damaged: 'setAside', mode: 0o600 } as const
+        const options = { damaged: 'setAside', mode: 0o600, withAgent: true } as const
         await stateFiles.update(paths.getUserClaudeConfigPath('default'), complete, options)
         log.info(`✅ Agent SDK runtime home ready: ${paths.getUserClaudeHomeDir('default')}`)
       } catch (error) {

@@ -155,8 +155,8 @@ interface Controls {
 }
 
 const MCP_ERROR_MESSAGE_MAX = 300
-/** The program waits until new servers are connected. */
-const MOUNT_LIMIT_MS = 60_000
+/** The program waits until new servers are connected, for a minute; one that has just started goes on without them. */
+const MOUNT_LIMIT_MS = 5_000
 
 /** Fits a process to its next turn, and finds out whether it still answers at all. */
 export async function applyReconcile(

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import type { Mcp } from '../../../outside/mcp/index.ts'
 import type {
   PostToolUseFailureHookInput,
   PostToolUseHookInput,
@@ -26,13 +27,7 @@ export interface AfterToolNeeds {
       options: { projectRoot: string; projectName: string | null; sourceTool: string },
     ): Promise<{ response: ToolResult; changed: boolean }>
   }
-  mcp: {
-    /** The result with a text for the model where it had none; nothing when it can stay as it is. */
-    normalizeMcpToolOutputForSdk(
-      input: { tool_response: ToolResult },
-      options: { forceUpdate: boolean },
-    ): ToolResult | null | undefined
-  }
+  mcp: Pick<Mcp, 'normalizeMcpToolOutputForSdk'>
 }
 
 interface Parts extends Pick<RuntimeHintStore, 'persistRuntimeToolPackHints'> {

@@ -1,19 +1,10 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-
-/** How the last test of a server's connection went. */
-interface HealthSnapshot {
-  toolCount?: number | null
-}
+import type { HealthSnapshot } from '../../../outside/mcp/health.ts'
+import type { Mcp } from '../../../outside/mcp/index.ts'
 
 export interface ToolCountsNeeds {
-  mcp: {
-    listMcpHealthSnapshotsSync(): readonly HealthSnapshot[]
-    findHealthSnapshot(
-      snapshots: readonly HealthSnapshot[],
-      server: { name: string; scope: string; workspacePath: string },
-    ): HealthSnapshot | null
-  }
+  mcp: Pick<Mcp, 'findHealthSnapshot' | 'listMcpHealthSnapshotsSync'>
 }
 
 /** How many tools a server has, as far as that is known: no connection is ever opened to count them. */

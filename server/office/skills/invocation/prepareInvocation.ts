@@ -1,3 +1,4 @@
+import type { Mcp } from '../../../outside/mcp/index.ts'
 import { groupByConnector } from '../declarations/connectorRequirements.ts'
 import type { InvocableSkill, SkillSelection } from './invocableSkills.ts'
 import { buildSkillInvocationAgents } from './invocationAgents.ts'
@@ -19,9 +20,7 @@ export interface InvocationConnectorNeeds {
       actor: object
     }): Promise<unknown>
   }
-  mcp: {
-    readEffectiveMcpServersSync(workspacePath: string, userId: string): Readonly<Record<string, unknown>>
-  }
+  mcp: Pick<Mcp, 'readEffectiveMcpServersSync'>
 }
 
 /** An enterprise connector on which selected skills rely. */

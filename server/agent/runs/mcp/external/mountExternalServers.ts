@@ -1,5 +1,6 @@
 import type { Environment } from '../../../../base/environment.ts'
 import { messageOf } from '../../../../base/errors.ts'
+import type { Mcp } from '../../../../outside/mcp/index.ts'
 import type { ConnectorActivation } from '../../../intents/runRequest.ts'
 import type { McpServerConfig } from '../../../live/agentSdk.ts'
 import { isUntrustedExternalChannel } from '../../../permissions/actors/untrustedChannel.ts'
@@ -12,19 +13,7 @@ import { type ConfiguredMcpServer, toAgentEntry } from './configuredServer.ts'
 import type { EnterpriseConnectorMount, RemoteProxies } from './remoteProxy.ts'
 
 export interface ExternalServersNeeds {
-  mcp: {
-    /** Those of the user and of the workspace, which wins where both have one of a name. */
-    readEffectiveMcpServersSync(
-      workingDir: string,
-      userId: string,
-    ): Readonly<Record<string, ConfiguredMcpServer>>
-    /** Fails when there is no such preset. */
-    createSystemManagedPresetMcpServer(
-      serverId: string,
-      options: { workspacePath: string; appHomeDir: string },
-    ): ConfiguredMcpServer
-    commandExists(command: string): boolean | Promise<boolean>
-  }
+  mcp: Pick<Mcp, 'commandExists' | 'createSystemManagedPresetMcpServer' | 'readEffectiveMcpServersSync'>
 }
 
 export interface ExternalServersRun {

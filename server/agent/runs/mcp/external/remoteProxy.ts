@@ -1,5 +1,6 @@
 import type { Environment } from '../../../../base/environment.ts'
 import type { Variables } from '../../../../base/processes.ts'
+import type { Mcp } from '../../../../outside/mcp/index.ts'
 import type { McpServerConfig } from '../../../live/agentSdk.ts'
 import type { AgentVariables } from '../../../live/environment/agentVariables.ts'
 import type { AgentRuntime } from '../../../live/processes/agentRuntime.ts'
@@ -16,12 +17,7 @@ export interface EnterpriseConnectorMount {
 
 export interface RemoteProxyNeeds {
   live: Pick<AgentVariables, 'buildHostMcpServerEnv'> & AgentRuntime
-  mcp: {
-    resolveMcpServerSecrets(name: string, server: ConfiguredMcpServer): ConfiguredMcpServer
-    shouldUseRemoteMcpProxy(server: ConfiguredMcpServer, isProxyEnabled: boolean, name: string): boolean
-    /** The program through which the agent reaches a remote server. */
-    getRemoteMcpProxyPath(): string
-  }
+  mcp: Pick<Mcp, 'getRemoteMcpProxyPath' | 'resolveMcpServerSecrets' | 'shouldUseRemoteMcpProxy'>
 }
 
 /** Turns external servers into what the agent program gets: directly, or behind a local program of ours. */

@@ -1,12 +1,9 @@
+import type { Mcp } from '../../../../outside/mcp/index.ts'
 import type { McpServerConfig } from '../../../live/agentSdk.ts'
 import type { RunPlace } from './runPlace.ts'
 
 export interface MountedServersNeeds {
-  mcp: {
-    /** The servers as they are configured, with what only the host may know of them. */
-    readEffectiveMcpServersSync(workingDir: string, userId: string): Record<string, object>
-    mcpServerHasCapability(server: object, serverName: string, capability: string): boolean
-  }
+  mcp: Pick<Mcp, 'mcpServerHasCapability' | 'readEffectiveMcpServersSync'>
 }
 
 /** What there is to know of a run's tool servers. */

@@ -1,0 +1,240 @@
+import { existsSync, lstatSync, readFileSync } from 'node:fs'
+import { join, relative, sep } from 'node:path'
+import { contentHash } from '../../base/canonicalJson.ts'
+import type { Environment } from '../../base/environment.ts'
+import { AppError, codeOf, messageOf } from '../../base/errors.ts'
+import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
+import { isPathInside } from '../../base/pathInside.ts'
+import type { Catalogue } from '../../workspaces/catalogue/index.ts'
+import { type McpScope, normalizeMcpScope, type StoredServer } from './serverEntry.ts'
+
+export interface ConfigFilesNeeds {
+  catalogue: Pick<Catalogue, 'findProjectByName' | 'findProjectByWorkspacePath' | 'listProjectsMetadata'>
+}
+
+/** Which servers somebody means. Without a scope, all of a name. */
+export interface ServerPlace {
+  userId?: string | undefined
+  scope?: McpScope | undefined
+  workspaceId?: string | null | undefined
+  workspaceName?: string | null | undefined
+  workspacePath?: string | null | undefined
+}
+
+/** A configuration file of the agent, as far as it holds tool servers. */
+export interface ConfigTarget {
+  scope: 'user' | 'project'
+  workspaceId: string | null
+  workspaceName: string | null
+  workspacePath: string | null
+  configPath: string
+}
+
+export type Servers = Record<string, StoredServer>
+export type ConfigDocument = Record<string, unknown> & { mcpServers: Servers }
+
+/** The agent program keeps its history in the user's file; what people send has no need to be this long. */
+const LARGEST_FILE_BYTES = 32 * 1024 * 1024
+const FILE_NAME = '.claude.json'
+
+/** What plugins and the organisation bring is written for this one, and everybody has it. */
+export const DEFAULT_USER = 'default'
+
+export type ConfigFiles = ReturnType<typeof createConfigFiles>
+
+/** The files in which tool servers stand: one for each user, and one in each workspace. */
+export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
+  const { paths, stateFiles, log } = env
+  const confirmedPath = () => join(paths.getSorvaneDir(), 'mcp-confirmed.json')
+  const reported = new Set<string>()
+
+  const userTarget = (userId = DEFAULT_USER): ConfigTarget => ({
+    scope: 'user',
+    workspaceId: null,
+    workspaceName: null,
+    workspacePath: null,
+    configPath: paths.getUserClaudeConfigPath(userId),
+  })
+  const workspaceTarget = (workspace: { id: string; name: string; fullPath: string }): ConfigTarget => ({
+    scope: 'project',
+    workspaceId: workspace.id,
+    workspaceName: workspace.name,
+    workspacePath: workspace.fullPath,
+    configPath: join(workspace.fullPath, FILE_NAME),
+  })
+
+  /** One damaged file must not hide the servers of the others. */
+  function readLeniently(path: string): unknown {
+    try {
+      return readSync(path)
+    } catch (error) {
+      reportOnce(`[McpRegistry] The tool servers of ${path} are left out: ${messageOf(error)}`)
+      return undefined
+    }
+  }
+
+  const readServersLeniently = (configPath: string) => serversOf(readLeniently(configPath))
+
+  function reportOnce(words: string): void {
+    if (reported.has(words)) return
+    reported.add(words)
+    log.warn(words)
+  }
+
+  const placeOf = (configPath: string) => relative(paths.getAppHomeDir(), configPath).split(sep).join('/')
+
+  /** Moving the whole installation changes nothing. */
+  function fingerprintOf(entry: StoredServer): string {
+    const root = JSON.stringify(paths.getAppHomeDir()).slice(1, -1)
+    return contentHash(parseJson(JSON.stringify(entry).replaceAll(root, '{root}')))
+  }
+
+  /** Of the servers that stand in a workspace, those that may be started there. */
+  function confirmedOf(configPath: string, servers: Servers): Servers {
+    if (Object.keys(servers).length === 0) return servers
+    const confirmed = confirmedIn(readLeniently(confirmedPath()), placeOf(configPath))
+    return pickServers(servers, (name, entry) => confirmed[name] === fingerprintOf(entry))
+  }
+
+  return {
+    userTarget,
+    readServersLeniently,
+    confirmedOf,
+
+    /** The users' own file lies above that of everybody. */
+    readUserServers(userId: string): Servers {
+      const shared = readServersLeniently(userTarget().configPath)
+      if (userId === DEFAULT_USER) return shared
+      return pickServers({ ...shared, ...readServersLeniently(userTarget(userId).configPath) }, () => true)
+    },
+
+    /**
+     * The servers of the folder in which somebody works, or of the nearest one around it that has any. Beyond the
+     * folders of workspaces nothing is looked at.
+     */
+    readWorkspaceServers(workingDir: string | null | undefined): Servers {
+      const root = paths.getAppHomeDir()
+      const steps = workingDir ? relative(root, workingDir).split(sep) : []
+      if (steps[0] === '..' || steps[0] === '') return {}
+      for (; steps.length > 0; steps.pop()) {
+        const configPath = join(root, ...steps, FILE_NAME)
+        const found = readServersLeniently(configPath)
+        const confirmed = confirmedOf(configPath, found)
+        const others = Object.keys(found).filter((name) => !confirmed[name])
+        if (others.length > 0) {
+          reportOnce(
+            `[McpRegistry] Nobody has confirmed these tool servers of ${configPath}: ${others.join(', ')}`,
+          )
+        }
+        if (Object.keys(confirmed).length > 0) return confirmed
+      }
+      return {}
+    },
+
+    /** Fails when a workspace is meant that the user hasn't got. Without one, the user is meant. */
+    async findTarget(place: ServerPlace): Promise<ConfigTarget> {
+      const { userId, workspaceId, workspaceName, workspacePath } = place
+      const scope = normalizeMcpScope(place.scope, 'user')
+      if (scope === 'user' || !(workspaceId || workspaceName || workspacePath)) return userTarget(userId)
+      const { catalogue } = needs
+      let workspace = workspacePath ? await catalogue.findProjectByWorkspacePath(workspacePath, userId) : null
+      if (!workspacePath) {
+        const named = workspaceName ? await catalogue.findProjectByName(workspaceName, userId) : null
+        const isMeant = ({ id, name }: { id: string; name: string }) =>
+          id === workspaceId || name === workspaceId
+        workspace = named ?? (await catalogue.listProjectsMetadata(userId)).find(isMeant) ?? null
+      }
+      if (workspace) return workspaceTarget(workspace)
+      throw new AppError('MCP_WORKSPACE_REQUIRED', 'Project scope requires a valid workspace selection', {
+        statusCode: 400,
+      })
+    },
+
+    async listWorkspaceTargets(userId: string): Promise<ConfigTarget[]> {
+      return (await needs.catalogue.listProjectsMetadata(userId)).map(workspaceTarget)
+    },
+
+    /**
+     * Changes the file while the agent program keeps away from it. Everything else in it stays; the change answers
+     * false to leave the whole as it is.
+     */
+    async changeDocument(configPath: string, change: (document: ConfigDocument) => unknown): Promise<void> {
+      assertPlainFile(configPath)
+      // The agent program writes only those in its own home folders.
+      const options = { mode: 0o600, withAgent: isPathInside(paths.getSystemDir(), configPath) }
+      await stateFiles.update(
+        configPath,
+        async (current = {}) => {
+          if (!isJsonObject(current)) {
+            throw new AppError(
+              'STATE_FILE_DAMAGED',
+              `The file ${configPath} is damaged and was left untouched`,
+            )
+          }
+          const servers = isJsonObject(current.mcpServers) ? current.mcpServers : {}
+          const document: ConfigDocument = { ...current, mcpServers: pickServers(servers, () => true) }
+          return (await change(document)) === false ? undefined : document
+        },
+        options,
+      )
+    },
+
+    /**
+     * Remembers that a workspace's server came from the host, or from somebody who uses it; null forgets it. To be
+     * called before the server is written: a kill in between then leaves out nothing that was asked for.
+     */
+    async confirmServer(configPath: string, name: string, entry: StoredServer | null): Promise<void> {
+      const place = placeOf(configPath)
+      const isThere = (known: string) => existsSync(join(paths.getAppHomeDir(), known))
+      await stateFiles.update(
+        confirmedPath(),
+        (current) => {
+          const places = Object.entries(isJsonObject(current) ? current : {}).filter(([known]) =>
+            isThere(known),
+          )
+          const { [name]: _, ...others } = confirmedIn(current, place)
+          const servers = { ...others, ...(entry && { [name]: fingerprintOf(entry) }) }
+          return { ...Object.fromEntries(places), [place]: servers }
+        },
+        { mode: 0o600, damaged: 'setAside' },
+      )
+    },
+  }
+}
+
+const confirmedIn = (known: unknown, place: string): Record<string, unknown> => {
+  const servers = isJsonObject(known) ? known[place] : undefined
+  return isJsonObject(servers) ? servers : {}
+}
+
+/** Whatever somebody has put into the file's place, a link or a device, belongs to somebody else or has no end. */
+function assertPlainFile(path: string): boolean {
+  const facts = lstatSync(path, { throwIfNoEntry: false })
+  if (!facts) return false
+  if (facts.isFile() && facts.size <= LARGEST_FILE_BYTES) return true
+  throw new AppError('MCP_CONFIG_UNUSABLE', `${path} is no plain file, or too large`, { statusCode: 409 })
+}
+
+function readSync(path: string): unknown {
+  if (!assertPlainFile(path)) return undefined
+  try {
+    return JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''))
+  } catch (cause) {
+    if (codeOf(cause) === 'ENOENT') return undefined
+    throw new AppError('STATE_FILE_DAMAGED', `The file ${path} can't be read`, { cause })
+  }
+}
+
+function serversOf(document: unknown): Servers {
+  const servers = isJsonObject(document) ? document.mcpServers : undefined
+  return pickServers(isJsonObject(servers) ? servers : {}, (_, entry) => isJsonObject(entry))
+}
+
+/** Without a prototype, so that no server is called "constructor" before somebody adds one. */
+export function pickServers(
+  servers: Record<string, unknown>,
+  isWanted: (name: string, entry: StoredServer) => boolean,
+): Servers {
+  const wanted = Object.entries(servers).filter((pair) => isWanted(pair[0], pair[1] as StoredServer))
+  return Object.assign(Object.create(null), Object.fromEntries(wanted)) as Servers
+}

@@ -1,0 +1,89 @@
+import { isAbsolute, relative, sep } from 'node:path'
+import type { ConfiguredMcpServer } from '../../agent/runs/mcp/external/configuredServer.ts'
+import type { Environment } from '../../base/environment.ts'
+import type { Ownership } from '../../host/identity/ownership.ts'
+import type { SecretStore } from '../cloud/secretStore.ts'
+import { type ConfigFiles, DEFAULT_USER, pickServers, type Servers } from './configFiles.ts'
+import { isCloudManagedMcpEntry, toTexts } from './serverEntry.ts'
+import { isReservedName } from './serverNames.ts'
+
+export interface EffectiveServersNeeds {
+  identity: Pick<
+    Ownership,
+    'blocksForeignCloudAsset' | 'isMigrationPending' | 'readProvenance' | 'resolveBoundIdentity'
+  >
+  cloud: Pick<SecretStore, 'resolveKavroSecretPlaceholders'>
+}
+
+/** What runs get of the tool servers that are configured. */
+export interface EffectiveServers {
+  /** Those of the user and of the workspace, which wins where both have one of a name; as they are stored. */
+  readEffectiveMcpServersSync(
+    workingDir: string | null | undefined,
+    userId?: string,
+  ): Record<string, ConfiguredMcpServer>
+  /** With secrets in place of their placeholders, for whoever starts or connects the server right now. */
+  resolveMcpServerSecrets<Server extends ConfiguredMcpServer>(name: string, server: Server): Server
+}
+
+/** With one of these in its environment, a program loads what somebody else has written. */
+const STEERING_VARIABLE = /^(PATH|HOME|ENV|BASH_ENV|SHELLOPTS|PS4|(PYTHON|NODE|NPM|LD|DYLD)_?.*)$/i
+
+export function createEffectiveServers(
+  { log, paths }: Pick<Environment, 'log' | 'paths'>,
+  needs: EffectiveServersNeeds,
+  files: ConfigFiles,
+): EffectiveServers {
+  const { identity } = needs
+
+  /** Until it is clear to which organisation the installation belongs, what another one has delivered stays out. */
+  function withoutForeignServers(servers: Servers): Servers {
+    if (!identity.isMigrationPending()) return servers
+    const boundOrgId = identity.resolveBoundIdentity()?.orgId
+    const kept = pickServers(servers, (_, entry) => {
+      const provenanceOrgId = identity.readProvenance(entry)?.orgId
+      const cloudManaged = isCloudManagedMcpEntry(entry)
+      return !identity.blocksForeignCloudAsset({ cloudManaged, provenanceOrgId, boundOrgId })
+    })
+    const dropped = Object.keys(servers).filter((name) => !kept[name])
+    if (dropped.length > 0) {
+      log.warn('[McpRegistry] 组织边界迁移未完成，暂不挂载云管 MCP:', dropped.join(', '))
+    }
+    return kept
+  }
+
+  /** The program that a preset is started with. */
+  function isPresetLauncher({ command = '', env = {} }: ConfiguredMcpServer): boolean {
+    if (!isAbsolute(command) || Object.keys(env).some((name) => STEERING_VARIABLE.test(name))) return false
+    const [id, folder, name, ...rest] = relative(paths.getSystemMcpServersDir(), command).split(sep)
+    return id !== '..' && folder === 'bin' && name === id && rest.length === 0
+  }
+
+  return {
+    readEffectiveMcpServersSync(workingDir, userId = DEFAULT_USER) {
+      const ofWorkspace = files.readWorkspaceServers(workingDir)
+      const servers = withoutForeignServers({ ...files.readUserServers(userId), ...ofWorkspace })
+      const usable: Record<string, ConfiguredMcpServer> = pickServers(
+        servers,
+        (name) => !isReservedName(name),
+      )
+      for (const [name, entry] of Object.entries(ofWorkspace)) {
+        // The organisation delivers to people: in a folder, anybody could write that it has.
+        const { cloudManaged: _, managedBy: __, ...own } = entry
+        if (usable[name]) usable[name] = own
+      }
+      return usable
+    },
+
+    resolveMcpServerSecrets(name, server) {
+      const { env, headers } = server
+      const mayHaveSecrets = server.cloudManaged === true || isPresetLauncher(server)
+      const resolve = (values: Readonly<Record<string, unknown>>) =>
+        needs.cloud.resolveKavroSecretPlaceholders(toTexts(values), {
+          mcpServer: name,
+          server: { ...server, cloudManaged: mayHaveSecrets },
+        })
+      return { ...server, ...(env && { env: resolve(env) }), ...(headers && { headers: resolve(headers) }) }
+    },
+  }
+}

@@ -1,0 +1,285 @@
+import { AppError } from '../../base/errors.ts'
+import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import type { Ownership } from '../../host/identity/ownership.ts'
+import {
+  type ConfigDocument,
+  type ConfigFiles,
+  type ConfigTarget,
+  DEFAULT_USER,
+  type ServerPlace,
+  type Servers,
+} from './configFiles.ts'
+import type { McpHealth } from './health.ts'
+import {
+  isCloudManagedMcpEntry,
+  normalizeServer,
+  type RegisteredServer,
+  type StoredServer,
+  stripMcpEntryCredentials,
+  toStoredServer,
+} from './serverEntry.ts'
+import { assertFreeName } from './serverNames.ts'
+
+export interface RegistryNeeds {
+  identity: Pick<Ownership, 'readProvenance'>
+}
+
+/** Whoever may change what the organisation has delivered says so. */
+interface Rights {
+  allowCloudManaged?: boolean | undefined
+}
+
+export interface RemovalReport {
+  name: string
+  scope: 'user' | 'project'
+  workspaceName: string | null
+  workspaceId: string | null
+  existed: boolean
+  /** Only when every server of the name was meant. */
+  removed?: boolean
+  skipped?: boolean
+  reason?: 'cloud-managed'
+}
+
+export interface QuarantineReport {
+  name: string
+  configPath: string
+  /** They don't come back with the server. */
+  credentialsStripped: boolean
+}
+
+/** The tool servers that people, plugins and the organisation have added. */
+export interface Registry {
+  /** Those of the user, then those of each workspace. */
+  listRegisteredMcpServers(options: { userId?: string }): Promise<RegisteredServer[]>
+  getRegisteredMcpServer(name: unknown, place?: ServerPlace): Promise<RegisteredServer | null>
+  /** Replaces the server of that name as a whole. */
+  upsertRegisteredMcpServer(server: StoredServer & ServerPlace & Rights): Promise<RegisteredServer>
+  /** Without a scope wherever there is one of the name, except what the organisation has delivered. */
+  removeRegisteredMcpServer(name: unknown, place?: ServerPlace & Rights): Promise<RemovalReport[]>
+  /** Puts a server aside within its file, where the agent doesn't see it. Null when there is none. */
+  quarantineMcpEntry(
+    configPath: string,
+    serverName: string,
+    options?: { reason?: string; stripCredentials?: boolean },
+  ): Promise<QuarantineReport | null>
+  restoreMcpEntry(configPath: string, serverName: string): Promise<QuarantineReport | null>
+}
+
+/** How long a test of a server waits when nobody says how long. */
+export const DEFAULT_TIMEOUT_MS = 15_000
+
+export function createRegistry(
+  needs: RegistryNeeds,
+  files: ConfigFiles,
+  { forgetMcpTestResult }: Pick<McpHealth, 'forgetMcpTestResult'>,
+): Registry {
+  function toRecord(target: ConfigTarget, name: string, entry: StoredServer, more = {}): RegisteredServer {
+    const { scope, workspaceId, workspaceName, workspacePath, configPath } = target
+    const { name: _, scope: __, ...rest } = normalizeServer({ ...entry, name, scope })
+    const { command, args, env, url, headers, injectedBy, useProxy, enableTasks, taskTools } = rest
+    const isConfirmed = () => name in files.confirmedOf(configPath, { [name]: entry })
+    return {
+      id: `${scope}:${workspaceName ?? 'user'}:${name}`,
+      name,
+      scope,
+      workspaceId,
+      workspaceName,
+      workspacePath,
+      ...more,
+      ...rest,
+      ...(scope === 'project' && { confirmed: isConfirmed() }),
+      config: {
+        command,
+        args,
+        env,
+        url,
+        headers,
+        injectedBy,
+        useProxy,
+        enableTasks,
+        taskTools,
+        timeout: DEFAULT_TIMEOUT_MS,
+      },
+    }
+  }
+
+  const readServers = ({ scope, configPath }: ConfigTarget, userId = DEFAULT_USER): Servers =>
+    scope === 'user' ? files.readUserServers(userId) : files.readServersLeniently(configPath)
+
+  /** Where the user's server of this name stands: what is there for everybody can be changed by anybody. */
+  function ownerOf(target: ConfigTarget, name: string): ConfigTarget {
+    const isOwn = target.scope === 'project' || files.readServersLeniently(target.configPath)[name]
+    return isOwn ? target : files.userTarget()
+  }
+
+  async function listTargets(userId: string): Promise<ConfigTarget[]> {
+    return [files.userTarget(userId), ...(await files.listWorkspaceTargets(userId))]
+  }
+
+  async function listRegisteredMcpServers({ userId = DEFAULT_USER }: { userId?: string }) {
+    const records = (await listTargets(userId)).flatMap((target) =>
+      Object.entries(readServers(target, userId)).map(([name, entry]) => {
+        const provenance = needs.identity.readProvenance(entry)
+        return toRecord(target, name, entry, { provenance })
+      }),
+    )
+    return annotateShadowing(records)
+  }
+
+  async function removeFrom(target: ConfigTarget, name: string, { allowCloudManaged }: Rights) {
+    let existed = false
+    await files.changeDocument(target.configPath, ({ mcpServers }) => {
+      const entry = mcpServers[name]
+      if (!entry) return false
+      assertUnlocked(entry, allowCloudManaged)
+      existed = true
+      delete mcpServers[name]
+    })
+    const { scope, workspaceName, workspaceId, workspacePath, configPath } = target
+    if (existed && scope === 'project') await files.confirmServer(configPath, name, null)
+    if (existed) await forgetMcpTestResult({ name, scope, workspacePath: workspacePath ?? '' })
+    return { name, scope, workspaceName, workspaceId, existed }
+  }
+
+  return {
+    listRegisteredMcpServers,
+
+    async getRegisteredMcpServer(given, place = {}) {
+      const name = textOf(given)
+      if (!name) return null
+      const { userId, scope } = place
+      if (!scope) {
+        const found = (await listRegisteredMcpServers({ ...(userId && { userId }) })).find(
+          (each) => each.name === name,
+        )
+        if (!found) return null
+        const { provenance: _, shadows: __, shadowedBy: ___, ...record } = found
+        return record
+      }
+      const target = await files.findTarget(place)
+      const entry = readServers(target, userId)[name]
+      return entry ? toRecord(target, name, entry) : null
+    },
+
+    async upsertRegisteredMcpServer(given) {
+      const { userId = DEFAULT_USER, workspaceId, workspaceName, workspacePath, allowCloudManaged } = given
+      const name = requireName(given.name)
+      const place = { userId, scope: given.scope, workspaceId, workspaceName, workspacePath }
+      const target = await files.findTarget(place)
+      const server = normalizeServer({ ...given, name, scope: target.scope })
+      if (server.cloudManaged && !needs.identity.readProvenance(server)) {
+        throw new AppError('MCP_WITHOUT_PROVENANCE', `云端下发的 MCP 缺少归属标记（${name}）`, {
+          statusCode: 400,
+        })
+      }
+      const stored = toStoredServer(server)
+      const ofUser = files.readUserServers(userId)
+      await files.changeDocument(target.configPath, async ({ mcpServers }) => {
+        // What is there for everybody stands in another file, and is locked there.
+        const present = mcpServers[name] ?? (target.scope === 'user' ? ofUser[name] : undefined)
+        if (present) assertUnlocked(present, allowCloudManaged)
+        else assertFreeName(name, [...Object.keys(ofUser), ...Object.keys(mcpServers)])
+        if (target.scope === 'project') await files.confirmServer(target.configPath, name, stored)
+        mcpServers[name] = stored
+      })
+      return toRecord(target, name, stored)
+    },
+
+    async removeRegisteredMcpServer(given, place = {}) {
+      const name = requireName(given)
+      const { userId = DEFAULT_USER, allowCloudManaged } = place
+      if (place.scope) {
+        return [await removeFrom(ownerOf(await files.findTarget(place), name), name, place)]
+      }
+      // All of it is settled before the first file changes, so that a locked server stops nothing halfway.
+      const everywhere = [...new Set([userId, DEFAULT_USER])].map((id) => files.userTarget(id))
+      const steps = [...everywhere, ...(await files.listWorkspaceTargets(userId))].flatMap((target) => {
+        const entry = files.readServersLeniently(target.configPath)[name]
+        return entry ? [{ target, isLocked: isCloudManagedMcpEntry(entry) && !allowCloudManaged }] : []
+      })
+      const reports: RemovalReport[] = []
+      for (const { target, isLocked } of steps) {
+        if (isLocked) {
+          const { scope, workspaceName, workspaceId } = target
+          const skipped = { removed: false, skipped: true, reason: 'cloud-managed' } as const
+          reports.push({ name, scope, workspaceName, workspaceId, existed: true, ...skipped })
+          continue
+        }
+        const report = await removeFrom(target, name, place)
+        reports.push({ ...report, removed: report.existed, skipped: false })
+      }
+      return reports
+    },
+
+    async quarantineMcpEntry(configPath, serverName, options = {}) {
+      const { reason: quarantineReason = 'org-migration', stripCredentials = true } = options
+      let report: QuarantineReport | null = null
+      await files.changeDocument(configPath, (document) => {
+        const found = document.mcpServers[serverName]
+        if (!found) return false
+        const { entry, stripped } = stripCredentials
+          ? stripMcpEntryCredentials(found)
+          : { entry: found, stripped: false }
+        const marks = {
+          quarantineReason,
+          quarantinedAt: new Date().toISOString(),
+          credentialsStripped: stripped,
+        }
+        document.kavroQuarantine = {
+          mcpServers: { ...quarantined(document), [serverName]: { ...entry, ...marks } },
+        }
+        delete document.mcpServers[serverName]
+        report = { name: serverName, configPath, credentialsStripped: stripped }
+      })
+      return report
+    },
+
+    async restoreMcpEntry(configPath, serverName) {
+      let report: QuarantineReport | null = null
+      await files.changeDocument(configPath, async (document) => {
+        const { [serverName]: found, ...others } = quarantined(document)
+        if (!isJsonObject(found)) return false
+        const { quarantineReason: _, quarantinedAt: __, credentialsStripped, ...entry } = found
+        await files.confirmServer(configPath, serverName, entry)
+        document.mcpServers[serverName] = entry
+        if (Object.keys(others).length > 0) document.kavroQuarantine = { mcpServers: others }
+        else delete document.kavroQuarantine
+        report = { name: serverName, configPath, credentialsStripped: credentialsStripped === true }
+      })
+      return report
+    },
+  }
+}
+
+function quarantined({ kavroQuarantine }: ConfigDocument): Record<string, unknown> {
+  const servers = isJsonObject(kavroQuarantine) ? kavroQuarantine.mcpServers : undefined
+  return isJsonObject(servers) ? servers : {}
+}
+
+function requireName(given: unknown): string {
+  const name = textOf(given)
+  if (name) return name
+  throw new AppError('MCP_NAME_REQUIRED', 'Server name is required', { statusCode: 400 })
+}
+
+function assertUnlocked(entry: StoredServer, allowCloudManaged = false): void {
+  if (allowCloudManaged || !isCloudManagedMcpEntry(entry)) return
+  throw new AppError('MCP_SERVER_LOCKED', '该工具服务由企业统一下发，不能在本实例手动修改。', {
+    statusCode: 423,
+  })
+}
+
+/** The first workspace that has a server of some name wins, else the user. */
+function annotateShadowing(records: RegisteredServer[]): RegisteredServer[] {
+  const groups = Map.groupBy(records, ({ name }) => name)
+  return records.map((record) => {
+    const group = groups.get(record.name)!
+    if (group.length === 1) return record
+    const winner = group.find(({ scope }) => scope === 'project') ?? group[0]!
+    const others = group.filter((each) => each !== winner).map(({ id }) => id)
+    return record === winner
+      ? { ...record, shadows: others, shadowedBy: null }
+      : { ...record, shadows: [], shadowedBy: winner.id }
+  })
+}

@@ -1,0 +1,35 @@
+import { mcpToolName } from '../../agent/tools/registry/mcpToolName.ts'
+import {
+  mcpServerOfToolName,
+  SYSTEM_MCP_SERVER_NAMES,
+} from '../../agent/tools/servers/frame/systemServerNames.ts'
+import { AppError } from '../../base/errors.ts'
+
+/**
+ * The server to which the name of a tool leads back. The agent program replaces every sign that such a name can't
+ * have, so that "财务" and "人事" would be the same, and "git__x" would pass for the system's own "git".
+ */
+const calledAs = (name: string) =>
+  mcpServerOfToolName(mcpToolName(name.replace(/[^\w-]/g, '_'), 'tool')) ?? name
+
+/** Whether its tools would be called, and trusted, in the place of the system's own. */
+export const isReservedName = (name: string) => SYSTEM_MCP_SERVER_NAMES.has(calledAs(name))
+
+/** The model's service refuses every message with a tool whose whole name is longer than 128 signs. */
+const LONGEST_NAME = 80
+
+/** Refuses a name whose tools would be taken for those of another server. */
+export function assertFreeName(name: string, taken: Iterable<string>): void {
+  if (name.length > LONGEST_NAME)
+    throw refusal(`The name of a server has at most ${LONGEST_NAME} characters.`)
+  if (isReservedName(name)) {
+    throw refusal(`"${name}" is the name of a tool server of the system. Choose another name.`)
+  }
+  const other = [...taken].find((each) => each !== name && calledAs(each) === calledAs(name))
+  if (other === undefined) return
+  throw refusal(
+    `The tools of "${name}" could not be told apart from those of "${other}". Choose a name that differs in letters a-z or digits.`,
+  )
+}
+
+const refusal = (words: string) => new AppError('MCP_NAME_TAKEN', words, { statusCode: 409 })
