@@ -10,6 +10,7 @@ import { memory } from './figures/memory.ts'
 import { prepared } from './figures/prepared.ts'
 import { protection } from './figures/protection.ts'
 import { requests } from './figures/requests.ts'
+import { routines } from './figures/routines.ts'
 import { second } from './figures/second.ts'
 import { sockets } from './figures/sockets.ts'
 import { start } from './figures/start.ts'
@@ -22,6 +23,7 @@ const FIGURES: Figure[] = [
   second,
   toolServers,
   start,
+  routines,
   requests,
   sockets,
   summaries,

@@ -49,6 +49,7 @@ const START: Step[] = [
 
 /** Nobody waits for these: they begin when the server listens. */
 const AFTERWARDS: Step[] = [
+  ['let the workspaces work by themselves', ({ routines }) => routines.startTaskRuntime()],
   [
     'follow what the organisation changes, and tell the pages',
     ({ cloud, sockets }) => {
@@ -86,6 +87,8 @@ const AFTERWARDS: Step[] = [
 
 /** At a stop these end in this order, each within what is left of the limit, whatever the others do. */
 const STOP: Step[] = [
+  // Before the turns end: what the server stops has neither failed nor been given up.
+  ['begin no work any more by itself', ({ routines }) => routines.stopTaskRuntime()],
   ['end the turns of the agents, so that the pages hear of it', ({ runs }) => runs.endRuns()],
   [
     'close the sessions that live on between turns',

@@ -26,6 +26,7 @@ export function mountRoutes(system: System): Mounts {
       system.employees.routes,
       system.mcp.routes,
       system.plugins.routes,
+      system.routines.routes,
     ],
   }
 }

@@ -16,7 +16,7 @@ import type { SocketsNeeds } from './host/socket/index.ts'
 import type { Assistant } from './office/assistant/index.ts'
 import type { EmployeesNeeds } from './office/employees/index.ts'
 import type { Playbooks } from './office/playbooks/index.ts'
-import type { Routines } from './office/routines/index.ts'
+import type { RoutinesNeeds } from './office/routines/index.ts'
 import type { SkillsNeeds } from './office/skills/index.ts'
 import type { CloudNeeds } from './outside/cloud/index.ts'
 import type { McpNeeds } from './outside/mcp/index.ts'
@@ -44,6 +44,7 @@ type AllNeeds = AccountsNeeds &
   ModelsNeeds &
   ProgressNeeds &
   RoomsNeeds &
+  RoutinesNeeds &
   RunsNeeds &
   SessionsNeeds &
   SettingsNeeds &
@@ -59,7 +60,6 @@ type Missing =
 interface Begun {
   assistant: Assistant
   playbooks: Playbooks
-  routines: Routines
 }
 
 /** What the subsystems ask of neighbours that don't exist yet, and of others beyond what these offer. */
@@ -150,6 +150,15 @@ export function createNotBuilt(env: Environment): NotBuilt {
       },
       getEffectiveEmailRuntimeForClient: async () => null,
       getEmailEnvFallbackSnapshot: () => null,
+      // Nothing goes out, and whoever reads the run sees that.
+      deliverRoutineMail: async () => ({ blocked: 1, holdReason: 'mail_not_available' }),
+      async sendRoutineFailureAlert({ runId, runStore }) {
+        runStore.appendEvent(runId, 'alert', 'failure-alert-skipped:mailbox-not-bound')
+        return { sent: false }
+      },
+      loadMailReadyForSuggestions: async () => false,
+      resolveTrialRuns: () => 0,
+      DEFAULT_HOLD_DEADLINE_HOURS: 0,
       importEmailEnvSettings: async () => {
         throw notAvailable('Mail')
       },
@@ -170,6 +179,12 @@ export function createNotBuilt(env: Environment): NotBuilt {
       buildSessionMemoryBlock: async () => ({ text: '' }),
       shouldSkipArchiveForPureRetrieval: () => true,
       archiveConversationMemory: async () => null,
+      listRoutineExperiences: () => [],
+      renderRoutineExperienceIndex: () => '',
+      noteRoutineExperienceIndex: () => null,
+      startRoutineArchive: () => () => {},
+      presentRoutineArchive: () => ({ state: 'not_available' }),
+      presentRunExperience: () => ({}),
       captureIncrementalMemoriesFromText: async () => null,
     },
     onboarding: {
@@ -185,10 +200,6 @@ export function createNotBuilt(env: Environment): NotBuilt {
     },
     playbooks: {
       enterOrganizationRun: () => () => {},
-    },
-    routines: {
-      isRoutineHostingAvailable: () => false,
-      listRoutines: async () => ({ tasks: [] }),
     },
     work: {
       continuousWorkService: { originDeletionGuard: () => ({ activeWorks: 0, roles: [] }) },

@@ -62,8 +62,8 @@ export interface System extends NotBuilt {
   skills: Skills
   assistant: NotBuilt['assistant'] & Assistant
   playbooks: NotBuilt['playbooks'] & Playbooks
-  routines: NotBuilt['routines'] & Routines
   employees: Employees
+  routines: Routines
   cloud: Cloud
   mcp: Mcp
   plugins: Plugins
@@ -100,8 +100,8 @@ export function createSystem(env: Environment): System {
   system.skills = createSkills(env, system)
   Object.assign(system.assistant, createAssistant(env, system))
   Object.assign(system.playbooks, createPlaybooks(env, system))
-  Object.assign(system.routines, createRoutines(system))
   system.employees = createEmployees(env, system)
+  system.routines = createRoutines(env, system)
   system.cloud = createCloud(env, system)
   system.mcp = createMcp(env, system)
   system.plugins = createPlugins(env, system)

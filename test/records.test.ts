@@ -4,8 +4,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { releasePackage } from '../server/records/datasets/packages/testPackages.ts'
 import { type Conversation, openConversation } from './kit/conversation.ts'
 import { type ScriptedCloud, startScriptedCloud } from './kit/scriptedCloud.ts'
-import { type Script, type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
+import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
 import { type RunningServer, startServer } from './kit/startServer.ts'
+import { toolCaller } from './kit/toolCaller.ts'
 
 const SKILL = `---
 name: hr-roster
@@ -28,19 +29,6 @@ metadata:
 ---
 Keep the roster.
 `
-
-/** Calls the tool that it is told to call, once more after its preview, and repeats what came of it. */
-const toolCaller: Script = ({ said, toolResults: [result], body }) => {
-  if (!result) {
-    const [, name, input] = /^(mcp__\w+) (.+)$/.exec(said) ?? []
-    return name ? { toolCalls: [{ name, input: JSON.parse(input!) }] } : said
-  }
-  const { confirmationPlanId } = result.failed ? {} : JSON.parse(result.text)
-  if (!confirmationPlanId) return result.text
-  const blocks = body.messages.flatMap(({ content }) => (typeof content === 'string' ? [] : content))
-  const { name, input } = blocks.findLast(({ type }) => type === 'tool_use')!
-  return { toolCalls: [{ name, input: { ...input, dryRun: false, confirmationPlanId } }] }
-}
 
 let model: ScriptedModel
 let cloud: ScriptedCloud

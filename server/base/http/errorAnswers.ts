@@ -6,6 +6,8 @@ import type { Log } from '../log.ts'
 const SHAPES = {
   /** Older routes. */
   plain: (_code: string, error: string) => ({ error }),
+  /** The same for a page that tells failures apart. */
+  coded: (code: string, error: string) => ({ error, code }),
   /** Settings-style routes. */
   settings: (_code: string, error: string) => ({ success: false, error }),
   /** Routes whose callers act on the code. */

@@ -108,7 +108,7 @@ test('without a key nothing is sent; a ready environment is taken as it is, even
 test('a call without a user is made for the bound employee, and for nobody in their place', async () => {
   let employee = async () => ({ userContext: { userId: 3 } })
   const { models, endpoint, askedFor } = await start({
-    routines: { resolveRoutineRunUser: () => employee() },
+    routines: { resolveRoutineRunUser: () => employee() as never },
   })
   await models.runOneShotMessages({ prompt: 'x' })
   expect(askedFor).toEqual([{ userId: 3 }])

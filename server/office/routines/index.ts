@@ -1,28 +1,133 @@
-import { AppError } from '../../base/errors.ts'
-import type { Identity } from '../../host/identity/index.ts'
+import type { FastifyPluginAsync } from 'fastify'
+import type { Environment } from '../../base/environment.ts'
+import { type Clock, systemClock } from './clock.ts'
+import { type ContextFiles, type ContextFilesNeeds, createContextFiles } from './definitions/contextFiles.ts'
+import { assertRoutineOutputPath } from './definitions/outputPath.ts'
+import { createRoutineMemory, getMemoryFilePath, type RoutineMemory } from './definitions/routineMemory.ts'
+import {
+  createRoutineService,
+  type RoutineService,
+  type RoutineServiceNeeds,
+} from './definitions/routineService.ts'
+import { createRoutineVersions, type RoutineVersions } from './definitions/routineVersions.ts'
+import { createTasksFile } from './definitions/tasksFile.ts'
+import { createRoutineOutputs, type RoutineOutputsNeeds } from './execution/routineOutputs.ts'
+import { createBuildRoutinePrompt, type RoutinePromptNeeds } from './execution/routinePrompt.ts'
+import { toRunUserFacingError } from './execution/runErrorText.ts'
+import { createRunSdkAttempt, type RunSdkAttempt } from './execution/runSdkAttempt.ts'
+import { createSessionRunExecutor, type SessionRunExecutorNeeds } from './execution/sessionRunExecutor.ts'
+import { createRoutineRoutes, type RoutineRoutesNeeds } from './routes.ts'
+import { createRoutineHosting, type RoutineHosting, type RoutineHostingNeeds } from './routineHosting.ts'
+import { createRoutineRunUser, type RoutineRunUser, type RoutineRunUserNeeds } from './routineRunUser.ts'
+import { createRoutineTrust, type RoutineTrust } from './routineTrust.ts'
+import { createRunQueue } from './runtime/runQueue.ts'
+import {
+  createRunDispatcher,
+  createTaskRuntime,
+  queueLimits,
+  type TaskRuntime,
+  type TaskRuntimeNeeds,
+} from './runtime/taskRuntime.ts'
+import { createRoutineSchedules } from './schedule/routineSchedules.ts'
+import { createScheduleKernel, type ScheduleKernel } from './schedule/scheduleKernel.ts'
+import { createTriggers } from './schedule/triggers.ts'
+import { createRunStores, type RunStoreNeeds, type RunStores } from './store/runStore.ts'
+import { createSuggestRoutines, type RoutineSuggestionsNeeds } from './suggestions/routineSuggestions.ts'
 
-export interface RoutinesNeeds {
-  identity: Pick<Identity, 'kavroDb' | 'boundUserFor' | 'buildRuntimeUserContext'>
+export type RoutinesNeeds = ContextFilesNeeds &
+  RoutineHostingNeeds &
+  RoutineOutputsNeeds &
+  RoutinePromptNeeds &
+  RoutineRoutesNeeds &
+  RoutineRunUserNeeds &
+  RoutineServiceNeeds &
+  RoutineSuggestionsNeeds &
+  RunStoreNeeds &
+  SessionRunExecutorNeeds &
+  TaskRuntimeNeeds
+
+/**
+ * Work that runs by itself: the duties of a workspace at their times, and the queue and run database that they share
+ * with the works that are delegated to a workspace.
+ */
+export interface Routines
+  extends TaskRuntime,
+    RunStores,
+    RoutineService,
+    RoutineVersions,
+    RoutineMemory,
+    RoutineHosting,
+    RoutineRunUser,
+    Pick<RoutineTrust, 'resolveRoutineApprovalPreset'>,
+    Pick<ContextFiles, 'assertRoutineContextFiles'> {
+  /** With a `RunEventSink` for each turn. */
+  runSdkAttempt: RunSdkAttempt
+  /** For whoever plans instants of their own. */
+  createScheduleKernel(): ScheduleKernel
+  assertRoutineOutputPath: typeof assertRoutineOutputPath
+  getMemoryFilePath: typeof getMemoryFilePath
+  toRunUserFacingError: typeof toRunUserFacingError
+  routes: FastifyPluginAsync
 }
 
-export interface Routines {
-  /** For whom the machine works when nobody asks: its employee, or null where it belongs to no organisation. */
-  resolveRoutineRunUser(): RunUser | Promise<RunUser>
-}
+export function createRoutines(
+  env: Environment,
+  needs: RoutinesNeeds,
+  { clock = systemClock }: { clock?: Clock } = {},
+): Routines {
+  const hosting = createRoutineHosting(env, needs)
+  const trust = createRoutineTrust(env)
+  const runUser = createRoutineRunUser(needs)
+  const stores = createRunStores(env, needs, clock)
 
-type RunUser = { userContext: object } | null
+  const tasksFile = createTasksFile(env)
+  const contextFiles = createContextFiles(needs)
+  const versions = createRoutineVersions(env)
+  const memory = createRoutineMemory(env)
+  const service = createRoutineService(needs, { ...tasksFile, ...contextFiles, ...versions, ...stores })
 
-/** Work that runs by itself. */
-export function createRoutines(needs: RoutinesNeeds): Routines {
+  const runSdkAttempt = createRunSdkAttempt(env, clock)
+  const executor = createSessionRunExecutor(env, needs, {
+    ...tasksFile,
+    ...memory,
+    ...runUser,
+    ...trust,
+    ...stores,
+    ...createRoutineOutputs(needs),
+    buildRoutinePrompt: createBuildRoutinePrompt(env, needs, { ...contextFiles, ...memory }),
+    runSdkAttempt,
+    clock,
+  })
+  const dispatcher = createRunDispatcher(stores.getRunStore, executor)
+  const queue = createRunQueue(env.log, dispatcher, queueLimits(env))
+  const kernel = createScheduleKernel(env, clock)
+  const triggers = createTriggers(env, { ...stores, queue, trust })
+  const schedules = createRoutineSchedules(env, { ...triggers, ...tasksFile, ...stores, kernel, clock })
+  const runtime = createTaskRuntime(env, needs, {
+    ...hosting,
+    ...triggers,
+    ...stores,
+    ...schedules,
+    ...tasksFile,
+    kernel,
+    queue,
+    dispatcher,
+  })
+
+  const parts = { ...runtime, ...stores, ...service, ...versions, ...memory, ...hosting }
   return {
-    resolveRoutineRunUser() {
-      const { kavroDb, boundUserFor, buildRuntimeUserContext } = needs.identity
-      const { org_id: orgId, sub } = kavroDb.getBinding() ?? {}
-      if (!orgId) return null
-      const userContext = buildRuntimeUserContext(boundUserFor({ orgId, sub: sub ?? null }))
-      if (userContext) return { userContext }
-      // Local credentials must not stand in for the employee.
-      throw new AppError('ROUTINE_BOUND_USER_UNAVAILABLE', 'The employee of this machine is not available')
-    },
+    ...parts,
+    ...runUser,
+    runSdkAttempt,
+    resolveRoutineApprovalPreset: trust.resolveRoutineApprovalPreset,
+    assertRoutineContextFiles: contextFiles.assertRoutineContextFiles,
+    createScheduleKernel: () => createScheduleKernel(env, clock),
+    assertRoutineOutputPath,
+    getMemoryFilePath,
+    toRunUserFacingError,
+    routes: createRoutineRoutes(env, needs, {
+      ...parts,
+      suggestRoutines: createSuggestRoutines(needs, tasksFile),
+    }),
   }
 }

@@ -7,6 +7,7 @@ import { messageOf } from '../../base/errors.ts'
 import { textOf } from '../../base/jsonValues.ts'
 import { ensureWorkspaceStateStructure } from '../../base/systemPaths.ts'
 import type { UserId } from '../../base/userId.ts'
+import type { Routines } from '../../office/routines/index.ts'
 import type { Git } from '../git/index.ts'
 import { pathNotAFolder, pathNotFound, projectExists, projectNotCreated } from './errors.ts'
 import { buildWorkspaceNextSteps, buildWorkspaceReadme } from './newWorkspaceTexts.ts'
@@ -49,6 +50,10 @@ export interface WorkspaceCreation {
   renameProject(projectName: string, displayName: string | null | undefined): Promise<true>
 }
 
+export interface CreationNeeds {
+  routines: Pick<Routines, 'registerTaskWorkspace'>
+}
+
 type AddedWorkspace = Pick<Workspace, 'id' | 'name' | 'path' | 'fullPath' | 'displayName' | 'sessions'> & {
   isManuallyAdded: true
 }
@@ -72,6 +77,13 @@ export function createWorkspaceCreation(
     const project = await findProjectByName(encodeProjectKey(folder), userId)
     if (!project) throw projectNotCreated(folder)
     return project
+  }
+
+  /** The workspace is there, whatever becomes of its routines. */
+  async function register(folder: string): Promise<void> {
+    await needs.routines.registerTaskWorkspace(encodeProjectKey(folder)).catch((error) => {
+      env.log.warn(`The routines of ${folder} wait for the next start:`, messageOf(error))
+    })
   }
 
   async function prepareMivoProject(displayName: string, options: CreateOptions): Promise<Workspace> {
@@ -143,6 +155,7 @@ export function createWorkspaceCreation(
         await rm(folder, { recursive: true, force: true })
         throw error
       }
+      await register(folder)
       return listed(folder, options.userId)
     },
 
@@ -161,6 +174,7 @@ export function createWorkspaceCreation(
           ...(givenName && { displayName: givenName }),
         })
       })
+      await register(folder)
       return {
         id: basename(folder),
         name: key,
@@ -179,6 +193,7 @@ export function createWorkspaceCreation(
         delete entry.deleted
         delete entry.deletedAt
       })
+      await register(folder)
     },
 
     async renameProject(projectName, displayName) {

@@ -5,6 +5,7 @@ import type { Environment } from '../../base/environment.ts'
 import { pathExists } from '../../base/pathExists.ts'
 import { isPathInside, isPlainName, resolveLinks } from '../../base/pathInside.ts'
 import { type UserId, userIdText } from '../../base/userId.ts'
+import type { Routines } from '../../office/routines/index.ts'
 import type { Deliveries } from '../../records/deliveries/index.ts'
 import type { Versions } from '../../records/versions/index.ts'
 import type { Sessions } from '../sessions/index.ts'
@@ -16,6 +17,7 @@ export interface DeletionNeeds {
   sessions: Pick<Sessions, 'getSessions' | 'holdingRooms' | 'clearSessions' | 'forgetWorkspace'>
   versions: Pick<Versions, 'forgetWorkspaceFiles'>
   deliveries: Pick<Deliveries, 'forgetDeliveries'>
+  routines: Pick<Routines, 'registerTaskWorkspace' | 'removeTaskWorkspace'>
   playbooks: {
     /** Refuses the workspace root and the assistant's workspace. */
     planWorkspaceLifecycle(input: LifecycleInput): Promise<{ id: string }>
@@ -85,6 +87,7 @@ export function createWorkspaceDeletion(
     const config = await updateProjectConfig((config) => config)
     const entry = config[projectName]
     if (!folder && !entry) throw refusal('PROJECT_NOT_FOUND')
+    if (folder) await needs.routines.removeTaskWorkspace({ projectName, workspacePath: folder })
     if (!deleteWorkspace) return leaveDeletionMark(projectName, folder)
 
     const ownFolder = entry?.originalPath ? resolve(stringOf(entry.originalPath)) : null
@@ -119,6 +122,8 @@ export function createWorkspaceDeletion(
       await needs.sessions.holdingRooms(projectName, options.userId, () => purge(projectName, options))
     } catch (error) {
       env.log.error(`Error deleting project ${projectName}:`, error)
+      // It is still there, and goes on with what it did.
+      await needs.routines.registerTaskWorkspace(projectName).catch(() => {})
       throw error
     }
     return true

@@ -39,7 +39,11 @@ export function createTestCatalogue() {
       },
     },
     intents: { buildRuntimeHint, fileEvidence },
-    routines: { listRoutines: async () => ({ tasks: [] }) },
+    routines: {
+      listRoutines: async () => ({ tasks: [] }),
+      registerTaskWorkspace: async () => {},
+      removeTaskWorkspace: async () => {},
+    },
     settings: { loadGlobalSettings: async () => ({ agent: {} }) as GlobalSettings },
     memory: {
       getMemoryGovernanceDbPath: () => join(env.paths.getSorvaneDir(), 'memory-governance.db'),

@@ -111,8 +111,11 @@ export function createSessionMetadataFile(
       own,
       async (current) => {
         const older = await Promise.all(earlier.map(readLeniently))
-        const entries = merge(...older.reverse(), toEntries(current))
-        const entry = await change(isRecord(entries[sessionId]) ? { ...entries[sessionId] } : undefined)
+        // Those of an earlier release, the last, are taken over whole. Work without an account goes on with its own
+        // where they are.
+        const entries = merge(...older.slice(-1), toEntries(current))
+        const known = [entries, ...older].map((each) => each[sessionId]).find(isRecord)
+        const entry = await change(known && { ...known })
         return entry && Object.assign(entries, { [sessionId]: entry })
       },
       { damaged: 'setAside', mode: FILE_MODE },

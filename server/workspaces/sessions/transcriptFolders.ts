@@ -11,7 +11,7 @@ import { type UserId, userIdText } from '../../base/userId.ts'
 export interface TranscriptFolders {
   /** In the user's own agent home; one folder in it for each folder that the agent worked in. */
   getScopedClaudeProjectsDir(userId?: UserId): string
-  /** The same, followed by the one that all users shared in earlier releases. */
+  /** The same, followed by those that belong to no account: of work without an organisation, and of earlier releases. */
   getReadableClaudeProjectsDirs(userId?: UserId): string[]
   /** The folders that are named by a workspace's key. */
   getProjectDirCandidates(projectName: string, userId?: UserId): string[]
@@ -27,7 +27,8 @@ export function createTranscriptFolders(env: Environment): TranscriptFolders {
     const own = getScopedClaudeProjectsDir(userId)
     // Nobody can tell any more whose sessions the shared one holds.
     if (isMultiUserMode(env.variables)) return [own]
-    return [own, join(env.paths.getAppHomeDir(), '.claude', 'projects')]
+    const unattended = getScopedClaudeProjectsDir()
+    return [...new Set([own, unattended, join(env.paths.getAppHomeDir(), '.claude', 'projects')])]
   }
 
   return {

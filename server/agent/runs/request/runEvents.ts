@@ -62,6 +62,8 @@ export interface RunEventData {
     timedOut?: boolean
     resultSubtype?: string | null
     upstreamError?: UpstreamFailure | null
+    /** Calls that were refused because nobody was there to allow them. */
+    unansweredCalls?: number | undefined
   } & RunFigures
   'run.aborted': { providerConversationRef: Ref }
   'run.started': RunStageData
@@ -326,6 +328,7 @@ const wireMessages: { [Type in RunEventType]?: (event: RunEventData[Type]) => Re
     ...onlyKnown({
       resultSubtype: event.resultSubtype,
       upstreamError: event.upstreamError,
+      unansweredCalls: event.unansweredCalls,
       durationMs: event.durationMs,
       totalCostUsd: event.totalCostUsd,
       numTurns: event.numTurns,

@@ -22,6 +22,8 @@ export interface RunPermissionLedger {
   denied: number
   /** Each name once, up to a limit. */
   deniedTools: string[]
+  /** Those that somebody might have allowed, had anybody been there. */
+  unanswered?: number
 }
 
 /** What belongs to one turn. */

@@ -1,7 +1,8 @@
-import { readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { cp, mkdir, readdir } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError } from '../../../base/errors.ts'
+import { isMultiUserMode } from '../../../base/multiUserMode.ts'
 import { pathExists } from '../../../base/pathExists.ts'
 import { isPlainName } from '../../../base/pathInside.ts'
 import type { Live } from '../../live/index.ts'
@@ -172,13 +173,15 @@ export interface LostSessionNeeds {
 export type LeaveLostSession = (turn: Turn) => Promise<void>
 
 export function createLeaveLostSession(
-  env: Pick<Environment, 'log' | 'paths'>,
+  env: Pick<Environment, 'log' | 'paths' | 'variables'>,
   needs: LostSessionNeeds,
 ): LeaveLostSession {
   return async (turn) => {
     const { request, userId, conversationId, built, sessionId } = turn
-    if (!sessionId || !isResumed(request) || needs.live.sessionRuntimeRegistry.peekLive(sessionId)) return
+    if (!sessionId || !isResumed(request)) return
     if (await findAgentTranscript(env, userId, sessionId)) return
+    if (await adoptUnattendedSession(env, userId, sessionId)) return
+    if (needs.live.sessionRuntimeRegistry.peekLive(sessionId)) return
     env.log.warn('[AgentDiag] The session has no transcript and begins anew:', { conversationId, sessionId })
     delete built.options.resume
     Object.assign(request, { resumeMode: 'new', resume: false })
@@ -203,4 +206,25 @@ export async function findAgentTranscript(
     if (await pathExists(path)) return path
   }
   return null
+}
+
+/**
+ * Lets a user go on in a session that the workspace has held by itself, in the home of nobody: the agent program only
+ * knows what lies in the user's own. False when there is none.
+ */
+export async function adoptUnattendedSession(
+  env: Pick<Environment, 'paths' | 'variables'>,
+  userId: string,
+  sessionId: string,
+): Promise<boolean> {
+  if (userId === 'default' || isMultiUserMode(env.variables)) return false
+  const path = await findAgentTranscript(env, 'default', sessionId)
+  if (!path) return false
+  const folder = join(env.paths.getUserClaudeProjectsDir(userId), basename(dirname(path)))
+  await mkdir(folder, { recursive: true })
+  // What its helpers and tools have said lies beside it.
+  const beside = path.replace(/\.jsonl$/, '')
+  if (await pathExists(beside)) await cp(beside, join(folder, sessionId), { recursive: true })
+  await cp(path, join(folder, basename(path)))
+  return true
 }

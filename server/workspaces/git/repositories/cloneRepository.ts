@@ -1,4 +1,5 @@
-import { dirname } from 'node:path'
+import { rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { runGit } from '../../../base/git/runGit.ts'
 import type { Processes } from '../../../base/processes.ts'
 import type { RemoteLogin } from '../remotes/askpass.ts'
@@ -25,6 +26,9 @@ export function createCloneRepository(processes: Processes, reachRemote: ReachRe
         ...(gitDir === undefined ? [] : ['--separate-git-dir', gitDir]),
       ]
       const args = [...settings, 'clone', ...chosen, '--', url, folder]
-      return (await runGit(processes, args, { ...options, cwd: dirname(folder) })).stdout
+      const { stdout } = await runGit(processes, args, { ...options, cwd: dirname(folder) })
+      // Routines run by themselves, and whoever made the repository must not command the agent.
+      await rm(join(folder, '.task'), { recursive: true, force: true })
+      return stdout
     })
 }

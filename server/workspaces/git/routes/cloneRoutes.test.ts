@@ -22,7 +22,10 @@ beforeEach(async () => {
   remote = await startTestRemote({ username: login.username, password: login.credential })
   const blob = remote.git('hash-object', '-w', '/dev/null').trim()
   remote.git('update-index', '--add', '--cacheinfo', `100644,${blob},README.md`)
-  remote.git('update-index', '--add', '--cacheinfo', `100644,${blob},src/a.js`)
+  // Nobody who clones it shall do its duties.
+  for (const path of ['src/a.js', '.task/tasks.json']) {
+    remote.git('update-index', '--add', '--cacheinfo', `100644,${blob},${path}`)
+  }
   const commit = remote.git('commit-tree', '-m', 'theirs', remote.git('write-tree').trim()).trim()
   remote.git('update-ref', 'refs/heads/main', commit)
 })

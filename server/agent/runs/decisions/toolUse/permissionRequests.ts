@@ -65,7 +65,11 @@ export function createPermissionRequests(
     if (grants.getPermissionGrantsForKeys(keys).some((grant) => grantMatchesTool(grant, call))) {
       return { decision: 'allow', source: 'session-grant', approvedBy: 'session-grant' }
     }
-    if (!isAttended(run)) return { ...denied(call.risk.source, NOBODY_THERE), headless: true }
+    if (!isAttended(run)) {
+      const ledger = run.built.turnRef.runPermissionLedger
+      if (ledger) ledger.unanswered = (ledger.unanswered ?? 0) + 1
+      return { ...denied(call.risk.source, NOBODY_THERE), headless: true }
+    }
     const groupKey = buildPermissionGroupKey(keys, call)
     const first = [...requests.pendingInteractiveRequests].find(
       ({ permission }) => permission?.groupKey === groupKey,

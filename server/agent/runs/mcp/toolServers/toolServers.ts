@@ -4,6 +4,10 @@ import {
   type RecordsToolServersNeeds,
 } from '../../../tools/servers/records/index.ts'
 import {
+  createRoutineAdminServer,
+  type RoutineAdminServerNeeds,
+} from '../../../tools/servers/routines/routineAdminServer.ts'
+import {
   createWorkspaceToolServers,
   type WorkspaceToolServersNeeds,
 } from '../../../tools/servers/workspace/index.ts'
@@ -12,7 +16,7 @@ import { INTERACTION_SERVER } from '../../decisions/questions/interactiveTools.t
 import type { MakeTools } from './toolServerRun.ts'
 
 /** What the servers below are made of; each adds the subsystem that its tools call. */
-export type ToolServersNeeds = WorkspaceToolServersNeeds & RecordsToolServersNeeds
+export type ToolServersNeeds = WorkspaceToolServersNeeds & RecordsToolServersNeeds & RoutineAdminServerNeeds
 
 /** The host's own tool servers by name, each with what makes its tools. A run is offered only what stands here. */
 export type HostToolServers = Readonly<Record<string, MakeTools>>
@@ -25,4 +29,5 @@ export const createToolServers = (
   [INTERACTION_SERVER]: ({ sessionBridges }) => [createAskTool(sessionBridges.interaction)],
   ...(env && createWorkspaceToolServers(env, needs)),
   ...(env && createRecordsToolServers(env, needs)),
+  ...(env && { 'routine-admin': createRoutineAdminServer(env.log, needs) }),
 })

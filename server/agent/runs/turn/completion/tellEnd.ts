@@ -70,6 +70,7 @@ export function createTellEnd(reports: RunReports): TellEnd {
       timedOut: status === 'timed_out',
       resultSubtype: finalResult?.subtype ?? null,
       upstreamError,
+      unansweredCalls: run.built?.turnRef.runPermissionLedger?.unanswered,
       durationMs: Date.now() - run.startedAt,
       totalCostUsd: getSdkRunCost(finalResult),
       numTurns: finalResult?.num_turns ?? null,

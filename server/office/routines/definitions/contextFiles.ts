@@ -1,0 +1,54 @@
+import { readFile } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import { isPathInside, resolveLinks } from '../../../base/pathInside.ts'
+import { RoutineServiceError } from '../errors.ts'
+
+export interface ContextFilesNeeds {
+  skills: {
+    listInstalledSkills(
+      workspacePath: string,
+      options: { scope: 'all'; includeContent: false },
+    ): Promise<readonly { baseDir?: string }[]>
+  }
+}
+
+/** Files that a routine reads into its prompt. They lie in the workspace, or in the folder of an installed skill. */
+export interface ContextFiles {
+  /** Refuses a file that couldn't be read at the routine's time. */
+  assertRoutineContextFiles(workspacePath: string, files: unknown): Promise<void>
+  readContextFile(workspacePath: string, file: unknown): Promise<string>
+}
+
+export function createContextFiles(needs: ContextFilesNeeds): ContextFiles {
+  /** Where a path really leads decides, whatever links are on the way. */
+  async function isReadable(workspacePath: string, target: string): Promise<boolean> {
+    if (isPathInside(await resolveLinks(workspacePath), target)) return true
+    const skills = await needs.skills.listInstalledSkills(workspacePath, {
+      scope: 'all',
+      includeContent: false,
+    })
+    for (const { baseDir } of skills) {
+      if (baseDir && isPathInside(await resolveLinks(baseDir), target)) return true
+    }
+    return false
+  }
+
+  async function readContextFile(workspacePath: string, file: unknown): Promise<string> {
+    const path = typeof file === 'string' ? file : ''
+    const refuse = (reason: string) => new RoutineServiceError(`要读入的文件「${String(file)}」${reason}`)
+    if (!path.trim()) throw refuse('没有写明路径')
+    const target = await resolveLinks(resolve(workspacePath, path)).catch(() => null)
+    if (!target || !(await isReadable(workspacePath, target))) throw refuse('不在工作空间内')
+    return readFile(target, 'utf8').catch(() => {
+      throw refuse('不存在或读不了')
+    })
+  }
+
+  return {
+    readContextFile,
+    async assertRoutineContextFiles(workspacePath, files) {
+      if (!Array.isArray(files)) return
+      for (const file of files) await readContextFile(workspacePath, file)
+    },
+  }
+}

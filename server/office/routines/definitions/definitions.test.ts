@@ -1,0 +1,125 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { createTestRoutines, type TestRoutines } from '../testRoutines.ts'
+import type { RoutinePayload } from './normalizeRoutine.ts'
+
+let it: TestRoutines
+let folder: string
+beforeEach(() => {
+  it = createTestRoutines()
+  folder = it.addWorkspace('sales').fullPath
+  return () => it.end()
+})
+
+const create = (more: RoutinePayload = {}) =>
+  it.routines.createRoutine(folder, {
+    id: 'duty',
+    name: 'Duty',
+    schedule: '0 9 * * *',
+    action: { prompt: 'first' },
+    ...more,
+  })
+const update = (payload: RoutinePayload) => it.routines.updateRoutine(folder, 'duty', payload)
+const stored = () => JSON.parse(readFileSync(join(folder, '.task/tasks.json'), 'utf8'))
+
+test('each change of what a routine does is a version, and so is the way back', async () => {
+  mkdirSync(join(folder, '.task'))
+  const kept = {
+    note: 'mine',
+    tasks: [{ id: 'old', name: 'By hand', notify: { owner: 'ada' }, description: 'x' }],
+  }
+  writeFileSync(join(folder, '.task/tasks.json'), JSON.stringify(kept))
+  await create({ description: 'Every day', notify: { owner: 'ada' }, unknown: 1 })
+  expect(stored()).toMatchObject({
+    schemaVersion: 2,
+    note: 'mine',
+    tasks: [kept.tasks[0], { version: 1, description: 'Every day', schedule: { timezone: 'Asia/Shanghai' } }],
+  })
+  expect(stored().tasks[1].unknown).toBeUndefined()
+
+  expect(await update({ ...(await create({ id: 'copy' })), enabled: false })).toMatchObject({
+    versionBumped: false,
+  })
+  expect(await update({ action: { prompt: 'second' } })).toMatchObject({ task: { version: 2 } })
+  expect(await update({ output: { type: 'file', path: 'a.md' } })).toMatchObject({ task: { version: 3 } })
+  const { task } = await it.routines.rollbackRoutine(folder, 'duty', 1)
+  expect(task).toMatchObject({ version: 4, action: { prompt: 'first' }, notify: { owner: 'ada' } })
+  expect(await it.routines.listRoutineVersions(folder, 'duty')).toEqual([1, 2, 3])
+  await expect(it.routines.rollbackRoutine(folder, 'duty', 9)).rejects.toThrow('可用版本：v1, v2, v3')
+  await expect(it.routines.getRoutineVersion(folder, 'duty', '../v1')).rejects.toThrow('number')
+
+  // It has no schedule, and could not be written today.
+  await it.routines.toggleRoutine(folder, 'old', false)
+  expect(stored().tasks[0]).toEqual({ ...kept.tasks[0], enabled: false })
+  await it.routines.deleteRoutine(folder, 'duty')
+  expect(await it.routines.getRoutine(folder, 'duty')).toBeNull()
+  expect(await it.routines.listRoutineVersions(folder, 'duty')).toEqual([1, 2, 3])
+})
+
+test.each<[string, RoutinePayload, string]>([
+  ['an id that leads elsewhere', { id: '../duty' }, 'Unsafe routineId'],
+  ['no prompt', { action: {} }, 'prompt is required'],
+  ['no schedule', { schedule: null }, 'schedule is required'],
+  ['a single instant', { schedule: { type: 'once' } }, 'type=once'],
+  ['a wrong time', { schedule: { type: 'daily', time: '25:00' } }, 'type=daily'],
+  ['four fields', { schedule: '0 9 * *' }, '5 段'],
+  ['seconds', { schedule: '0 0 9 * * *' }, '5 段'],
+  ['a day that never comes', { schedule: '0 9 31 2 *' }, '没有下一次'],
+  ['an unknown time zone', { schedule: { type: 'daily', time: '9:00', timezone: 'Mars/City' } }, 'Mars/City'],
+  [
+    'a folder as its file',
+    { output: { type: 'file', path: 'outputs/review' } },
+    '保存位置「outputs/review」没有文件扩展名',
+  ],
+  ['a file outside', { output: { type: 'both', file: { path: '../a.md' } } }, '不在工作空间内'],
+  [
+    'a missing file to read',
+    { action: { prompt: 'x', context: { files: ['no.md'] } } },
+    '要读入的文件「no.md」',
+  ],
+])('a routine with %s is refused', async (_what, payload, message) => {
+  await expect(create(payload)).rejects.toMatchObject({
+    statusCode: 400,
+    message: expect.stringContaining(message),
+  })
+  expect(await it.routines.listRoutines(folder)).toMatchObject({ tasks: [] })
+})
+
+test('changes at the same time lose nothing', async () => {
+  const ids = ['a', 'b', 'c', 'd', 'e']
+  await Promise.all(ids.map((id) => create({ id })))
+  expect(stored().tasks.map(({ id }: { id: string }) => id)).toEqual(ids)
+  await expect(create({ id: 'a' })).rejects.toMatchObject({ statusCode: 409 })
+})
+
+test('the memory keeps what people write, and the last five runs', async () => {
+  const path = it.routines.getMemoryFilePath(folder, 'duty')
+  const read = () => readFileSync(path, 'utf8')
+  const summary = (day: number) =>
+    it.routines.appendRunSummary(folder, 'duty', {
+      date: `2026-07-0${day}`,
+      status: 'success',
+      summary: `Day ${day}\n### A heading`,
+    })
+  await summary(1)
+  writeFileSync(path, read().replace('## 最近履职\n', '## 最近履职\nMy own note\n'))
+  await Promise.all([2, 3, 4, 5, 6, 7].map(summary))
+  await it.routines.appendFeedback(folder, 'duty', { date: '2026-08-02', text: '日报需包含环比数据' })
+  expect(read().match(/^- .*$/gm)).toEqual(['- [2026-08-02] 日报需包含环比数据'])
+  const headings = [7, 6, 5, 4, 3].map((day) => `### 2026-07-0${day} · success`)
+  expect(read().match(/^### .*$/gm)).toEqual(headings)
+  expect(read()).toContain('My own note')
+
+  const before = read()
+  await expect(it.routines.appendFeedback(folder, 'duty', { text: 'x'.repeat(5000) })).rejects.toThrow(
+    '合并或清理',
+  )
+  expect(read()).toBe(before)
+
+  writeFileSync(path, 'No sections at all')
+  await summary(8)
+  expect(read()).toMatch(/^# duty\n\n## 职责沉淀\n.*\n## 最近履职\n.*\n### 2026-07-08/s)
+  const copy = /copy: '(.+?)'/.exec(it.env.logged.join('\n'))?.[1]
+  expect(readFileSync(copy!, 'utf8')).toBe('No sections at all')
+})

@@ -1,0 +1,180 @@
+import { isDeepStrictEqual } from 'node:util'
+import {
+  contextFilesOf,
+  findTaskById,
+  type Routine,
+  type TasksConfig,
+  versionOf,
+} from '../../../../contracts/routines/routine.ts'
+import type { Identity } from '../../../host/identity/index.ts'
+import { RoutineServiceError } from '../errors.ts'
+import type { RunStores } from '../store/runStore.ts'
+import type { ContextFiles } from './contextFiles.ts'
+import { normalizeRoutine, type RoutinePayload } from './normalizeRoutine.ts'
+import { assertRoutineOutputPath } from './outputPath.ts'
+import { assertRoutineId } from './routineId.ts'
+import { keepVersion, type RoutineVersions } from './routineVersions.ts'
+import type { TasksFile } from './tasksFile.ts'
+
+export interface RoutineServiceNeeds {
+  identity: Pick<Identity, 'buildRoutineProvenance'>
+}
+
+export interface RoutineChange {
+  task: Routine
+  previous: Routine
+  versionBumped: boolean
+}
+
+interface UpdateOptions {
+  /** Unless said otherwise, only a change of what the routine does makes a version. */
+  bumpVersion?: boolean | 'auto'
+  validateOutputPath?: boolean
+  validateContextFiles?: boolean
+}
+
+/**
+ * What a workspace does by itself. Each change of a definition makes a version and keeps the one before; going back
+ * is a change, too, and switching on or off is none. Whoever changes something has the schedules reloaded.
+ */
+export interface RoutineService {
+  listRoutines(workspacePath: string): Promise<TasksConfig>
+  getRoutine(workspacePath: string, routineId: string): Promise<Routine | null>
+  createRoutine(workspacePath: string, payload: RoutinePayload): Promise<Routine>
+  updateRoutine(
+    workspacePath: string,
+    routineId: string,
+    payload: RoutinePayload,
+    options?: UpdateOptions,
+  ): Promise<RoutineChange>
+  /** Changes nothing else, and never checks the rest: a record that would be refused today can be switched off. */
+  toggleRoutine(workspacePath: string, routineId: string, enabled: boolean): Promise<{ task: Routine }>
+  /** The definition of that version becomes the next one, as it was approved then. */
+  rollbackRoutine(workspacePath: string, routineId: string, toVersion: number): Promise<RoutineChange>
+  /** Its history, versions and memory stay. */
+  deleteRoutine(workspacePath: string, routineId: string): Promise<{ success: true }>
+}
+
+const DEFINITION_FIELDS = ['name', 'schedule', 'action', 'output'] as const
+const SCHEMA_VERSION = 2
+
+const notFound = () => new RoutineServiceError('Task not found', 404, 'ROUTINE_NOT_FOUND')
+
+interface Parts
+  extends Pick<TasksFile, 'loadTasksConfig' | 'changeTasksConfig'>,
+    Pick<ContextFiles, 'assertRoutineContextFiles'>,
+    Pick<RunStores, 'getRunStore' | 'hasRunStore'>,
+    RoutineVersions {}
+
+export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): RoutineService {
+  const { loadTasksConfig, changeTasksConfig, assertRoutineContextFiles } = parts
+
+  /** Works on the latest definitions; nobody else changes the file meanwhile. */
+  const changeRoutine = <T>(
+    workspacePath: string,
+    routineId: string,
+    change: (stored: Routine, replace: (task: Routine) => void) => T | Promise<T>,
+  ) =>
+    changeTasksConfig(workspacePath, (config) => {
+      const place = config.tasks.findIndex(({ id }) => id === routineId)
+      const stored = config.tasks[place]
+      if (!stored) throw notFound()
+      return change(stored, (task) => {
+        config.tasks[place] = task
+        config.schemaVersion = Math.max(config.schemaVersion, SCHEMA_VERSION)
+      })
+    })
+
+  const updateRoutine: RoutineService['updateRoutine'] = async (
+    workspacePath,
+    routineId,
+    payload,
+    { bumpVersion = 'auto', validateOutputPath = true, validateContextFiles = true } = {},
+  ) =>
+    changeRoutine(workspacePath, routineId, async (stored, replace) => {
+      const version = versionOf(stored)
+      if (isSwitch(payload)) {
+        const task = { ...stored, enabled: payload.enabled !== false }
+        replace(task)
+        return { task, previous: stored, versionBumped: false }
+      }
+      // What is stored may break a rule of today; only what is new has to keep it.
+      if (validateOutputPath && payload.output !== undefined && differs(payload.output, stored.output)) {
+        await assertRoutineOutputPath(workspacePath, payload.output as Routine['output'])
+      }
+      const files = contextFilesOf(payload.action)
+      if (validateContextFiles && differs(files, contextFilesOf(stored.action))) {
+        await assertRoutineContextFiles(workspacePath, files)
+      }
+      const candidate = normalizeRoutine({ ...stored, ...payload, id: stored.id, version }, stored)
+      const isChanged = DEFINITION_FIELDS.some((field) => !isDeepStrictEqual(candidate[field], stored[field]))
+      const versionBumped = bumpVersion === 'auto' ? isChanged : bumpVersion
+      if (versionBumped) {
+        await keepVersion(workspacePath, stored)
+        candidate.version = version + 1
+      }
+      replace(candidate)
+      return { task: candidate, previous: stored, versionBumped }
+    })
+
+  return {
+    listRoutines: loadTasksConfig,
+    getRoutine: async (workspacePath, routineId) =>
+      findTaskById(await loadTasksConfig(workspacePath), routineId),
+
+    async createRoutine(workspacePath, payload) {
+      const { id, name, output, action } = payload
+      if (!id || typeof name !== 'string' || !name.trim()) {
+        throw new RoutineServiceError('Task id and name are required')
+      }
+      assertRoutineId(id)
+      await assertRoutineOutputPath(workspacePath, output as Routine['output'])
+      await assertRoutineContextFiles(workspacePath, contextFilesOf(action))
+      const provenance = payload.provenance || (await needs.identity.buildRoutineProvenance())
+      return changeTasksConfig(workspacePath, (config) => {
+        if (findTaskById(config, id))
+          throw new RoutineServiceError('Task id already exists', 409, 'ROUTINE_EXISTS')
+        const task = normalizeRoutine({ ...payload, version: 1, provenance })
+        config.tasks.push(task)
+        config.schemaVersion = Math.max(config.schemaVersion, SCHEMA_VERSION)
+        return task
+      })
+    },
+
+    updateRoutine,
+
+    toggleRoutine: (workspacePath, routineId, enabled) =>
+      updateRoutine(workspacePath, routineId, { enabled }, { bumpVersion: false }),
+
+    async rollbackRoutine(workspacePath, routineId, toVersion) {
+      const snapshot = await parts.getRoutineVersion(workspacePath, routineId, toVersion)
+      if (!snapshot?.task) {
+        const versions = await parts.listRoutineVersions(workspacePath, routineId)
+        const available = versions.map((version) => `v${version}`).join(', ') || '（无）'
+        throw new RoutineServiceError(`版本快照不存在：v${toVersion}。可用版本：${available}`, 404)
+      }
+      const { id: _id, version: _version, ...definition } = snapshot.task
+      return updateRoutine(workspacePath, routineId, definition, {
+        bumpVersion: true,
+        validateOutputPath: false,
+        validateContextFiles: false,
+      })
+    },
+
+    async deleteRoutine(workspacePath, routineId) {
+      await changeTasksConfig(workspacePath, (config) => {
+        const kept = config.tasks.filter(({ id }) => id !== routineId)
+        if (kept.length === config.tasks.length) throw notFound()
+        config.tasks = kept
+      })
+      if (parts.hasRunStore(workspacePath)) parts.getRunStore(workspacePath).deleteScheduleState(routineId)
+      return { success: true }
+    },
+  }
+}
+
+const isSwitch = ({ id: _, ...payload }: RoutinePayload) =>
+  payload.enabled !== undefined && Object.keys(payload).length === 1
+
+const differs = (given: unknown, stored: unknown) =>
+  JSON.stringify(given ?? null) !== JSON.stringify(stored ?? null)

@@ -1,0 +1,37 @@
+import { AppError } from '../../base/errors.ts'
+
+/** What the definitions of routines refuse, in words for the page and the model alike. */
+export class RoutineServiceError extends AppError {
+  constructor(message: string, statusCode: 400 | 404 | 409 = 400, code = 'ROUTINE_REFUSED') {
+    super(code, message, { statusCode })
+    this.name = 'RoutineServiceError'
+  }
+}
+
+export const ROUTINE_HOSTING_UNAVAILABLE_CODE = 'ROUTINE_HOSTING_UNAVAILABLE'
+
+export class RoutineHostingUnavailableError extends AppError {
+  constructor() {
+    super(
+      ROUTINE_HOSTING_UNAVAILABLE_CODE,
+      '例行工作只在云端工作台运行，本机版不交代、不执行例行工作。请到云端工作台对应的工作空间里交代。',
+      { statusCode: 409 },
+    )
+    this.name = 'RoutineHostingUnavailableError'
+  }
+}
+
+export const workspaceNotFound = (requested: string) =>
+  new AppError('WORKSPACE_NOT_FOUND', `Workspace not found: ${requested}`, { statusCode: 404 })
+
+export const taskNotFound = (taskId: string | null) =>
+  new AppError('ROUTINE_NOT_FOUND', `Task not found: ${taskId ?? ''}`, { statusCode: 404 })
+
+export const runNotFound = (runId: string) =>
+  new AppError('RUN_NOT_FOUND', `Run not found: ${runId}`, { statusCode: 404 })
+
+export const foreignRun = () =>
+  new AppError('RUN_WORKSPACE_MISMATCH', 'Run workspace mismatch', { statusCode: 403 })
+
+export const notAwaitingApproval = (status: string) =>
+  new AppError('RUN_NOT_AWAITING_APPROVAL', `Run is not awaiting approval: ${status}`, { statusCode: 409 })

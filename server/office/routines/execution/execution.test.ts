@@ -1,0 +1,288 @@
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
+import type { Variables } from '../../../base/processes.ts'
+import type { RoutinePayload } from '../definitions/normalizeRoutine.ts'
+import { createTestRoutines, says, type TestRoutines, type TestTurn } from '../testRoutines.ts'
+
+let it: TestRoutines
+afterEach(() => it.end())
+
+/** A routine of the workspace "sales" that somebody has just started. */
+async function start(turns: TestTurn[], definition: RoutinePayload = {}, variables: Variables = {}) {
+  it = createTestRoutines({ TASK_UPSTREAM_RETRY_DELAYS_SEC: '60,300', ...variables })
+  it.turns.push(...turns)
+  const { fullPath } = it.addWorkspace('sales')
+  await it.routines.startTaskRuntime()
+  const usual = { id: 'duty', name: 'Duty', schedule: '0 9 * * *', action: { prompt: 'Do it' } }
+  await it.routines.createRoutine(fullPath, { ...usual, ...definition })
+  const { id } = await it.routines.enqueueTaskRun({ projectName: 'sales', taskId: 'duty' })
+  const store = it.routines.getRunStore(fullPath)
+  const row = () => store.getRun(id)!
+  const eventsOf = (...types: string[]) =>
+    store.listRunEvents(id).flatMap(({ event_type: type, content }) => (types.includes(type) ? content : []))
+  return {
+    id,
+    store,
+    row,
+    eventsOf,
+    folder: fullPath,
+    cancel: () => it.routines.cancelTaskRun({ projectName: 'sales', runId: id }),
+    ended: () => vi.waitFor(() => expect(row().status).not.toMatch(/queued|running/)),
+  }
+}
+
+const fails =
+  (end: object): TestTurn =>
+  (_request, tell) => {
+    tell({ type: 'session-created', sessionId: 'session-1' })
+    tell({ type: 'claude-complete', exitCode: 1, ...end })
+  }
+const quota = fails({ upstreamError: { retryable: true, kind: 'quota', status: 403 } })
+const outOfTurns = fails({ resultSubtype: 'error_max_turns' })
+const throws =
+  (message: string): TestTurn =>
+  () => {
+    throw new Error(message)
+  }
+/** Until the test ends. */
+const hangs: TestTurn = () => new Promise(() => {})
+
+test('the agent is asked as the routine’s owner, under its rights, and its result goes where it should', async () => {
+  const makesFolder: TestTurn = (request, tell) => {
+    mkdirSync(join(request.cwd!, 'out/duty.md'), { recursive: true })
+    return says('42 orders')(request, tell)
+  }
+  const run = await start([makesFolder], {
+    owner: { type: 'employee', id: 'emp-42' },
+    execution: { maxTurns: 250 },
+    archive: true,
+    output: { type: 'both', path: 'out/{{taskId}}.md', to: ['ada@example.com'] },
+  })
+  await run.ended()
+  expect(it.requests).toMatchObject([
+    {
+      projectName: 'sales',
+      cwd: run.folder,
+      userId: 'default',
+      employeeId: 'emp-42',
+      maxTurns: 250,
+      clientRequestId: run.id,
+      triggerType: 'routine',
+      approvalPreset: 'full_access',
+      forceNewSession: true,
+      interactionPolicy: { askUserQuestion: 'deny' },
+      command: expect.stringMatching(/^Do it\n\n## 关于本次结果的邮件交付/),
+    },
+  ])
+  expect(run.row()).toMatchObject({
+    status: 'success',
+    result_summary: '42 orders',
+    conversation_id: 'session-1',
+  })
+  expect(it.mails).toEqual([{ resultContent: '42 orders', to: ['ada@example.com'] }])
+  const files = run.store.listRunArtifacts(run.id).map(({ path }) => path!)
+  expect(files).toEqual([
+    join(run.folder, `out/duty.md/routine-result-${run.id}.md`),
+    join(run.folder, `.task/archive/duty/${run.id}/routine-result-${run.id}.md`),
+  ])
+  expect(files.map((file) => readFileSync(file, 'utf8'))).toEqual(['42 orders', '42 orders'])
+  expect(run.store.getRunOutcome(run.id)).toMatchObject({ execution: 'success', delivery: 'delivered' })
+  // The last that a run does, after its end is written.
+  await expect.poll(() => it.routines.loadRoutineMemory(run.folder, 'duty')).toMatch(/· success\n42 orders/)
+})
+
+interface Course {
+  turns: TestTurn[]
+  variables?: Variables
+  /** How often the agent is asked. */
+  requests: number
+  /** Null for a success. */
+  message: RegExp | null
+  events?: string[]
+}
+
+const COURSES: Record<string, Course> = {
+  'the AI service comes back': {
+    turns: [quota],
+    requests: 2,
+    message: null,
+    events: ['quota:403 wait 60s (1/2)'],
+  },
+  'it stays away': {
+    turns: [quota, throws('API Error: 529 overloaded'), quota],
+    requests: 3,
+    message: /额度.*重试 2 次/,
+    events: ['quota:403 wait 60s (1/2)', 'overloaded:529 wait 300s (2/2)'],
+  },
+  'it refuses the login': { turns: [throws('API Error: 401 no')], requests: 1, message: /认证失败/ },
+  'a session is out of turns': { turns: [outOfTurns], requests: 2, message: null, events: ['1/2'] },
+  'so are its continuations': {
+    turns: [outOfTurns, outOfTurns, outOfTurns],
+    requests: 3,
+    message: /已续接 2 次/,
+    events: ['1/2', '2/2'],
+  },
+  'no session may go on': {
+    turns: [outOfTurns],
+    variables: { TASK_MAX_TURN_CONTINUATIONS: '0' },
+    requests: 1,
+    message: /轮数上限，工作没有做完$/,
+  },
+  'the agent says nothing': { turns: [fails({ exitCode: 0 })], requests: 1, message: /没有产出任何内容/ },
+}
+
+test.each(Object.entries(COURSES))('when %s', async (_what, course) => {
+  const { turns, variables, requests, message, events = [] } = course
+  const run = await start(turns, {}, variables)
+  const past = setInterval(() => it.clock.pass(60_000), 5)
+  await run.ended().finally(() => clearInterval(past))
+  expect(run.row()).toMatchObject({ status: message ? 'failed' : 'success', attempts: 1 })
+  expect(run.row().error_message ?? '').toMatch(message ?? /^$/)
+  expect(run.eventsOf('upstream-retry', 'turns-continuation', 'retry')).toEqual(events)
+  expect(it.requests).toHaveLength(requests)
+  const resumed = it.requests.slice(1).map(({ resumeMode, sessionId }) => `${resumeMode} ${sessionId}`)
+  expect(new Set(resumed)).toEqual(new Set(requests > 1 ? ['resume_by_id session-1'] : []))
+  expect(it.alerts).toHaveLength(message ? 1 : 0)
+})
+
+test('a routine’s own attempts begin anew, and none follows once the result goes out', async () => {
+  const retry = { maxAttempts: 3 }
+  const run = await start([throws('broken'), says('Done')], { retry })
+  const past = setInterval(() => it.clock.pass(1000), 5)
+  await run.ended().finally(() => clearInterval(past))
+  expect(run.row()).toMatchObject({ status: 'success', attempts: 2, max_attempts: 3 })
+  expect(it.requests.map(({ resumeMode }) => resumeMode)).toEqual(['new', 'new'])
+  await it.end()
+
+  // The path was fine when it was checked; the link comes with the agent's work.
+  const linked = await start(
+    [
+      (request, tell) => {
+        symlinkSync('/tmp', join(request.cwd!, 'link'))
+        return says('Done')(request, tell)
+      },
+    ],
+    { retry, output: { type: 'file', path: 'link/result.md' } },
+  )
+  await linked.ended()
+  expect(linked.row()).toMatchObject({ status: 'failed', attempts: 1 })
+  expect(existsSync('/tmp/result.md')).toBe(false)
+})
+
+test('a loop of failing calls ends the run, also across sessions', async () => {
+  const call = (id: string) => ({ type: 'tool_use', id, name: 'mcp__oa__list_forms', input: { page: 3 } })
+  const failing =
+    (ids: string[], end: object): TestTurn =>
+    (_request, tell) => {
+      tell({ type: 'session-created', sessionId: 'session-1' })
+      for (const id of ids) {
+        tell({ type: 'claude-response', data: { message: { content: [call(id)] } } })
+        const result = { type: 'tool_result', tool_use_id: id, is_error: true }
+        tell({ type: 'claude-response', data: { type: 'user', message: { content: [result] } } })
+      }
+      tell({ type: 'claude-complete', ...end })
+    }
+  const end = { exitCode: 1, resultSubtype: 'error_max_turns' }
+  const run = await start([failing(['a', 'b', 'c'], end), failing(['d'], end)], { retry: { maxAttempts: 3 } })
+  await run.ended()
+  expect(run.row()).toMatchObject({ status: 'failed', attempts: 1 })
+  expect(run.row().error_message).toContain('「list_forms」连续失败 4 次')
+  expect(run.eventsOf('tool-loop')).toEqual(['same_call:mcp__oa__list_forms x4'])
+  expect(it.aborted).toEqual(['session-1'])
+})
+
+test('one time limit covers an attempt, and an agent that never answers holds no place', async () => {
+  const run = await start([quota, hangs], { timeoutSec: 90 })
+  await vi.waitFor(() => expect(run.eventsOf('upstream-retry')).toHaveLength(1))
+  it.clock.pass(60_000)
+  await vi.waitFor(() => expect(it.requests).toHaveLength(2))
+  it.clock.pass(29_000)
+  expect(run.row().status).toBe('running')
+  it.clock.pass(1000)
+  expect(it.aborted).toEqual(['session-1'])
+  it.clock.pass(5000)
+  await run.ended()
+  expect(run.row()).toMatchObject({ status: 'timeout', failure_phase: 'attempted' })
+  const next = await it.routines.enqueueTaskRun({ projectName: 'sales', taskId: 'duty' })
+  await vi.waitFor(() => expect(run.store.getRun(next.id)?.status).toBe('success'))
+})
+
+test('a stop reaches a run wherever it is, and nothing follows', async () => {
+  const early = await start([hangs])
+  await vi.waitFor(() => expect(it.requests).toHaveLength(1))
+  await early.cancel()
+  // Before the agent has named its session, only our own id reaches it.
+  expect(it.aborted).toEqual([it.requests[0]!.conversationId])
+  await it.end()
+
+  const late = await start([
+    async (_request, tell) => {
+      await late.cancel()
+      tell({ type: 'session-created', sessionId: 'too-late' })
+    },
+  ])
+  await vi.waitFor(() => expect(it.aborted).toContain('too-late'))
+  await it.end()
+
+  const waiting = await start([quota])
+  await vi.waitFor(() => expect(waiting.eventsOf('upstream-retry')).toHaveLength(1))
+  await waiting.cancel()
+  await vi.waitFor(() => expect(waiting.eventsOf('canceled')).toContain('canceled-during-upstream-wait'))
+  expect(it.requests).toHaveLength(1)
+  await it.end()
+
+  const sending = await start([says('Done')], { output: { type: 'email', to: ['ada@example.com'] } })
+  const { deliverRoutineMail } = it.needs.mail
+  it.needs.mail.deliverRoutineMail = async (mail) => {
+    await sending.cancel()
+    return deliverRoutineMail(mail)
+  }
+  await vi.waitFor(() => expect(sending.eventsOf('terminal-conflict')).toEqual(['canceled']))
+  expect(sending.store.getRunOutcome(sending.id)).toMatchObject({
+    execution: 'canceled',
+    delivery: 'delivered',
+  })
+  expect([sending.row().status, it.alerts]).toEqual(['canceled', []])
+})
+
+test('an orderly stop of the server leaves the run to the next start', async () => {
+  const run = await start([hangs])
+  await vi.waitFor(() => expect(it.requests).toHaveLength(1))
+  await it.routines.stopTaskRuntime()
+  expect(run.row().status).toBe('running')
+  await it.routines.startTaskRuntime()
+  expect(run.row()).toMatchObject({ status: 'failed', error_message: 'Run interrupted by server restart' })
+  const [event] = run.store.listPendingRoutineEvents()
+  expect(event?.payload).toMatchObject({ errorCode: 'INTERRUPTED_BY_RESTART', attempts: 1 })
+  expect(it.alerts).toEqual([])
+})
+
+test('a result without a refused step is never a clean success, however long it is', async () => {
+  const refused: TestTurn = (_request, tell) => {
+    tell({ type: 'session-created', sessionId: 'session-1' })
+    tell({ type: 'claude-response', data: { message: { content: 'word '.repeat(500) } } })
+    tell({ type: 'claude-complete', exitCode: 0, unansweredCalls: 1 })
+  }
+  const run = await start([refused], { output: { type: 'email' } })
+  await run.ended()
+  expect(run.row().result_summary).toMatch(/^word .*…\n\[needs-review\]$/s)
+  expect(it.mails[0]?.resultContent).toMatch(/word\n\n\[needs-review\]$/)
+})
+
+test('what a routine reads in lies in the workspace or in a skill, wherever links lead', async () => {
+  it = createTestRoutines()
+  const { fullPath } = it.addWorkspace('sales')
+  const [skill, foreign] = ['skills/tax', 'other'].map((name) => join(it.env.root, name)) as [string, string]
+  for (const folder of [skill, foreign]) mkdirSync(folder, { recursive: true })
+  writeFileSync(join(skill, 'rules.md'), 'the rules')
+  writeFileSync(join(foreign, 'secret.md'), 'a secret')
+  symlinkSync(join(foreign, 'secret.md'), join(fullPath, 'link.md'))
+  it.needs.skills.listInstalledSkills = async () => [{ baseDir: skill }]
+  const check = (file: string) => it.routines.assertRoutineContextFiles(fullPath, [file])
+  await check(join(skill, 'rules.md'))
+  for (const file of ['link.md', '../other/secret.md', join(foreign, 'secret.md')]) {
+    await expect(check(file)).rejects.toThrow(`要读入的文件「${file}」不在工作空间内`)
+  }
+  await expect(check('missing.md')).rejects.toThrow('要读入的文件「missing.md」')
+})

@@ -1,0 +1,54 @@
+import type {
+  RuntimeEnvironment,
+  RuntimeEnvironmentKind,
+} from '../../agent/live/environment/runtimeEnvironment.ts'
+import type { Environment } from '../../base/environment.ts'
+import { RoutineHostingUnavailableError } from './errors.ts'
+
+export interface RoutineHostingNeeds {
+  live: Pick<RuntimeEnvironment, 'detectRuntimeEnvironment'>
+}
+
+export interface HostingVerdict {
+  available: boolean
+  environment: RuntimeEnvironmentKind
+  /** Somebody develops the routines on their own machine. */
+  override: boolean
+}
+
+/** Whether routines run here: only where the server is always on, or a duty would silently not be done. */
+export interface RoutineHosting {
+  resolveRoutineHosting(): HostingVerdict
+  isRoutineHostingAvailable(): boolean
+  assertRoutineHostingAvailable(): void
+}
+
+export function createRoutineHosting(
+  { variables }: Pick<Environment, 'variables'>,
+  needs: RoutineHostingNeeds,
+): RoutineHosting {
+  function detect(): RuntimeEnvironmentKind {
+    try {
+      return needs.live.detectRuntimeEnvironment()
+    } catch {
+      return 'desktop_local'
+    }
+  }
+
+  function resolveRoutineHosting(): HostingVerdict {
+    const environment = detect()
+    if (environment !== 'desktop_local') return { available: true, environment, override: false }
+    const chosen = variables.KAVRO_LOCAL_ROUTINES?.trim().toLowerCase() ?? ''
+    const override = ['1', 'true', 'on', 'yes'].includes(chosen)
+    return { available: override, environment, override }
+  }
+
+  const isRoutineHostingAvailable = () => resolveRoutineHosting().available
+  return {
+    resolveRoutineHosting,
+    isRoutineHostingAvailable,
+    assertRoutineHostingAvailable() {
+      if (!isRoutineHostingAvailable()) throw new RoutineHostingUnavailableError()
+    },
+  }
+}

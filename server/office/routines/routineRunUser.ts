@@ -1,0 +1,43 @@
+import { AppError } from '../../base/errors.ts'
+import type { Identity } from '../../host/identity/index.ts'
+import type { RuntimeUserContext } from '../../host/identity/runtimeUserContext.ts'
+import type { Settings } from '../../host/settings/index.ts'
+
+export interface RoutineRunUserNeeds {
+  identity: Pick<Identity, 'boundUserFor' | 'buildRuntimeUserContext' | 'resolveBoundIdentity'>
+  settings: Pick<Settings, 'ensureAgentRuntimeConfigured'>
+}
+
+/** As whom something works by itself. Null where no organisation is: the local settings apply, and user "default". */
+export type RunUser = { userId: number | null; userContext: RuntimeUserContext } | null
+
+export interface RoutineRunUser {
+  /** On a machine that belongs to an organisation, local credentials must not stand in for its employee. */
+  resolveRoutineRunUser(): RunUser
+  /** Fails, in words for the user, when no run could start. */
+  prepareRoutineRunUser(): Promise<RunUser>
+}
+
+const UNAVAILABLE =
+  '这台工作台已绑定组织，但还没找到绑定员工的登录身份，例行工作暂时无法使用企业 AI 服务。请先用绑定的账号登录一次工作台，再重新运行。'
+
+export function createRoutineRunUser(needs: RoutineRunUserNeeds): RoutineRunUser {
+  function resolveRoutineRunUser(): RunUser {
+    const { resolveBoundIdentity, boundUserFor, buildRuntimeUserContext } = needs.identity
+    const identity = resolveBoundIdentity()
+    if (!identity) return null
+    const userContext = buildRuntimeUserContext(boundUserFor(identity))
+    if (userContext) return { userId: userContext.id, userContext }
+    const code = 'ROUTINE_BOUND_USER_UNAVAILABLE'
+    throw Object.assign(new AppError(code, code), { clientMessage: UNAVAILABLE })
+  }
+
+  return {
+    resolveRoutineRunUser,
+    async prepareRoutineRunUser() {
+      const user = resolveRoutineRunUser()
+      await needs.settings.ensureAgentRuntimeConfigured(user?.userContext ?? null)
+      return user
+    },
+  }
+}

@@ -1,0 +1,177 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Workspace } from '../../../workspaces/catalogue/workspace.ts'
+import { createTestRoutines, type TestRoutines } from '../testRoutines.ts'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+const DAY = 24 * HOUR
+const NINE = { type: 'daily', time: '09:00' }
+
+let it: TestRoutines
+let sales: Workspace
+
+/** It is noon in Shanghai, on the first of July. */
+beforeEach(async () => {
+  it = createTestRoutines()
+  sales = it.addWorkspace('sales')
+  await it.routines.startTaskRuntime()
+  return () => it.end()
+})
+
+const create = (id: string, schedule: object | string, more = {}, { fullPath, name } = sales) =>
+  it.routines
+    .createRoutine(fullPath, { id, name: id, schedule, action: { prompt: 'hello' }, ...more })
+    .then(() => it.routines.reloadWorkspaceTasks(name))
+
+const storeOf = ({ fullPath } = sales) => it.routines.getRunStore(fullPath)
+const stateOf = (id: string) => storeOf().getScheduleState(id)
+const listRuns = (id: string, workspace = sales) =>
+  storeOf(workspace)
+    .listRuns({ taskId: id })
+    .map((run) => `${run.trigger_type} ${run.status}`)
+
+/** Once each has ended. */
+async function runsOf(id: string, workspace = sales): Promise<string[]> {
+  await vi.waitFor(() => expect(listRuns(id, workspace).join()).not.toMatch(/queued|running/))
+  return listRuns(id, workspace)
+}
+
+async function restart(): Promise<void> {
+  await it.routines.stopTaskRuntime()
+  await it.routines.startTaskRuntime()
+}
+
+test('each occurrence makes one run, and what a blocked process has slept through makes one, too', async () => {
+  await create('hourly', '0 * * * *')
+  expect(await runsOf('hourly')).toEqual([])
+  expect(stateOf('hourly')).toMatchObject({ next_fire_at: '2026-07-01T05:00:00.000Z' })
+  it.clock.pass(HOUR)
+  expect(await runsOf('hourly')).toEqual(['cron success'])
+  await it.routines.reloadWorkspaceTasks('sales')
+  it.clock.pass(MINUTE)
+  expect(await runsOf('hourly')).toHaveLength(1)
+
+  it.clock.set('2026-07-01T08:10:00Z')
+  it.clock.pass(5 * MINUTE)
+  expect(await runsOf('hourly')).toHaveLength(2)
+  expect(stateOf('hourly')).toMatchObject({
+    last_fired_at: '2026-07-01T08:00:00.000Z',
+    next_fire_at: '2026-07-01T09:00:00.000Z',
+  })
+  await restart()
+  expect(await runsOf('hourly')).toHaveLength(2)
+})
+
+test.each([
+  ['within six hours, a daily one is made up for', NINE, 3 * DAY, {}, ['catchup success'], null],
+  [
+    'later it is only told',
+    NINE,
+    3 * DAY + 8 * HOUR,
+    {},
+    ['cron missed'],
+    { coveredCount: 3, countAccuracy: 'exact' },
+  ],
+  ['a window of its own decides', NINE, DAY, { catchUpWindowSec: 60 }, ['cron missed'], { coveredCount: 1 }],
+  ['nobody counts for ever', '* * * * *', DAY, {}, ['cron missed'], { coveredCount: 500, coveredFrom: null }],
+  ['nothing was missed', NINE, HOUR, {}, [], null],
+])('after the server was off: %s', async (_what, schedule, away, execution, runs, coverage) => {
+  await create('duty', schedule, { execution })
+  await it.routines.stopTaskRuntime()
+  it.clock.pass(away)
+  await it.routines.startTaskRuntime()
+  expect(await runsOf('duty')).toEqual(runs)
+  const [event] = storeOf().listPendingRoutineEvents()
+  if (coverage) expect(event).toMatchObject({ kind: 'missed', payload: { routineId: 'duty', ...coverage } })
+  else expect(event).toBeUndefined()
+  await restart()
+  expect(await runsOf('duty')).toEqual(runs)
+})
+
+test('a clock that is set back leaves no routine waiting for the hours that come again', async () => {
+  it.clock.set('2026-07-01T07:30:00Z')
+  await create('hourly', '0 * * * *')
+  it.clock.set('2026-07-01T04:30:00Z')
+  it.clock.pass(10 * MINUTE)
+  expect(stateOf('hourly')).toMatchObject({ next_fire_at: '2026-07-01T05:00:00.000Z' })
+  it.clock.pass(20 * MINUTE)
+  expect(await runsOf('hourly')).toEqual(['cron success'])
+})
+
+test('a routine that is off, gone or unreadable is never due, and its id begins anew', async () => {
+  await create('duty', NINE)
+  await it.routines.toggleRoutine(sales.fullPath, 'duty', false)
+  await it.routines.reloadWorkspaceTasks('sales')
+  expect(stateOf('duty')).toMatchObject({ next_fire_at: null })
+  it.clock.pass(2 * DAY)
+  await it.routines.deleteRoutine(sales.fullPath, 'duty')
+  await create('duty', NINE)
+  expect(await runsOf('duty')).toEqual([])
+
+  const tasks = [
+    { id: 'bogus', schedule: 'bogus' },
+    { id: 'none' },
+    { id: 'duty', schedule: NINE, action: { prompt: 'hello' } },
+  ]
+  writeFileSync(join(sales.fullPath, '.task/tasks.json'), JSON.stringify({ tasks }))
+  await it.routines.reloadWorkspaceTasks('sales')
+  it.clock.pass(DAY)
+  expect(await runsOf('duty')).toEqual(['cron success'])
+})
+
+test('workspaces with one name have a schedule each, and a lost one silences no other', async () => {
+  const [one, other] = [it.addWorkspace('a/docs'), it.addWorkspace('b/docs')]
+  for (const workspace of [one, other]) {
+    await it.routines.registerTaskWorkspace(workspace.name)
+    await create('duty', '*/10 * * * *', {}, workspace)
+  }
+  it.clock.pass(10 * MINUTE)
+  expect([await runsOf('duty', one), await runsOf('duty', other)]).toEqual([
+    ['cron success'],
+    ['cron success'],
+  ])
+
+  rmSync(one.fullPath, { recursive: true })
+  it.clock.pass(30 * MINUTE)
+  expect(await runsOf('duty', other)).toHaveLength(4)
+  await it.routines.removeTaskWorkspace({ projectName: other.name, workspacePath: other.fullPath })
+  it.clock.pass(HOUR)
+  expect(await runsOf('duty', other)).toHaveLength(4)
+})
+
+test('only the latest occurrence waits for a yes', async () => {
+  await create('asks', '0 * * * *', { execution: { approvalPreset: 'ask' } })
+  it.clock.pass(2 * HOUR)
+  expect(await runsOf('asks')).toEqual(['cron awaiting_approval', 'cron skipped'])
+})
+
+test('an instant happens once, and again as long as it fails', async () => {
+  const kernel = it.routines.createScheduleKernel()
+  const fired: number[] = []
+  const schedule = { type: 'once', at: '2026-07-01T12:10:00+08:00' }
+  const once = {
+    id: 'look',
+    schedule,
+    async fire(now: number) {
+      if (fired.push(now) === 1) throw new Error('not yet')
+    },
+  }
+  kernel.registerOnce(once)
+  kernel.registerOnce(once)
+  it.clock.pass(10 * MINUTE)
+  await new Promise(setImmediate)
+  it.clock.pass(MINUTE)
+  await new Promise(setImmediate)
+  it.clock.pass(HOUR)
+  expect(fired).toEqual(['04:10:00', '04:10:30'].map((time) => Date.parse(`2026-07-01T${time}Z`)))
+  for (const wrong of [
+    { type: 'daily', at: schedule.at },
+    { type: 'once' },
+    { ...schedule, timezone: 'Mars/City' },
+  ]) {
+    expect(() => kernel.registerOnce({ ...once, id: 'wrong', schedule: wrong })).toThrow(/Invalid/)
+  }
+  kernel.stopAll()
+})
