@@ -1,6 +1,9 @@
 import { createEnvironment, type Environment } from './base/environment.ts'
 import { codeOf, messageOf } from './base/errors.ts'
+import { lockDataFolder } from './base/lockDataFolder.ts'
 import { startMemoryMonitor } from './base/memoryMonitor.ts'
+import { isPathInside } from './base/pathInside.ts'
+import { removeLeftovers } from './base/removeLeftovers.ts'
 import { mountRoutes } from './mounts.ts'
 import { createSystem, type System } from './system.ts'
 
@@ -70,6 +73,16 @@ const AFTERWARDS: Step[] = [
     ({ skills }) => skills.reconcileAllWorkspaceSkillMounts(),
   ],
   ['remove the tool servers of plugins that are gone', ({ plugins }) => plugins.removeOrphanedServers()],
+  [
+    'remove what killed servers have left half written',
+    async ({ catalogue }, { paths }) => {
+      const root = paths.getAppHomeDir()
+      await removeLeftovers(root)
+      for (const { fullPath } of await catalogue.listProjectsMetadata()) {
+        if (!isPathInside(root, fullPath)) await removeLeftovers(fullPath)
+      }
+    },
+  ],
   ['give older records their fingerprints', ({ ledger }) => ledger.startFingerprintBackfill()],
   [
     'take in the datasets that skills declare, and then the packages that belong to them',
@@ -112,6 +125,7 @@ export async function runServer(): Promise<void> {
   const env = createEnvironment()
   logWarnings(env)
   try {
+    lockDataFolder(env)
     const system = createSystem(env)
     stopOnSignal(system, env)
     await startSystem(system, env)

@@ -6,7 +6,8 @@ export function mountRoutes(system: System): Mounts {
   return {
     // The way in for scripts refuses every page by itself.
     beforeOriginGate: [system.deliveries.previewRoutes, system.deliveries.runtimeRoutes],
-    open: [system.accounts.openRoutes, system.cloud.openRoutes, system.chat.openRoutes],
+    open: [system.chat.openRoutes],
+    signIn: [system.accounts.openRoutes, system.cloud.openRoutes],
     signedIn: [
       system.accounts.routes,
       system.chat.routes,

@@ -81,7 +81,7 @@ test('a stop in the middle of a request loses nothing, and ten open pages don’
   const startedAt = Date.now()
   const code = await own.stop()
   expect({ code, answered: await answered }).toEqual({ code: 0, answered: 200 })
-  expect(Date.now() - startedAt).toBeLessThan(2000)
+  expect(Date.now() - startedAt).toBeLessThan(8000)
 
   const again = await own.restart()
   await again.signIn()

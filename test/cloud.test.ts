@@ -123,7 +123,7 @@ test('a sign-in ends in the browser that began it, once', async () => {
   const cookie = theirs.headers.getSetCookie()[0]!.split(';')[0]!
   const end = () => fetch(callback, { headers: { cookie }, redirect: 'manual' })
   expect((await end()).headers.get('location')).toMatch(/^\/app\?token=/)
-  expect((await end()).status).toBe(401)
+  expect((await end()).status).toBe(400)
 
   const { member } = cloud
   cloud.member = null
@@ -174,7 +174,7 @@ test('somebody else takes the installation over only after they have confirmed i
   const rebind = `${server.url}/api/auth/kavro/rebind`
   expect(await browser.open(rebind, { ticket: `${ticket}x` })).toMatchObject({ status: 400 })
   const otherSite = openBrowser({ origin: 'https://elsewhere.example' })
-  expect(await otherSite.open(rebind, { ticket })).toMatchObject({ status: 400 })
+  expect(await otherSite.open(rebind, { ticket })).toMatchObject({ status: 403 })
   const { address } = await browser.open(rebind, { ticket })
   expect(await ask(new URL(address).searchParams.get('token')!)).toMatchObject({ status: 200 })
   expect(await browser.open(rebind, { ticket })).toMatchObject({ status: 400 })

@@ -1,3 +1,5 @@
+import { AppError } from '../appError.ts'
+
 /** The HTTP status of each refusal. The codes are stable; callers and the model act on them. */
 const STATUS_OF_CODE = {
   WORK_NOT_FOUND: 404,
@@ -33,13 +35,11 @@ const STATUS_OF_CODE = {
 export type WorkErrorCode = keyof typeof STATUS_OF_CODE
 
 /** A refusal of delegated work; its message is written for the user or the model. */
-export class WorkError extends Error {
-  override readonly name = 'WorkError'
-  readonly code: WorkErrorCode
-  readonly details: Record<string, unknown>
+export class WorkError extends AppError {
+  declare readonly code: WorkErrorCode
+  declare readonly details: Record<string, unknown>
   /** Whether something was carried out in spite of the refusal. */
   readonly executed: boolean
-  readonly statusCode: number
 
   constructor(
     code: WorkErrorCode,
@@ -47,10 +47,8 @@ export class WorkError extends Error {
     details: Record<string, unknown> = {},
     { executed = false, cause }: { executed?: boolean; cause?: unknown } = {},
   ) {
-    super(message, cause === undefined ? undefined : { cause })
-    this.code = code
-    this.details = details
+    super(code, message, { statusCode: STATUS_OF_CODE[code], details, cause })
+    this.name = 'WorkError'
     this.executed = executed
-    this.statusCode = STATUS_OF_CODE[code]
   }
 }

@@ -2,11 +2,20 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import type { Closing } from './closing.ts'
+import { codeOf } from './errors.ts'
 
 export type Database = Sqlite.Database
 
 /** In place of a path: every opening gives a database of its own, which ends with the server. */
 export const IN_MEMORY = ':memory:'
+
+interface OpenOptions {
+  /**
+   * For what the server can't start without: on a disk without any room the file is opened for this process
+   * alone, until the server ends. Others fail there, and are opened at their next use.
+   */
+  evenOnFullDisk?: boolean
+}
 
 /**
  * Opens the SQLite files of the system, one handle a file, closed when the server stops. A database has
@@ -14,8 +23,11 @@ export const IN_MEMORY = ':memory:'
  * A file that can't be opened is an error: it is never replaced by an empty one.
  */
 export interface Databases {
-  /** Ask for it anew at every use: a file that was deleted or moved meanwhile is made anew, on another handle. */
-  open(path: string, createSchema?: (database: Database) => void): Database
+  /**
+   * Ask for it anew at every use: a file that was deleted or moved meanwhile is made anew, on another handle.
+   * What is committed survives a power cut; measurements may take `synchronous = NORMAL` in their schema.
+   */
+  open(path: string, createSchema?: (database: Database) => void, options?: OpenOptions): Database
   /** Closes one file before the server stops, so that its folder can be moved or removed. */
   close(path: string): void
 }
@@ -33,7 +45,7 @@ export function createDatabases(closing: Closing): Databases {
   }
 
   return {
-    open(path, createSchema) {
+    open(path, createSchema, { evenOnFullDisk = false } = {}) {
       const isFile = path !== IN_MEMORY
       const file = isFile ? resolve(path) : path
       const known = open.get(file)?.database
@@ -42,9 +54,8 @@ export function createDatabases(closing: Closing): Databases {
       close(file)
 
       if (isFile) mkdirSync(dirname(file), { recursive: true })
-      const database = new Sqlite(file, { timeout: 5000 })
+      const database = openFile(file, evenOnFullDisk)
       try {
-        useWriteAheadLog(database)
         database.pragma('foreign_keys = ON')
         createSchema?.(database)
       } catch (error) {
@@ -59,15 +70,30 @@ export function createDatabases(closing: Closing): Databases {
   }
 }
 
+function openFile(file: string, evenOnFullDisk: boolean, isAlone = false): Database {
+  const database = new Sqlite(file, { timeout: 5000 })
+  try {
+    if (isAlone) database.pragma('locking_mode = EXCLUSIVE')
+    useWriteAheadLog(database)
+    return database
+  } catch (error) {
+    database.close()
+    // The log needs room for what processes share; who has the file alone keeps that in memory.
+    const mayBeAlone = evenOnFullDisk && !isAlone && codeOf(error) === 'SQLITE_IOERR_SHMSIZE'
+    if (mayBeAlone) return openFile(file, false, true)
+    throw error
+  }
+}
+
 function useWriteAheadLog(database: Database): void {
   try {
-    const mode = database.pragma('journal_mode = WAL', { simple: true })
-    // Only with the log does a power cut leave the file whole at this setting.
-    if (mode === 'wal') database.pragma('synchronous = NORMAL')
+    database.pragma('journal_mode = WAL')
   } catch {
     // A read-only disk, or one without shared memory, refuses the log and works without; no database fails here.
     database.pragma('schema_version')
   }
+  // The library's own setting lets a power cut take back what was confirmed minutes before.
+  database.pragma('synchronous = FULL')
 }
 
 /** Grows a table of an earlier release: adds the columns that it doesn't have yet. */

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { tmpdir, uptime } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { acquireProcessDirectoryLock } from './directoryLock.ts'
@@ -33,9 +33,12 @@ test('only what a vanished owner left is taken over', async () => {
   await once(ended, 'exit')
   const markerOf = (pid: number | undefined) => `${pid}-${randomUUID()}.owner`
   const longAgo = new Date(Date.now() - 24 * 3600_000)
+  /** Of the machine. */
+  const beforeStart = new Date(Date.now() - uptime() * 1000 - 60_000)
   const cases: [string, { markers: string[]; touched?: Date }, boolean][] = [
     ['owner has ended', { markers: [markerOf(ended.pid)] }, true],
-    ['owner lives', { markers: [markerOf(process.ppid)], touched: longAgo }, false],
+    ['owner lives', { markers: [markerOf(process.ppid)] }, false],
+    ['its id is another program’s now', { markers: [markerOf(process.ppid)], touched: beforeStart }, true],
     ['our own id, from before our start', { markers: [markerOf(process.pid)], touched: longAgo }, true],
     ['being taken right now', { markers: [] }, false],
     ['left behind while it was taken', { markers: [], touched: longAgo }, true],

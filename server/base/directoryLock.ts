@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { closeSync, mkdirSync, openSync, readdirSync, rmdirSync, statSync, unlinkSync } from 'node:fs'
+import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { AppError, codeOf } from './errors.ts'
 
@@ -77,6 +78,8 @@ function ownerLives(processId: number, markerPath: string): boolean {
     const startedAt = Date.now() - process.uptime() * 1000
     return statSync(markerPath).mtimeMs >= startedAt - 1000
   }
+  // Since then, its owner's id may have gone to any other program.
+  if (statSync(markerPath).mtimeMs < Date.now() - uptime() * 1000 - 1000) return false
   return processLives(processId)
 }
 

@@ -83,7 +83,7 @@ export async function startServer(given: Record<string, string | undefined> = {}
     return text === '' ? undefined : JSON.parse(text)
   }
 
-  await waitUntilHealthy(url, child, () => output)
+  await waitUntilOpen(child, () => output)
   return {
     url,
     workspaceRoot: variables.WORKSPACE_PATH!,
@@ -131,13 +131,10 @@ export async function findFreePort(): Promise<number> {
   return port
 }
 
-async function waitUntilHealthy(url: string, child: ChildProcess, output: () => string): Promise<void> {
-  for (;;) {
-    if (child.exitCode !== null || child.signalCode !== null) {
-      throw new Error(`The server ended before it answered:\n${output()}`)
-    }
-    const answer = await fetch(`${url}/api/health`).catch(() => null)
-    if (answer?.ok) return
-    await new Promise((resolve) => setTimeout(resolve, 25))
-  }
+/** By its own words: whatever answers at the address may be another server. */
+function waitUntilOpen(child: ChildProcess, output: () => string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    child.stdout?.on('data', () => output().includes('The workspace is open at') && resolve())
+    child.once('close', () => reject(new Error(`The server ended before it answered:\n${output()}`)))
+  })
 }

@@ -1,4 +1,3 @@
-import { compare, hash } from 'bcryptjs'
 import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
 import { z } from 'zod'
 import type { Database } from '../../base/databases.ts'
@@ -7,9 +6,9 @@ import { AppError, codeOf } from '../../base/errors.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
 import { refusal } from './errors.ts'
 import type { AccountsNeeds } from './index.ts'
+import { createPasswords } from './passwords.ts'
 import type { AccountIdentity, UserDb } from './userDb.ts'
 
-const HASH_COST = 12
 const SHORTEST_USERNAME = 3
 const SHORTEST_PASSWORD = 6
 
@@ -29,6 +28,8 @@ export function createAccountRoutes(
   needs: AccountsNeeds,
   { database, userDb, generateToken, isLocalAuthAllowed }: AccountAccess,
 ): { openRoutes: FastifyPluginAsync; routes: FastifyPluginAsync } {
+  const { hashPassword, isPassword } = createPasswords()
+
   const openRoutes: FastifyPluginAsync = async (app) => {
     answerErrors(app, 'plain', env.log)
     // Refused before the body is read.
@@ -52,7 +53,7 @@ export function createAccountRoutes(
           throw refusal('CREDENTIALS_TOO_SHORT')
         }
         if (userDb.hasUsers()) throw refusal('ACCOUNT_EXISTS')
-        return register(username, await hash(password, HASH_COST))
+        return register(username, await hashPassword(password))
       }),
     )
 
@@ -62,7 +63,7 @@ export function createAccountRoutes(
       reporting('Login error:', async (request) => {
         const { username, password } = readBody(credentials, request, 'CREDENTIALS_REQUIRED')
         const user = userDb.getUserByUsername(username)
-        if (user?.auth_mode !== 'local' || !(await compare(password, user.password_hash))) {
+        if (user?.auth_mode !== 'local' || !(await isPassword(password, user.password_hash))) {
           throw refusal('CREDENTIALS_WRONG')
         }
         const token = generateToken(user)
@@ -91,9 +92,9 @@ export function createAccountRoutes(
         if (newPassword.length < SHORTEST_PASSWORD) throw refusal('PASSWORD_TOO_SHORT')
         const user = userDb.getUserByUsername(request.user.username)
         if (!user) throw refusal('ACCOUNT_GONE')
-        if (!(await compare(currentPassword, user.password_hash))) throw refusal('PASSWORD_WRONG')
-        if (await compare(newPassword, user.password_hash)) throw refusal('PASSWORD_UNCHANGED')
-        userDb.updatePassword(user.id, await hash(newPassword, HASH_COST))
+        if (!(await isPassword(currentPassword, user.password_hash))) throw refusal('PASSWORD_WRONG')
+        if (await isPassword(newPassword, user.password_hash)) throw refusal('PASSWORD_UNCHANGED')
+        userDb.updatePassword(user.id, await hashPassword(newPassword))
         return { success: true }
       }),
     )

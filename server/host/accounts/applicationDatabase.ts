@@ -12,7 +12,7 @@ import { runScripts } from './sqlScripts.ts'
  */
 export function openApplicationDatabase(env: Environment): Database {
   const path = env.variables.SORVANE_DB_PATH || join(env.paths.getSorvaneDir(), 'auth.db')
-  const database = env.databases.open(path)
+  const database = env.databases.open(path, undefined, { evenOnFullDisk: true })
   env.log.info('Connected to SQLite database at:', path)
   return database
 }

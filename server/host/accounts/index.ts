@@ -6,8 +6,8 @@ import type { Cloud } from '../../outside/cloud/index.ts'
 import { createAccountLookup } from './accountLookup.ts'
 import { createAccountRoutes } from './accountRoutes.ts'
 import { initializeDatabase, openApplicationDatabase } from './applicationDatabase.ts'
-import { createKeyGuards, type Guard } from './keyGuards.ts'
-import { createSessionGuard, type SocketUser } from './sessionGuard.ts'
+import { createKeyGuards, type KeyGuards } from './keyGuards.ts'
+import { createSessionGuard, type SessionGuard } from './sessionGuard.ts'
 import { createSessionTokens } from './sessionTokens.ts'
 import { resolveTokenSecret } from './tokenSecret.ts'
 import { type AccountIdentity, createUserDb, type UserDb } from './userDb.ts'
@@ -25,7 +25,7 @@ export interface AccountsNeeds {
 }
 
 /** Who may use this installation, and the database that holds its accounts. */
-export interface Accounts {
+export interface Accounts extends SessionGuard, KeyGuards {
   /** The application database, which other subsystems keep tables in too. No transaction on it may wait. */
   readonly db: Database
   /** Creates and updates its tables; the server starts only when this has succeeded. */
@@ -34,12 +34,6 @@ export interface Accounts {
   /** Signs session tokens, and is what other keys are derived from. */
   jwtSecret: string
   generateToken(user: AccountIdentity): string
-  isLocalAuthAllowed(): boolean
-  /** The session check, the optional key of all API requests, the administrator's token. */
-  authenticateToken: Guard
-  validateApiKey: Guard
-  adminTokenAuth: Guard
-  authenticateWebSocket(token: string | null | undefined): SocketUser | null
   /** Status, registration and login. */
   openRoutes: FastifyPluginAsync
   /** The rest, behind the session check. */

@@ -5,13 +5,25 @@ import type { Variables } from '../../base/processes.ts'
 /** An `onRequest` hook: calls `done` for who may pass, and answers everybody else. */
 export type Guard = (request: FastifyRequest, reply: FastifyReply, done: () => void) => void
 
+export interface KeyGuards {
+  /** Any text is right while no key is set. */
+  isApiKey(given: unknown): boolean
+  validateApiKey: Guard
+  adminTokenAuth: Guard
+}
+
 /** Two gates for programs: keys that the operator sets in the environment. */
-export function createKeyGuards(variables: Variables): { validateApiKey: Guard; adminTokenAuth: Guard } {
+export function createKeyGuards(variables: Variables): KeyGuards {
+  function isApiKey(given: unknown): boolean {
+    const key = variables.API_KEY
+    return !key || (typeof given === 'string' && isSameSecret(given, key))
+  }
+
   return {
-    /** Open to everybody while no key is set. */
+    isApiKey,
+
     validateApiKey(request, reply, done) {
-      const key = variables.API_KEY
-      if (!key || isSameSecret(firstHeader(request, 'x-api-key'), key)) done()
+      if (isApiKey(firstHeader(request, 'x-api-key'))) done()
       else reply.code(401).send({ error: 'Invalid API key' })
     },
 

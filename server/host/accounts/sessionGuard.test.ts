@@ -87,7 +87,6 @@ test('forged, foreign and outdated tokens are told apart, and none opens a socke
     expect(fixture.accounts.authenticateWebSocket(token), name).toBeNull()
   }
   expect((await app.inject('/who')).json()).toEqual({ error: 'Access denied. No token provided.' })
-  expect((await ask(sign({ userId: member.id, authMode: 'kavro-cloud' }))).body).toBe('bo@example.com')
 })
 
 test('a session ends at once with its account, whoever deactivates it', async () => {
@@ -111,15 +110,42 @@ test('a session ends at once with its account, whoever deactivates it', async ()
   expect(env.logged.join()).not.toContain(token)
 })
 
-test('local sessions end when members sign in through the cloud', async () => {
-  const token = fixture.accounts.generateToken(local)
-  fixture.cloud.isConfigured = true
-  expect(await ask(token)).toMatchObject({ status: 401, body: expect.stringContaining('"reauth":true') })
-  expect(fixture.accounts.authenticateWebSocket(token)).toBeNull()
-  expect(await ask(fixture.accounts.generateToken(member))).toMatchObject({ status: 200 })
+test('either the local account has a session or the members of the cloud have', async () => {
+  const { accounts, cloud } = fixture
+  const tokens = [accounts.generateToken(local), accounts.generateToken(member)]
+  tokens.push(sign({ userId: member.id, authMode: 'kavro-cloud' }))
+  for (const isConfigured of [false, true]) {
+    cloud.isConfigured = isConfigured
+    const refused = { status: 401, body: expect.stringContaining('"reauth":true') }
+    const letIn = { status: 200 }
+    expect(await Promise.all(tokens.map(ask))).toMatchObject(
+      isConfigured ? [refused, letIn, letIn] : [letIn, refused, refused],
+    )
+    const sockets = tokens.map((token) => accounts.authenticateWebSocket(token) !== null)
+    expect(sockets).toEqual([!isConfigured, isConfigured, isConfigured])
+  }
+})
+
+test('an open socket is worth no more than its session', async () => {
+  const { accounts, cloud } = fixture
+  cloud.isConfigured = true
+  const lasting = accounts.followWebSocket(accounts.generateToken(member))
+  const expired = accounts.followWebSocket(
+    sign({ userId: member.id, authMode: 'kavro-cloud', exp: now() - 1 }),
+  )
+  expect([await lasting(), await expired()]).toMatchObject([{ userId: member.id }, null])
+
+  // Renewed once, and good for as long as the new session is.
+  cloud.renewal = async () => ({ user: member })
+  expect(await expired()).toMatchObject({ userId: member.id })
+  cloud.renewal = async () => null
+  expect(await expired()).toMatchObject({ userId: member.id })
+  cloud.isConfigured = false
+  expect([await lasting(), await expired()]).toEqual([null, null])
 })
 
 test('an expired member session goes on for as long as the cloud accepts the member', async () => {
+  fixture.cloud.isConfigured = true
   const expired = sign({ userId: member.id, authMode: 'kavro-cloud', sub: 's-1', exp: now() - 1 })
   expect(await ask(expired)).toMatchObject({ status: 403, reauth: '1', renewed: undefined })
 

@@ -14,7 +14,15 @@ export interface SocketUser extends RequestUser {
   orgId: string | null
 }
 
+const DISABLED = {
+  local: 'Local accounts are disabled on this instance. Please sign in with Kavro Cloud.',
+  'kavro-cloud':
+    'This instance is no longer connected to Kavro Cloud. Please sign in with its local account.',
+}
+
 type Admission = { user: RequestUser } | { refusal: { error: string; reauth?: true } }
+
+export type SessionGuard = ReturnType<typeof createSessionGuard>
 
 /** Lets a session in only while the account that it names is there and still the same person's. */
 export function createSessionGuard(
@@ -90,15 +98,29 @@ export function createSessionGuard(
     }
   }
 
+  /**
+   * Who speaks through a socket that `authenticateWebSocket` has let in, to be asked before every message: while
+   * it is open sessions expire, members leave and the installation changes hands.
+   */
+  function followWebSocket(token: string): () => Promise<SocketUser | null> {
+    let present = token
+    return async () => {
+      const { claims, isExpired } = tokens.readToken(present)
+      const renewed = isExpired ? await renew(claims) : null
+      if (renewed) present = renewed.token
+      return authenticateWebSocket(present)
+    }
+  }
+
   function admit(claims: SessionClaims): Admission {
     const user = findAccount(claims.userId)
     if (!user) return { refusal: { error: 'Invalid token. User not found.' } }
     if (!tokenMatchesUser(claims, user)) {
       return { refusal: { error: 'Session identity mismatch. Please sign in again.', reauth: true } }
     }
-    if (user.auth_mode === 'local' && !isLocalAuthAllowed()) {
-      const error = 'Local accounts are disabled on this instance. Please sign in with Kavro Cloud.'
-      return { refusal: { error, reauth: true } }
+    // The other way round, too: without its cloud nobody could tell whether a member has left.
+    if ((user.auth_mode === 'local') !== isLocalAuthAllowed()) {
+      return { refusal: { error: DISABLED[user.auth_mode], reauth: true } }
     }
     return { user }
   }
@@ -116,5 +138,5 @@ export function createSessionGuard(
     }
   }
 
-  return { authenticateToken, authenticateWebSocket, isLocalAuthAllowed }
+  return { authenticateToken, authenticateWebSocket, followWebSocket, isLocalAuthAllowed }
 }

@@ -57,8 +57,13 @@ export function createUserDb(prepare: Prepare, log: Log) {
     getUserById: (id: number): RequestUser | undefined =>
       prepare<RequestUser>(`SELECT ${PROFILE} FROM users WHERE id = ? AND is_active = 1`).get(id),
 
+    /** Never fails: on a full disk, who can't sign in can't make room either. */
     updateLastLogin(id: number): void {
-      prepare('UPDATE users SET last_login = CURRENT_TIMESTAMP WHERE id = ?').run(id)
+      try {
+        prepare('UPDATE users SET last_login = CURRENT_TIMESTAMP WHERE id = ?').run(id)
+      } catch (error) {
+        log.warn('The time of a sign-in could not be noted:', messageOf(error))
+      }
     },
 
     updatePassword(id: number, passwordHash: string): true {

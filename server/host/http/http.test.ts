@@ -100,21 +100,62 @@ test('answers are compressed, event streams never', async () => {
   expect(stream.body).toHaveLength(4500)
 })
 
-test('who signs in or uploads too often has to wait, however the address is spelt', async () => {
-  const { app } = await start({ UPLOAD_RATE_LIMIT: '2' }, { open: [answering('/api/auth/login')] })
-  const post = (url: string) => app.inject({ method: 'POST', url })
-  await post('/api/upload')
-  expect((await post('/api/upload')).headers['ratelimit-remaining']).toBe('0')
-  const refused = await post('/api/upload/more')
+test('who signs in or uploads too often has to wait, whatever the request claims', async () => {
+  const uploads = answering('/api/projects/:projectName/upload-files')
+  const { app } = await start(
+    { UPLOAD_RATE_LIMIT: '2', TRUSTED_PROXIES: '10.0.0.0/24' },
+    { signIn: [answering('/api/auth/login')], signedIn: [uploads] },
+  )
+  const post = (url: string, remoteAddress: string, client?: string) =>
+    app.inject({
+      method: 'POST',
+      url,
+      remoteAddress,
+      headers: { ...anna, ...(client && { 'x-forwarded-for': client }) },
+    })
+  const upload = (from: string, client?: string) => post('/api/projects/a/upload-files', from, client)
+  await upload('192.0.2.7')
+  expect((await upload('192.0.2.7', '192.0.2.1')).headers['ratelimit-remaining']).toBe('0')
+  const refused = await upload('192.0.2.7', '192.0.2.2')
   expect(refused.statusCode).toBe(429)
   expect(refused.json()).toEqual({ error: 'Too many file uploads, please try again later.' })
   expect(refused.headers['x-ratelimit-limit']).toBeUndefined()
+  // Known proxies speak for others, and whoever works on this machine uploads as much as they like.
+  for (const client of ['198.51.100.1', '198.51.100.2', '198.51.100.3']) {
+    expect((await upload('10.0.0.5', client)).statusCode).toBe(200)
+    expect((await upload('127.0.0.1')).statusCode).toBe(200)
+  }
 
   const tries = Array.from({ length: 31 }, (_, count) =>
-    count % 2 ? '/api/auth/login' : '/api/auth/%6cogin',
+    post(count % 2 ? '/api/auth/login' : '/api/auth/%6cogin', '192.0.2.7', `198.51.100.${count}`),
   )
-  const statuses = await Promise.all(tries.map(async (url) => (await post(url)).statusCode))
+  const statuses = (await Promise.all(tries)).map(({ statusCode }) => statusCode)
   expect(statuses.filter((status) => status === 429)).toHaveLength(1)
+})
+
+test.each(['production', undefined])('no other website signs anybody in (%s)', async (mode) => {
+  const { app } = await start(
+    { NODE_ENV: mode, ALLOWED_ORIGINS: 'https://work.example' },
+    { signIn: [answering('/api/auth/register')] },
+  )
+  const codeOf = async (host: string, origin?: string, remoteAddress = '127.0.0.1') => {
+    const headers = { host, ...(origin && { origin }) }
+    const answer = await app.inject({ method: 'POST', url: '/api/auth/register', headers, remoteAddress })
+    return answer.json().code
+  }
+  expect(await codeOf('localhost:3001', 'https://elsewhere.example')).toBe('CORS_ORIGIN_DENIED')
+  // Its name leads to this machine now.
+  const renamed = ['elsewhere.example:3001', 'http://elsewhere.example:3001'] as const
+  expect(await codeOf(...renamed)).toBe('HOST_DENIED')
+  expect(await codeOf(renamed[0])).toBe('HOST_DENIED')
+
+  for (const name of ['localhost', '127.0.0.1', '[::1]']) {
+    expect(await codeOf(`${name}:3001`, `http://${name}:3001`)).toBeUndefined()
+  }
+  expect(await codeOf('work.example', 'https://work.example')).toBeUndefined()
+  expect(await codeOf('box:3001', 'http://box:3001', '192.0.2.7')).toBeUndefined()
+  const ofBuildTool = await codeOf('localhost:3001', 'http://localhost:5173')
+  expect(ofBuildTool).toBe(mode === 'production' ? 'CORS_ORIGIN_DENIED' : undefined)
 })
 
 test('the access log tells who asked for what, without what would let its reader in', async () => {

@@ -4,6 +4,7 @@ import compress from '@fastify/compress'
 import Fastify, { type FastifyInstance, type FastifyPluginAsync } from 'fastify'
 import helmet from 'helmet'
 import type { Rooms } from '../../agent/rooms/index.ts'
+import { commaSeparated } from '../../base/commaSeparated.ts'
 import { isUnderDesktopShell } from '../../base/desktopShell.ts'
 import type { Environment } from '../../base/environment.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
@@ -13,7 +14,7 @@ import type { Accounts } from '../accounts/index.ts'
 import { logAccess } from './accessLog.ts'
 import { acceptBodies } from './bodyParsers.ts'
 import { healthRoute, hostRoutes } from './hostRoutes.ts'
-import { allowAnyOrigin, guardOrigins } from './originPolicy.ts'
+import { allowAnyOrigin, guardOrigins, guardSignIn } from './originPolicy.ts'
 import { productionConfig } from './productionConfig.ts'
 import { limitRates } from './rateLimits.ts'
 import { serveWebPage } from './webPage.ts'
@@ -30,6 +31,8 @@ export interface Mounts {
   beforeOriginGate: FastifyPluginAsync[]
   /** Without a session: these check credentials of their own, or need none. */
   open: FastifyPluginAsync[]
+  /** How people get in: closed to the pages of other websites, whatever else these may do. */
+  signIn: FastifyPluginAsync[]
   signedIn: FastifyPluginAsync[]
 }
 
@@ -67,8 +70,8 @@ export function createHttp(env: Environment, needs: HttpNeeds): Http {
       http: { shouldUpgradeCallback: (request) => request.headers.upgrade?.toLowerCase() === 'websocket' },
       keepAliveTimeout: timeout.keepAlive,
       connectionTimeout: timeout.server,
-      // One reverse proxy may stand in front and tell whom it speaks for.
-      trustProxy: isProduction ? (_address, hop) => hop === 0 : false,
+      // Anybody could claim to be a proxy, and to speak for another client with every request.
+      trustProxy: isProduction && ['loopback', ...commaSeparated(variables.TRUSTED_PROXIES)],
       // A shown page names what it likes; what can't be decoded still has to reach the route and its answer.
       rewriteUrl: ({ url = '/' }) =>
         url.startsWith(`${BUNDLE_PREVIEW_ROUTE}/`) ? url.replaceAll('%', '%25') : url,
@@ -93,6 +96,10 @@ export function createHttp(env: Environment, needs: HttpNeeds): Http {
       await (isProduction ? guardOrigins(gated, env) : allowAnyOrigin(gated))
       const host = { instanceId, port }
       for (const routes of [healthRoute(env, host), ...mounts.open]) await gated.register(routes)
+      await gated.register(async (signIn) => {
+        await guardSignIn(signIn, env)
+        for (const routes of mounts.signIn) await signIn.register(routes)
+      })
       await gated.register(async (signedIn) => {
         const { accounts } = needs
         signedIn.addHook('onRequest', accounts.validateApiKey)

@@ -1,16 +1,8 @@
 import type { IncomingHttpHeaders } from 'node:http'
-import cors from '@fastify/cors'
-import type { FastifyInstance } from 'fastify'
+import type { FastifyInstance, FastifyRequest } from 'fastify'
+import { commaSeparated } from '../../base/commaSeparated.ts'
 import type { Environment } from '../../base/environment.ts'
-import type { Variables } from '../../base/processes.ts'
-
-/** The origins from which pages may call across origins, besides the server's own. */
-export function readAllowedOrigins(variables: Variables): string[] {
-  return (variables.ALLOWED_ORIGINS ?? '')
-    .split(',')
-    .map((origin) => origin.trim())
-    .filter((origin) => origin !== '')
-}
+import { isOverLoopback } from '../../base/http/fromThisMachine.ts'
 
 export function isRequestOriginAllowed(
   { headers }: { headers: IncomingHttpHeaders },
@@ -62,7 +54,7 @@ const FOR_PREFLIGHTS = {
  * hand, because nearly all requests name no origin and need nothing of this, which no plugin takes into account.
  */
 export async function guardOrigins(app: FastifyInstance, env: Environment): Promise<void> {
-  const allowedOrigins = readAllowedOrigins(env.variables)
+  const allowedOrigins = commaSeparated(env.variables.ALLOWED_ORIGINS)
   if (allowedOrigins.length === 0) {
     env.log.warn('[WARN] 未配置 ALLOWED_ORIGINS,CORS 将只放行同源请求。前后端不同源时需显式配置。')
   }
@@ -71,24 +63,69 @@ export async function guardOrigins(app: FastifyInstance, env: Environment): Prom
     const { origin } = request.headers
     if (origin === undefined) return done()
     if (!isRequestOriginAllowed(request, allowedOrigins)) {
-      env.log.warn('[CORS] 拒绝跨源请求', {
-        origin,
-        host: request.headers.host,
-        path: request.url.split('?')[0],
-        secFetchSite: request.headers['sec-fetch-site'],
-        secFetchMode: request.headers['sec-fetch-mode'],
-      })
-      reply.code(403).send({ success: false, code: 'CORS_ORIGIN_DENIED', error: 'Origin not allowed' })
+      logRefusal(env, request)
+      reply.code(403).send(ORIGIN_DENIED)
       return
     }
     reply.header('access-control-allow-origin', origin).headers(FOR_OTHER_ORIGINS)
-    const isPreflight = request.method === 'OPTIONS' && request.headers['access-control-request-method']
-    if (isPreflight) reply.code(204).headers(FOR_PREFLIGHTS).send()
+    if (isPreflight(request)) reply.code(204).headers(FOR_PREFLIGHTS).send()
     else done()
   })
 }
 
 /** In development a page may come from any origin, such as a build tool's own server. */
 export async function allowAnyOrigin(app: FastifyInstance): Promise<void> {
-  await app.register(cors, { methods: METHODS })
+  app.addHook('onRequest', (request, reply, done) => {
+    reply.header('access-control-allow-origin', '*')
+    if (!isPreflight(request)) return done()
+    const wanted = request.headers['access-control-request-headers']
+    reply.code(204).headers(FOR_PREFLIGHTS).header('access-control-allow-headers', wanted).send()
+  })
+}
+
+/**
+ * Whoever signs in here has everything that is here, so no other website may do it in a person's name. One that
+ * has had its own name pointed at this machine counts as the same origin: the name gives it away.
+ */
+export async function guardSignIn(app: FastifyInstance, env: Environment): Promise<void> {
+  const allowedOrigins = commaSeparated(env.variables.ALLOWED_ORIGINS)
+  const names = [...OWN_NAMES, ...allowedOrigins.map((origin) => URL.parse(origin)?.hostname)]
+  const isInDevelopment = env.variables.NODE_ENV !== 'production'
+
+  /** A build tool serves the page on a port of its own. */
+  const isOfBuildTool = ({ headers }: FastifyRequest) =>
+    isInDevelopment && OWN_NAMES.includes(URL.parse(headers.origin ?? '')?.hostname ?? '')
+
+  app.addHook('onRequest', (request, reply, done) => {
+    const isOwnOrigin = isRequestOriginAllowed(request, allowedOrigins) || isOfBuildTool(request)
+    const name = URL.parse(`http://${request.headers.host}`)?.hostname ?? ''
+    const isOwnName = !isOverLoopback(request.raw) || names.includes(name)
+    if (isOwnOrigin && isOwnName) return done()
+    logRefusal(env, request)
+    reply.code(403).send(isOwnOrigin ? NAME_DENIED : ORIGIN_DENIED)
+  })
+}
+
+/** By which a person on this machine calls it. */
+const OWN_NAMES = ['localhost', '127.0.0.1', '[::1]']
+
+const ORIGIN_DENIED = { success: false, code: 'CORS_ORIGIN_DENIED', error: 'Origin not allowed' }
+const NAME_DENIED = {
+  success: false,
+  code: 'HOST_DENIED',
+  error: 'Sign in under http://localhost, or list this address in ALLOWED_ORIGINS',
+}
+
+const isPreflight = ({ method, headers }: FastifyRequest) =>
+  method === 'OPTIONS' && headers['access-control-request-method'] !== undefined
+
+/** Never with a token or another header. */
+function logRefusal({ log }: Environment, { url, headers }: FastifyRequest): void {
+  log.warn('[CORS] 拒绝跨源请求', {
+    origin: headers.origin,
+    host: headers.host,
+    path: url.split('?')[0],
+    secFetchSite: headers['sec-fetch-site'],
+    secFetchMode: headers['sec-fetch-mode'],
+  })
 }

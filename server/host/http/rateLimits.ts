@@ -5,7 +5,10 @@ import type { Variables } from '../../base/processes.ts'
 import { productionConfig } from './productionConfig.ts'
 
 /** The addresses that are limited for this machine too, or may turn out to be one of them. */
-const LIMITED_FOR_ALL = /login|register|upload|%/
+const LIMITED_FOR_ALL = /login|register|handoff|%/
+
+/** Where a password or a code can be tried. */
+const SIGN_IN = ['/api/auth/login', '/api/auth/register', '/api/auth/kavro/handoff']
 
 /** Limits how often one client may try to sign in, upload, and call the API at all. */
 export async function limitRates(app: FastifyInstance, variables: Variables): Promise<void> {
@@ -14,7 +17,7 @@ export async function limitRates(app: FastifyInstance, variables: Variables): Pr
   await app.register(rateLimit, { global: false })
   const limits: Limit[] = [
     {
-      covers: (path) => isBelow(path, '/api/auth/login') || isBelow(path, '/api/auth/register'),
+      covers: (path) => SIGN_IN.some((start) => isBelow(path, start)),
       check: app.createRateLimit(authRateLimit),
       error: 'Too many sign-in attempts, please try again later.',
     },
@@ -24,7 +27,11 @@ export async function limitRates(app: FastifyInstance, variables: Variables): Pr
       error: 'Too many requests, please try again later.',
     },
     {
-      covers: (path) => isBelow(path, '/api/upload'),
+      covers: (path, request) =>
+        isBelow(path, '/api') &&
+        /\/upload/.test(path) &&
+        request.method !== 'GET' &&
+        !isFromThisMachine(request),
       check: app.createRateLimit({ ...uploadRateLimit, ...(maxUploads > 0 && { max: maxUploads }) }),
       error: 'Too many file uploads, please try again later.',
     },

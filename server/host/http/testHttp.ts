@@ -16,7 +16,7 @@ export async function createTestHttp(variables: Variables = {}, mounts: Partial<
     rooms: { isSessionRoomEnabled: () => true },
     mail: { isMailInboundEnabled: () => false },
   })
-  const app = await http.build({ beforeOriginGate: [], open: [], signedIn: [], ...mounts })
+  const app = await http.build({ beforeOriginGate: [], open: [], signIn: [], signedIn: [], ...mounts })
   return {
     env,
     http,

@@ -1,9 +1,10 @@
 import type { Environment } from '../../base/environment.ts'
 import { isJsonObject, type JsonRecord, recordOf } from '../../base/jsonValues.ts'
 import { type EnvironmentProvider, getEnvFallbackSnapshot } from './environmentProvider.ts'
+import { settingsChanged } from './errors.ts'
 import type { GlobalSettings } from './globalSettings.ts'
-import { normalizeProvider, type ProviderEntry, providerIdOf } from './providerEntry.ts'
-import type { ProviderSecrets } from './providerSecrets.ts'
+import { normalizeProvider, type ProviderEntry, providerIdOf, secretRefOf } from './providerEntry.ts'
+import type { KeyChanges, ProviderSecrets } from './providerSecrets.ts'
 import { ensureProviderSelection } from './providerSelection.ts'
 import type { SecretStore } from './secretStores.ts'
 import type { SettingsDocument } from './settingsDocument.ts'
@@ -50,31 +51,35 @@ export function createClientSettings(
     payload: JsonRecord | ((current: GlobalSettings) => JsonRecord),
     { lockAgentConfig = false } = {},
   ): Promise<ClientSettings> {
-    await document.change(async (current) => {
-      const sent = typeof payload === 'function' ? payload(current) : payload
-      const input = isJsonObject(sent.config) ? sent.config : sent
-      const agent = lockAgentConfig ? {} : recordOf(input.agent)
-      const providers = lockAgentConfig
-        ? current.agent.providers
-        : await saveProviders(agent.providers, current.agent.providers, sent)
-      const { workspaceRootPath, autoRestartService, openWorkspaceOnLaunch } = recordOf(input.desktop)
-      await document.saveDesktopBootstrapSettings({
-        workspaceRootPath,
-        autoRestartService,
-        openWorkspaceOnLaunch,
-      })
-      return {
-        ...current,
-        ...input,
-        agent: {
-          ...current.agent,
-          ...agent,
-          providers,
-          runtime: { ...current.agent.runtime, ...recordOf(agent.runtime) },
-        },
-        diagnostics: { ...current.diagnostics, ...recordOf(input.diagnostics) },
-      }
-    })
+    await secrets.changeKeys((keys) =>
+      document.change(async (current) => {
+        const sent = typeof payload === 'function' ? payload(current) : payload
+        const input = isJsonObject(sent.config) ? sent.config : sent
+        // A tab that was open all the while would bring back providers that are no longer wanted.
+        if (input.updatedAt !== undefined && input.updatedAt !== current.updatedAt) throw settingsChanged()
+        const agent = lockAgentConfig ? {} : recordOf(input.agent)
+        const providers = lockAgentConfig
+          ? current.agent.providers
+          : await saveProviders(agent.providers, current.agent.providers, sent, keys)
+        const { workspaceRootPath, autoRestartService, openWorkspaceOnLaunch } = recordOf(input.desktop)
+        await document.saveDesktopBootstrapSettings({
+          workspaceRootPath,
+          autoRestartService,
+          openWorkspaceOnLaunch,
+        })
+        return {
+          ...current,
+          ...input,
+          agent: {
+            ...current.agent,
+            ...agent,
+            providers,
+            runtime: { ...current.agent.runtime, ...recordOf(agent.runtime) },
+          },
+          diagnostics: { ...current.diagnostics, ...recordOf(input.diagnostics) },
+        }
+      }),
+    )
     return serializeSettingsForClient()
   }
 
@@ -83,19 +88,25 @@ export function createClientSettings(
     given: unknown,
     current: readonly ProviderEntry[],
     sent: JsonRecord,
+    keys: KeyChanges,
   ): Promise<ProviderEntry[]> {
-    const store = secrets.getSecretStore()
     const removed = Array.isArray(sent.clearSecrets) ? sent.clearSecrets : []
     const entries: ProviderEntry[] = []
     for (const entry of (Array.isArray(given) ? given : current).filter(isJsonObject)) {
       const id = providerIdOf(entry)
-      const provider = normalizeProvider(entry, current.find((known) => known.id === id) ?? null)
+      const before = current.find((known) => known.id === id) ?? null
+      const provider = normalizeProvider(entry, before)
+      // Where a key lies is nothing that a page decides.
+      provider.secretRef = secretRefOf(provider)
+      const hasMoved = before !== null && before.secretRef !== provider.secretRef
       const token = tokenFor(id, sent)
-      // A page sends an empty text for a token that it doesn't know: the stored one stays.
-      if (token?.trim()) provider.secretRef = await secrets.setProviderSecret(id, token, store)
-      if (token === undefined && removed.includes(id)) {
-        await secrets.clearProviderSecret(provider.secretRef, store)
-      }
+      const isRemoved = token === undefined && removed.includes(id)
+      // A page sends an empty text for a token that it doesn't know: the stored one stays, also when the
+      // address is corrected.
+      const key = token?.trim() || (hasMoved && !isRemoved && (await secrets.getProviderSecret(before)))
+      if (key) await keys.put(provider, key)
+      if (hasMoved) keys.remove(before.secretRef)
+      if (isRemoved) keys.remove(provider.secretRef)
       entries.push(provider)
     }
     return entries

@@ -24,6 +24,9 @@ export class AiServiceNotConfiguredError extends AppError {
   }
 }
 
+export const settingsChanged = () =>
+  new AppError('SETTINGS_CHANGED', '设置已在别处改过，这次没有保存。请刷新页面后再改', { statusCode: 409 })
+
 export const envProviderMissing = () =>
   new AppError('ENV_PROVIDER_MISSING', '未检测到可导入的环境变量 Provider 配置', { statusCode: 400 })
 

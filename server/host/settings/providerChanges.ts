@@ -41,9 +41,7 @@ export function createProviderChanges(
       if (!found?.enabled) throw envProviderMissing()
       // An endpoint that nobody recognises gets the entry that speaks the plain protocol.
       const preset = presetOfType(found.type) ?? presetOfType('zhipu-glm')!
-      await document.change(async (current) => {
-        const token = readEnvironmentToken(variables, found.authType)
-        const secretRef = await secrets.setProviderSecret(preset.providerId, token)
+      return clientSettings.saveSettingsFromClient((current) => {
         const providers = current.agent.providers.map((entry) =>
           entry.id === preset.providerId
             ? {
@@ -52,13 +50,14 @@ export function createProviderChanges(
                 baseUrl: found.baseUrl,
                 authType: found.authType,
                 model: found.model || entry.model,
-                secretRef,
               }
             : entry,
         )
-        return { ...current, agent: chosen(current.agent, preset, providers) }
+        return {
+          config: { agent: chosen(current.agent, preset, providers) },
+          providerSecrets: { [preset.providerId]: readEnvironmentToken(variables, found.authType) },
+        }
       })
-      return clientSettings.serializeSettingsForClient()
     },
 
     /** The provider step of the first-run flow. */

@@ -1,5 +1,6 @@
 import { isJsonObject, type JsonRecord, recordOf, textOf } from '../../base/jsonValues.ts'
 import { KAVRO_CLOUD_PROVIDER_ID, PROVIDER_PRESETS, presetOfType } from './providerPresets.ts'
+import { cleanBaseUrl } from './providerRequest.ts'
 
 /** One endpoint that answers Messages requests, as the settings document holds it: never with its token. */
 export interface ProviderEntry {
@@ -28,9 +29,16 @@ export interface ProviderEntry {
 /** A provider service that no longer exists; its entries leave with the next load. */
 const RETIRED = { id: 'provider_gaccode', type: 'gaccode' }
 
-export function secretRefOf(providerId: string): string {
-  return `secret://agent/${providerId}/token`
+/**
+ * Where the secret store keeps an entry's key, with the address that it was entered for: an entry that has lost
+ * its own address finds no key, and none is sent to strangers.
+ */
+export function secretRefOf({ id, baseUrl }: Pick<ProviderEntry, 'id' | 'baseUrl'>): string {
+  return `${formerSecretRefOf(id)}#${cleanBaseUrl(baseUrl)}`
 }
+
+/** Earlier releases kept one key for an entry, whatever its address. */
+const formerSecretRefOf = (providerId: string) => `secret://agent/${providerId}/token`
 
 /** The five built-in entries, all switched off. */
 export function buildDefaultProviderList(): ProviderEntry[] {
@@ -44,7 +52,7 @@ export function buildDefaultProviderList(): ProviderEntry[] {
     baseUrl: preset.baseUrl,
     authType: preset.authType,
     model: preset.defaultModel,
-    secretRef: secretRefOf(preset.providerId),
+    secretRef: secretRefOf({ id: preset.providerId, baseUrl: preset.baseUrl }),
     capabilities: { anthropicCompatible: true, supportsVision: null },
     metadata: { remark: preset.remark },
   }))
@@ -61,6 +69,7 @@ export function normalizeProvider(given: JsonRecord, before: ProviderEntry | nul
   const type = textOf(given.type) || before?.type || 'custom'
   const preset = presetOfType(type)
   const id = textOf(given.id) || before?.id || providerIdOf({ type })
+  const baseUrl = textOf(given.baseUrl) || before?.baseUrl || preset?.baseUrl || ''
   const capabilities = recordOf(given.capabilities)
   return {
     id,
@@ -69,11 +78,11 @@ export function normalizeProvider(given: JsonRecord, before: ProviderEntry | nul
     enabled: Boolean(given.enabled ?? before?.enabled),
     isDefault: Boolean(given.isDefault ?? before?.isDefault),
     status: textOf(given.status) || before?.status || 'inactive',
-    baseUrl: textOf(given.baseUrl) || before?.baseUrl || preset?.baseUrl || '',
+    baseUrl,
     authType: textOf(given.authType) || before?.authType || preset?.authType || 'bearer',
     // An empty model is a choice: only an entry that doesn't speak of models gets the recommended one.
     model: 'model' in given ? textOf(given.model) : before?.model || preset?.defaultModel || '',
-    secretRef: textOf(given.secretRef) || before?.secretRef || secretRefOf(id),
+    secretRef: textOf(given.secretRef) || before?.secretRef || secretRefOf({ id, baseUrl }),
     capabilities: {
       anthropicCompatible: Boolean(
         capabilities.anthropicCompatible ?? before?.capabilities.anthropicCompatible ?? true,
@@ -91,7 +100,9 @@ function visionOf(given: unknown, before: ProviderEntry | null): boolean | null 
 
 /** The built-in entries first, with what was changed in them, then the user's own. */
 export function ensureProviderDefaults(stored: unknown): ProviderEntry[] {
-  const entries = (Array.isArray(stored) ? stored : []).filter(isJsonObject)
+  const entries = (Array.isArray(stored) ? stored : [])
+    .filter(isJsonObject)
+    .map((entry) => ({ secretRef: formerSecretRefOf(providerIdOf(entry)), ...entry }))
   const merged = buildDefaultProviderList().map((builtIn) => {
     const changed = entries.findLast((entry) => providerIdOf(entry) === builtIn.id)
     return changed ? normalizeProvider(migrateLegacyProvider(changed), builtIn) : builtIn

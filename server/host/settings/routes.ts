@@ -173,7 +173,7 @@ export function createSettingsRoutes(
     )
     app.put(
       '/api/settings/global',
-      answer(500, async ({ user, body }) => {
+      answer('own', async ({ user, body }) => {
         const lockAgentConfig = user.auth_mode === 'kavro-cloud'
         const saved = await clientSettings.saveSettingsFromClient(recordOf(body), { lockAgentConfig })
         return buildSettingsPayload(user, saved)

@@ -50,19 +50,21 @@ describe('the file store', () => {
 
 describe('the keychain store', () => {
   /** Keeps one file an item, named after its service and account, and fails as the real tool does. */
-  const TOOL = `#!/bin/sh
-command=$1; shift
-while [ $# -gt 0 ]; do
-  case $1 in -a) account=$2; shift ;; -s) service=$2; shift ;; -w) value=$2 ;; esac
-  shift
-done
-item="$HOME/$service-$account"
-if [ -e "$HOME/locked" ]; then echo "User interaction is not allowed: $value" >&2; exit 36; fi
-case $command in
-  add-generic-password) printf %s "$value" > "$item" ;;
-  find-generic-password) cat "$item" 2>/dev/null || { echo "The item could not be found." >&2; exit 44; } ;;
-  delete-generic-password) rm "$item" 2>/dev/null || { echo "The item could not be found." >&2; exit 44; } ;;
-esac`
+  const TOOL = `#!${process.execPath}
+const { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } = require('node:fs')
+const home = process.env.HOME
+appendFileSync(home + '/arguments', process.argv.slice(2).join(' ') + '\\n')
+const words = (line) => [...line.matchAll(/"((?:\\\\.|[^"\\\\])*)"/g)].map(([, word]) => word.replace(/\\\\(.)/g, '$1'))
+const [command, ...args] = process.argv[2] === '-i' ? words(readFileSync(0, 'utf8')) : process.argv.slice(2)
+const valueOf = (name) => args[args.indexOf(name) + 1]
+const item = home + '/' + valueOf('-s') + '-' + valueOf('-a')
+const fail = (code, words) => { console.error(words); process.exit(code) }
+if (existsSync(home + '/locked')) fail(36, 'User interaction is not allowed: ' + valueOf('-w'))
+if (command === 'add-generic-password') writeFileSync(item, valueOf('-w'))
+else if (!existsSync(item)) fail(44, 'The item could not be found.')
+else if (command === 'find-generic-password') console.log(readFileSync(item, 'utf8'))
+else rmSync(item)
+`
 
   async function keychain() {
     env = createTestEnvironment()
@@ -79,6 +81,8 @@ esac`
     await store.setSecret(' ref ', 'se"cret $(id)')
     expect(await readFile(join(home, 'KavroTembry-ref'), 'utf8')).toBe('se"cret $(id)')
     expect(await store.getSecret('ref')).toBe('se"cret $(id)')
+    // Which everybody on the machine can read.
+    expect(await readFile(join(home, 'arguments'), 'utf8')).not.toContain('cret')
     await store.deleteSecret('ref')
     await store.deleteSecret('ref')
     expect(await store.hasSecret('ref')).toBe(false)
@@ -106,21 +110,23 @@ test('a token that is replaced while it is being read is not remembered as the o
   env = createTestEnvironment({ KAVRO_SECRET_STORE: 'file' })
   let now = 0
   const secrets = createProviderSecrets(env, { now: () => now })
-  const secretRef = await secrets.setProviderSecret('p', 'old')
+  const provider = { id: 'p', baseUrl: 'https://p.example' }
+  const put = (token: string) => secrets.changeKeys((keys) => keys.put(provider, token))
+  const entry = { ...provider, secretRef: await put('old') }
   const store = secrets.getSecretStore()
   const slow = {
     ...store,
     async getSecret(ref: string) {
       const value = await store.getSecret(ref)
-      await secrets.setProviderSecret('p', ' new ')
+      await put('new')
       return value
     },
   }
-  expect(await secrets.getProviderSecret({ secretRef }, slow)).toBe('old')
-  expect(await secrets.getProviderSecret({ secretRef })).toBe('new')
+  expect(await secrets.getProviderSecret(entry, slow)).toBe('old')
+  expect(await secrets.getProviderSecret(entry)).toBe('new')
 
-  await store.setSecret(secretRef, 'changed by another program')
-  expect(await secrets.getProviderSecret({ secretRef })).toBe('new')
+  await store.setSecret(entry.secretRef, 'changed by another program')
+  expect(await secrets.getProviderSecret(entry)).toBe('new')
   now += 5 * 60_000
-  expect(await secrets.getProviderSecret({ secretRef })).toBe('changed by another program')
+  expect(await secrets.getProviderSecret(entry)).toBe('changed by another program')
 })

@@ -69,12 +69,11 @@ export function createKeychainSecretStore(
   const service = options.serviceName || variables.KAVRO_KEYCHAIN_SERVICE_NAME || 'KavroTembry'
 
   /** Answers the tool's output, or null for an item that isn't there. */
-  async function security(args: string[], secret = ''): Promise<string | null> {
+  async function security(args: string[], input = '', secret = ''): Promise<string | null> {
     let result: ProcessResult
     try {
-      result = await processes.run('security', args)
+      result = await processes.run('security', args, { input })
     } catch (error) {
-      // The starter's own error lists the arguments, and with them the secret.
       const code = codeOf(error) ?? '原因不明'
       throw keychainFailed(
         `无法启动 security（${code}）；没有系统钥匙串时，请将 KAVRO_SECRET_STORE 设为 file`,
@@ -99,9 +98,13 @@ export function createKeychainSecretStore(
     getSecret,
     async setSecret(secretRef, value) {
       if (!secretRef.trim()) throw secretRefRequired()
-      const added = await security(['add-generic-password', '-U', ...item(secretRef), '-w', value], value)
-      // What could not be found is then the keychain itself.
-      if (added === null) throw keychainFailed('找不到可用的钥匙串，密钥没有保存')
+      // As a line of its input: everybody on the machine can read the arguments of a program.
+      const command = ['add-generic-password', '-U', ...item(secretRef), '-w', value]
+      await security(['-i'], `${command.map(quoted).join(' ')}\n`, value)
+      // It may end well although a line of its input has failed.
+      if (((await getSecret(secretRef)) ?? '') !== value.trim()) {
+        throw keychainFailed('找不到可用的钥匙串，密钥没有保存')
+      }
       return secretRef
     },
     async deleteSecret(secretRef) {
@@ -109,4 +112,10 @@ export function createKeychainSecretStore(
     },
     hasSecret: async (secretRef) => Boolean(await getSecret(secretRef)),
   }
+}
+
+/** One word of a line for the tool. A line break would begin another command. */
+function quoted(word: string): string {
+  if (/[\r\n]/.test(word)) throw keychainFailed('密钥或名称中不能有换行')
+  return `"${word.replace(/["\\]/g, '\\$&')}"`
 }

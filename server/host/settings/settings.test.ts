@@ -125,7 +125,7 @@ describe('saving from the page', () => {
     expect(saved.config.agent.activeProviderId).toBe('mine')
     expect(`${JSON.stringify(saved)}${JSON.stringify(await t.readDocument())}`).not.toContain('sk-')
     expect(JSON.parse(await readFile(secretsFile(), 'utf8'))).toEqual({
-      'secret://agent/mine/token': 'sk-mine',
+      'secret://agent/mine/token#https://m.example': 'sk-mine',
     })
 
     const untouched = await settings.saveSettingsFromClient({
@@ -152,10 +152,68 @@ describe('saving from the page', () => {
   })
 })
 
+describe('a key goes to nobody but the service for which it was entered', () => {
+  const GATEWAY = 'https://gateway.internal'
+  const saveEntry = (entry: object, token = '', more = {}) =>
+    t.settings.saveSettingsFromClient({
+      agent: { activeProviderId: ZHIPU, providers: [{ id: ZHIPU, enabled: true, ...entry }] },
+      providerSecrets: { [ZHIPU]: token },
+      ...more,
+    })
+  const inForce = async () => {
+    const { baseUrl, env } = await t.settings.resolveAiConfig()
+    return [baseUrl, env.ANTHROPIC_AUTH_TOKEN]
+  }
+  const keptKeys = async () => Object.values(JSON.parse(await readFile(secretsFile(), 'utf8')))
+
+  test('after the settings were damaged', async () => {
+    begin()
+    await saveEntry({ baseUrl: GATEWAY }, 'sk-internal')
+    await writeFile(t.documentPath, '{"agent": ')
+    await t.settings.saveSettingsFromClient({ ui: { theme: 'dark' } })
+    expect(await inForce()).toEqual(['', undefined])
+    await saveEntry({ baseUrl: `${GATEWAY}/` })
+    expect(await inForce()).toEqual([`${GATEWAY}/`, 'sk-internal'])
+  })
+
+  test('when a change of both can’t be saved', async () => {
+    begin({ KAVRO_DESKTOP_USER_DATA_DIR: 'replaced below' })
+    const shell = join(t.env.root, 'shell')
+    t.env.variables.KAVRO_DESKTOP_USER_DATA_DIR = shell
+    await saveEntry({ baseUrl: GATEWAY }, 'sk-old')
+    await rm(join(shell, 'desktop-settings.json'))
+    await mkdir(join(shell, 'desktop-settings.json'))
+    await expect(saveEntry({ baseUrl: 'https://new.example' }, 'sk-new')).rejects.toThrow()
+    await expect(saveEntry({ baseUrl: GATEWAY }, 'sk-new')).rejects.toThrow()
+    expect([await inForce(), await keptKeys()]).toEqual([[GATEWAY, 'sk-old'], ['sk-old']])
+  })
+
+  test('when an old tab saves what it remembers', async () => {
+    begin()
+    const { config: remembered } = await saveEntry({}, 'sk-public')
+    const { config: present } = await saveEntry({ baseUrl: GATEWAY }, 'sk-internal')
+    expect(await keptKeys()).toEqual(['sk-internal'])
+    const withTheme = (config: object) => ({ config: { ...config, ui: { theme: 'dark' } } })
+    await expect(t.settings.saveSettingsFromClient(withTheme(remembered))).rejects.toMatchObject({
+      code: 'SETTINGS_CHANGED',
+    })
+    await t.settings.saveSettingsFromClient(withTheme(present))
+    expect(await inForce()).toEqual([GATEWAY, 'sk-internal'])
+
+    // Who corrects the address need not enter the key again.
+    await saveEntry({ baseUrl: 'https://gateway2.internal' })
+    expect([await inForce(), await keptKeys()]).toEqual([
+      ['https://gateway2.internal', 'sk-internal'],
+      ['sk-internal'],
+    ])
+  })
+})
+
 describe('choosing a provider', () => {
   test('the first entry with a token takes the place of one without', async () => {
     const settings = begin()
-    await t.writeDocument({ agent: { activeProviderId: ZHIPU, providers: [{ id: ZHIPU, enabled: true }] } })
+    const providers = [{ id: ZHIPU, enabled: true }, { id: MINIMAX }]
+    await t.writeDocument({ agent: { activeProviderId: ZHIPU, providers } })
     await mkdir(dirname(secretsFile()))
     await writeFile(secretsFile(), JSON.stringify({ [`secret://agent/${MINIMAX}/token`]: 'sk' }))
     const { config } = await settings.serializeSettingsForClient()

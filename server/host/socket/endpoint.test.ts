@@ -35,6 +35,27 @@ test('only who is signed in gets a connection, and no key reaches the log', asyn
   expect(log).not.toMatch(/stolen|ticket|key-1/)
 })
 
+test('where programs need a key, sockets do too', async () => {
+  await fixture.end()
+  fixture = await createTestSockets({ API_KEY: 'k' })
+  expect(await knock('?token=key-1')).toBe('Unexpected server response: 401')
+  expect(await knock('?token=key-1&apiKey=k')).toBe('open')
+  expect(await knock('?token=key-1', { 'x-api-key': 'k' })).toBe('open')
+})
+
+test('whose session has ended is heard no more', async () => {
+  const heard: unknown[] = []
+  fixture.chat.handleMessage = (_socket, { type }) => heard.push(type)
+  const [page, other] = [await fixture.open(1), await fixture.open(2)]
+  page.send({ type: 'before' })
+  await vi.waitFor(() => expect(heard).toEqual(['before']))
+  fixture.ended.add('key-1')
+  page.send({ type: 'after' })
+  expect(await page.closed).toEqual({ code: 1008, reason: 'Signed out' })
+  other.send({ type: 'of somebody else' })
+  await vi.waitFor(() => expect(heard).toEqual(['before', 'of somebody else']))
+})
+
 test.each([
   ['/shell', { code: 1008, reason: 'Terminal mode has been removed in 2.0' }],
   ['/elsewhere', { code: 1005, reason: '' }],

@@ -15,6 +15,11 @@ const CLOSING_LIMIT_MS = 300
 const SILENCE_BEFORE_PROBE_MS = 60_000
 const RPC_INTERNAL_ERROR = -32603
 
+interface Session {
+  user: SocketUser
+  askForUser: ReturnType<SocketsNeeds['accounts']['followWebSocket']>
+}
+
 export interface Endpoint {
   attach(httpServer: Server): void
   close(): Promise<void>
@@ -23,7 +28,7 @@ export interface Endpoint {
 /** Lets the pages in over the port of the HTTP server, and hands on what they say. */
 export function createEndpoint(env: Environment, needs: SocketsNeeds, clients: ChatClients): Endpoint {
   const { log } = env
-  const users = new WeakMap<IncomingMessage, SocketUser>()
+  const sessions = new WeakMap<IncomingMessage, Session>()
   const server = new WebSocketServer({
     noServer: true,
     verifyClient: ({ req }: { req: IncomingMessage }) => verifyClient(req),
@@ -31,13 +36,16 @@ export function createEndpoint(env: Environment, needs: SocketsNeeds, clients: C
 
   function verifyClient(request: IncomingMessage): boolean {
     log.info('WebSocket connection attempt to:', request.url)
-    const token = addressOf(request).query.get('token') || request.headers.authorization?.split(' ')[1]
+    const { query } = addressOf(request)
+    const token = query.get('token') || request.headers.authorization?.split(' ')[1]
     const user = needs.accounts.authenticateWebSocket(token)
-    if (!user) {
+    // A page can't send headers with a socket.
+    const isKeyRight = needs.accounts.isApiKey(request.headers['x-api-key'] ?? query.get('apiKey'))
+    if (!token || !user || !isKeyRight) {
       log.warn('❌ WebSocket authentication failed')
       return false
     }
-    users.set(request, user)
+    sessions.set(request, { user, askForUser: needs.accounts.followWebSocket(token) })
     log.info('✅ WebSocket authenticated for user:', user.username)
     return true
   }
@@ -49,7 +57,8 @@ export function createEndpoint(env: Environment, needs: SocketsNeeds, clients: C
     if (path === '/ws') {
       request.socket.setKeepAlive(true, SILENCE_BEFORE_PROBE_MS)
       const isRpcOffered = env.variables.RPC_ENABLED === 'true'
-      handleChatConnection(toChatSocket(socket, users.get(request)!, query, isRpcOffered))
+      const { user, askForUser } = sessions.get(request)!
+      handleChatConnection(toChatSocket(socket, user, query, isRpcOffered), askForUser)
     } else if (path === '/shell') {
       log.warn('⛔ Terminal mode removed in 2.0')
       socket.close(1008, 'Terminal mode has been removed in 2.0')
@@ -59,8 +68,8 @@ export function createEndpoint(env: Environment, needs: SocketsNeeds, clients: C
     }
   }
 
-  function handleChatConnection(socket: ChatSocket): void {
-    socket.on('message', (data) => void handleMessage(socket, data))
+  function handleChatConnection(socket: ChatSocket, askForUser: Session['askForUser']): void {
+    socket.on('message', (data) => void handleMessage(socket, askForUser, data))
     socket.on('close', (code, reason) => {
       const { user, clientInstanceKey } = socket
       log.info('🔌 Chat client disconnected', code, String(reason), user.userId, clientInstanceKey)
@@ -70,7 +79,15 @@ export function createEndpoint(env: Environment, needs: SocketsNeeds, clients: C
     needs.chat.reportPresence(socket, 'open')
   }
 
-  async function handleMessage(socket: ChatSocket, data: RawData): Promise<void> {
+  async function handleMessage(
+    socket: ChatSocket,
+    askForUser: Session['askForUser'],
+    data: RawData,
+  ): Promise<void> {
+    // Sessions end while a socket is open, and with them whatever it may do.
+    const user = await askForUser()
+    if (user?.userId !== socket.user.userId) return socket.close(1008, 'Signed out')
+    socket.user = user
     const message = parseJson(String(data))
     if (!isWsMessage(message)) {
       const error = '收到的消息不是 JSON 对象，未处理。'
@@ -122,7 +139,8 @@ function addressOf({ url = '' }: IncomingMessage): { path: string; query: URLSea
 
 /** The open connection of one browser tab. */
 export interface ChatSocket extends WebSocket {
-  readonly user: SocketUser
+  /** As the account was at the present message. */
+  user: SocketUser
   /** Names the browser tab, also after it has connected anew. Null for clients that give no such name. */
   readonly clientInstanceId: string | null
   /** What the connection is registered under: the tab's name, or one that nobody else has. */

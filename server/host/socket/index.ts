@@ -15,7 +15,7 @@ import { createWsEventBus } from './wsEventBus.ts'
 import type { WsMessage } from './wsPayload.ts'
 
 export interface SocketsNeeds {
-  accounts: Pick<Accounts, 'authenticateWebSocket'>
+  accounts: Pick<Accounts, 'authenticateWebSocket' | 'followWebSocket' | 'isApiKey'>
   chat: {
     /** Gets every message of a page, JSON-RPC requests too. What it throws is told to that page alone. */
     handleMessage(socket: ChatSocket, message: WsMessage): unknown

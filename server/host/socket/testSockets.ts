@@ -15,12 +15,17 @@ export async function createTestSockets(variables: Variables = {}) {
   const env = createTestEnvironment(variables)
   const presence: string[] = []
   const chat = { handleMessage: (_socket: ChatSocket, _message: WsMessage): unknown => undefined }
+  /** Tokens that are good for nothing any more. */
+  const ended = new Set<string>()
+  const userOf = (token: string | null | undefined) => {
+    const id = Number(/^key-(\d+)$/.exec(token ?? '')?.[1])
+    return id && !ended.has(token!) ? ({ id, userId: id, username: `user ${id}` } as SocketUser) : null
+  }
   const needs = asNeighbours<SocketsNeeds>({
     accounts: {
-      authenticateWebSocket(token) {
-        const id = Number(/^key-(\d+)$/.exec(token ?? '')?.[1])
-        return id ? ({ id, userId: id, username: `user ${id}` } as SocketUser) : null
-      },
+      authenticateWebSocket: userOf,
+      followWebSocket: (token) => async () => userOf(token),
+      isApiKey: (key) => key === (variables.API_KEY ?? null),
     },
     chat: {
       handleMessage: (socket, message) => chat.handleMessage(socket, message),
@@ -42,6 +47,7 @@ export async function createTestSockets(variables: Variables = {}) {
     address,
     presence,
     chat,
+    ended,
     open: (userId: number, query: Record<string, string> = {}) =>
       openChatSocket(`${address}/ws`, { token: `key-${userId}`, ...query }),
     async end() {

@@ -47,7 +47,7 @@ export function createWsEventBus(env: Environment): WsEventBus {
 
   /** One client a connection: the timer between the library's own retries would outlive a close. */
   async function stayConnected(receive: (text: string) => void): Promise<void> {
-    const { createClient } = await import('redis')
+    const { createClient } = await import('@redis/client')
     while (!closing.signal.aborted) {
       const connection = createClient({
         // Where the session state is shared, too.

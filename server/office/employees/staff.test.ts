@@ -1,4 +1,4 @@
-import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestEmployees } from './testEmployees.ts'
@@ -73,6 +73,13 @@ test('what is refused changes nothing', async () => {
     await expect(attempt(), message).rejects.toThrow(message)
   }
   expect([readFileSync(path, 'utf8'), await it.audited()]).toEqual(before)
+})
+
+test('whoever was hired is told as hired, also when nobody can write that down', async () => {
+  mkdirSync(it.env.paths.getMivoAuditLogPath())
+  const employeeId = await it.hire()
+  expect(await it.employees.assignEmployee({ employeeId, workspaceId })).toMatchObject({ employeeId })
+  expect(it.env.logged.join()).toContain(`入职数字员工 小王（${employeeId}）`)
 })
 
 test('the employee of older versions retires once', async () => {

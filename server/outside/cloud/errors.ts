@@ -42,6 +42,12 @@ export const bindingChanged = () =>
 export const belongsToAnother = () =>
   new AppError('KAVRO_INSTANCE_TAKEN', 'This installation belongs to another member', { statusCode: 409 })
 
+/** People have worked here, and nobody has it now. */
+export const leftBehind = () =>
+  new AppError('KAVRO_INSTANCE_LEFT', 'This installation can be taken over only at its own computer', {
+    statusCode: 403,
+  })
+
 export const bindingNotStored = (cause: unknown) =>
   new AppError('BINDING_PERSIST_FAILED', 'BINDING_PERSIST_FAILED', { statusCode: 503, cause })
 

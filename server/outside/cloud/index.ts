@@ -24,7 +24,10 @@ import { createSignInRoutes } from './signIn/routes.ts'
 export interface CloudNeeds {
   accounts: {
     readonly db: Database
-    userDb: Pick<UserDb, 'getUserById' | 'getUserRefreshTokenById' | 'updateLastLogin' | 'upsertKavroUser'>
+    userDb: Pick<
+      UserDb,
+      'getUserById' | 'getUserRefreshTokenById' | 'hasUsers' | 'updateLastLogin' | 'upsertKavroUser'
+    >
     generateToken(user: AccountIdentity): string
   }
   identity: Pick<
@@ -39,7 +42,7 @@ export interface CloudNeeds {
   }
   git: Pick<Git, 'forgetRemoteCredentials'>
   sockets: { connectedClients: Iterable<{ close(code: number, reason: string): void }> }
-  runs: Pick<Runs, 'abortConversation' | 'listActiveConversations'>
+  runs: Pick<Runs, 'stopRuns'>
   live: {
     shutdownLiveSessionRuntimes(reason: string): Promise<unknown>
     spareProcessPool: { discardForUser(userId: number, reason: string): number }

@@ -16,7 +16,7 @@ export type Installation = ReturnType<typeof createInstallation>
 /** How the cloud knows this installation, and to whom it belongs. */
 export function createInstallation(
   variables: Variables,
-  needs: Pick<CloudNeeds, 'identity'>,
+  needs: Pick<CloudNeeds, 'accounts' | 'identity'>,
   secrets: CloudSecrets,
 ) {
   const binding = () => needs.identity.kavroDb.getBinding()
@@ -26,20 +26,25 @@ export function createInstallation(
     return JSON.stringify([org_id, sub, local_epoch])
   }
 
+  /** Null before the enrolment; fails when the stored token can't be deciphered. */
+  function resolveInstanceCredentials(): InstanceCredentials | null {
+    const instanceId = variables.KAVRO_INSTANCE_ID?.trim()
+    const instanceToken = variables.KAVRO_INSTANCE_TOKEN?.trim()
+    if (instanceId && instanceToken) return { instanceId, instanceToken, source: 'env' }
+    const enrolled = needs.identity.kavroDb.getInstanceCredentials()
+    if (!enrolled) return null
+    return {
+      instanceId: enrolled.instance_id,
+      instanceToken: secrets.decryptKavroSecret(enrolled.instance_token),
+      source: 'enrolled',
+    }
+  }
+
   return {
-    /** Null before the enrolment; fails when the stored token can't be deciphered. */
-    resolveInstanceCredentials(): InstanceCredentials | null {
-      const instanceId = variables.KAVRO_INSTANCE_ID?.trim()
-      const instanceToken = variables.KAVRO_INSTANCE_TOKEN?.trim()
-      if (instanceId && instanceToken) return { instanceId, instanceToken, source: 'env' }
-      const enrolled = needs.identity.kavroDb.getInstanceCredentials()
-      if (!enrolled) return null
-      return {
-        instanceId: enrolled.instance_id,
-        instanceToken: secrets.decryptKavroSecret(enrolled.instance_token),
-        source: 'enrolled',
-      }
-    },
+    resolveInstanceCredentials,
+
+    /** Whoever signs in next gets everything that others have left here, so it takes somebody at the computer. */
+    isLeftBehind: (): boolean => !resolveInstanceCredentials() && needs.accounts.userDb.hasUsers(),
 
     /** The cloud enrols the installation once, and may renew its token at every later exchange of a code. */
     keepInstance({ id, token, runtime_type }: NonNullable<Handoff['instance']>): void {

@@ -27,7 +27,7 @@ export async function createTestCloud(variables: Variables = {}, configuration =
     },
     git: { forgetRemoteCredentials: () => void forgotten.push('git') },
     sockets: { connectedClients: [] },
-    runs: { listActiveConversations: () => [], abortConversation: async () => false },
+    runs: { stopRuns: async () => {} },
     live: { shutdownLiveSessionRuntimes: async () => 0, spareProcessPool: { discardForUser: () => 0 } },
   })
   const app = Fastify()

@@ -124,7 +124,7 @@ export function openSharedStore(env: Environment): SharedStore | null {
 }
 
 async function connect(env: Environment) {
-  const { createClient } = await import('redis')
+  const { createClient } = await import('@redis/client')
   const client = createClient({
     url: redisAddress(env.variables),
     // While the store can't be reached, commands fail at once instead of piling up.

@@ -188,6 +188,8 @@ const INDEXES = `
   CREATE INDEX IF NOT EXISTS oza_workbench_returns_owner ON oza_workbench_returns (owner_user_id, at)`
 
 function createSchema(database: Database): void {
+  // Measurements aren't worth a wait for the disk at every step of a run.
+  database.pragma('synchronous = NORMAL')
   const columns = Object.entries(AGENT_RUNS_COLUMNS).map(([name, type]) => `${name} ${type}`)
   database.exec(`CREATE TABLE IF NOT EXISTS agent_runs (run_id TEXT PRIMARY KEY, ${columns.join(', ')})`)
   addMissingColumns(database, 'agent_runs', AGENT_RUNS_COLUMNS)

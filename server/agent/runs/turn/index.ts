@@ -103,7 +103,9 @@ export interface TurnsParts
 /** The turns of the agent: how each is run, and what can be done to one that is under way. */
 export interface Turns extends RunControl, Pick<SpareSessions, 'prepareSpareSession'> {
   executeTurn: ExecuteTurn
-  /** Stops every turn because the server stops, and waits until each has told its end. */
+  /** Stops every turn, the waiting ones too, and waits until each has told its end. */
+  stopRuns(): Promise<void>
+  /** The same because the server stops: none begins any more. */
   endRuns(): Promise<void>
 }
 
@@ -170,6 +172,17 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
     awaitLiveBackgroundDrain: createAwaitLiveBackgroundDrain(reports, watchdog.resetLiveness),
   })
 
+  async function stopRuns(): Promise<void> {
+    const runs = activeRuns.list()
+    for (const run of runs) {
+      run.endedByShutdown = true
+      void run.handle.abort()
+      liveTurns.closeLiveRuntimeForFailure(run, 'server_shutdown')
+    }
+    const ends = Promise.all(runs.map(({ protection }) => protection.runPostCaptureSettled))
+    await withTimeout(ends, END_LIMIT_MS).catch(() => log.warn('[AgentDiag] Not every run has ended in time'))
+  }
+
   const locate = createLocateLiveTurn(needs, activeRuns)
   return {
     executeTurn,
@@ -177,18 +190,10 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
     abortConversation: createAbortConversation(log, { ...parts, locate }),
     steerConversation: createSteerConversation(log, needs, locate),
     prepareSpareSession: spareSessions.prepareSpareSession,
-    async endRuns() {
+    stopRuns,
+    endRuns() {
       isEnding = true
-      const runs = activeRuns.list()
-      for (const run of runs) {
-        run.endedByShutdown = true
-        void run.handle.abort()
-        liveTurns.closeLiveRuntimeForFailure(run, 'server_shutdown')
-      }
-      const ends = Promise.all(runs.map(({ protection }) => protection.runPostCaptureSettled))
-      await withTimeout(ends, END_LIMIT_MS).catch(() =>
-        log.warn('[AgentDiag] Not every run has ended in time'),
-      )
+      return stopRuns()
     },
   }
 }

@@ -25,14 +25,14 @@ export function createProtectionPoints(
   { onDegraded }: RunReports,
 ): ProtectionPoints {
   async function capture(turn: Turn, phase: 'pre' | 'post', limitMs: number): Promise<string | null> {
-    const { projectName, runId, conversationId, built, request } = turn
+    const { projectName, runId, conversationId, built } = turn
     if (!built.snapshotSettings.enabled || !projectName) return null
     try {
+      // Named by the run alone: whoever has the workspace next sees its points, and not what was said.
       const point = needs.snapshots.createRunSnapshot(projectName, {
         runId,
         phase,
         actor: actorOf(turn),
-        taskSummary: request.userMessage,
         sessionId: turn.sessionId ?? conversationId,
       })
       const timeout = { code: 'SNAPSHOT_TIMEOUT', message: `run-${phase} snapshot timeout` }

@@ -70,9 +70,10 @@ CREATE INDEX IF NOT EXISTS idx_client_tasks_workspace ON client_tasks (workspace
 CREATE INDEX IF NOT EXISTS idx_client_files_workspace ON client_files (workspace_id);
 CREATE INDEX IF NOT EXISTS idx_client_audit_workspace ON client_audit_logs (workspace_id);
 
-INSERT OR IGNORE INTO permission_templates
+-- Only what is missing: with nothing to write, a server also starts on a full disk.
+INSERT INTO permission_templates
   (workspace_id, name, can_execute_scripts, allowed_file_types, allowed_directories, max_execution_time, custom_rules)
-VALUES
+SELECT * FROM (VALUES
   ('default', '财务经理', 1, '["*.py","*.js","*.xlsx","*.json","*.csv"]',
    '["scripts/","data/","config/","results/"]', 600,
    '{"allow_data_export":true,"allow_report_generation":true,"allow_config_access":true}'),
@@ -83,4 +84,7 @@ VALUES
    '{"allow_data_export":true,"allow_report_generation":true,"allow_config_access":true,"allow_system_management":true}'),
   ('default', '部门主管', 1, '["*.py","*.js","*.xlsx","*.json"]',
    '["scripts/","data/","results/"]', 300,
-   '{"allow_data_export":true,"allow_report_generation":true,"allow_config_access":false}');
+   '{"allow_data_export":true,"allow_report_generation":true,"allow_config_access":false}')) AS template
+WHERE NOT EXISTS (
+  SELECT 1 FROM permission_templates WHERE workspace_id = template.column1 AND name = template.column2
+);

@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 
 /** How long a person may take on the cloud's pages. */
-const LIFE_SEC = 600
+export const LIFE_SEC = 600
 const PATH = '/api/auth/kavro/handoff'
 
 export interface SignInBeginning {

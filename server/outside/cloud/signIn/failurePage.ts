@@ -2,7 +2,7 @@ import type { FastifyReply, FastifyRequest } from 'fastify'
 
 /** Why a sign-in didn't succeed, as far as the person can do something about it. */
 export type SignInFailure =
-  'expired' | 'cancelled' | 'refused' | 'unreachable' | 'taken' | 'unreadable' | 'failed'
+  'expired' | 'cancelled' | 'refused' | 'unreachable' | 'taken' | 'left' | 'unreadable' | 'failed'
 
 type Words = readonly [title: string, text: string]
 
@@ -12,6 +12,7 @@ const STATUS: Record<SignInFailure, number> = {
   refused: 401,
   unreachable: 503,
   taken: 409,
+  left: 403,
   unreadable: 409,
   failed: 500,
 }
@@ -25,6 +26,10 @@ const CHINESE = {
   ],
   unreachable: ['暂时连不上企业云', '请检查网络，稍后再试。已有的数据不受影响。'],
   taken: ['这个工作台属于另一个账号', '它现在绑定的是另一位员工的企业账号，或者它在企业云的登记已经失效。'],
+  left: [
+    '请在运行工作台的那台电脑上登录',
+    '这里已经有人用过，但还没有绑定企业账号。第一次企业登录只能在那台电脑上完成，或者请联系管理员。',
+  ],
   unreadable: ['保存的企业凭据无法读取', '可能是加密密钥换过了。恢复原来的密钥后，可以照常登录。'],
   failed: ['登录没有成功', '工作台处理这次登录时出错，详情在服务日志里。请重新登录。'],
 } as const satisfies Record<SignInFailure, Words>
@@ -49,6 +54,10 @@ const ENGLISH = {
   taken: [
     'This workspace belongs to another account',
     'It is bound to the account of another employee, or the cloud no longer knows it.',
+  ],
+  left: [
+    'Sign in on the computer that runs the workspace',
+    'People have worked here, and it belongs to nobody yet. The first sign-in takes somebody at that computer, or your administrator.',
   ],
   unreadable: [
     'The stored credentials cannot be read',

@@ -1,9 +1,10 @@
+import { createTurns } from '../../../base/createTurns.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { CloudClient, CloudUser, Handoff } from '../cloudClient.ts'
 import type { CloudSecrets } from '../cloudSecrets.ts'
 import type { EntitlementStore } from '../entitlementStore.ts'
-import { belongsToAnother, bindingChanged, CloudRequestError } from '../errors.ts'
+import { belongsToAnother, bindingChanged, CloudRequestError, leftBehind } from '../errors.ts'
 import type { CloudNeeds } from '../index.ts'
 import type { Installation, InstanceCredentials } from '../installation.ts'
 import type { SecretStore } from '../secretStore.ts'
@@ -22,6 +23,7 @@ export interface ReturnedSignIn {
   /** The address to which the cloud has sent the browser back. */
   return_to: string
   verifier: string
+  isAtThisMachine: boolean
 }
 
 /** The member gets an account and a session, and the installation belongs to them from the first time on. */
@@ -33,7 +35,7 @@ export function createMemberSignIn({ log }: Environment, needs: CloudNeeds, part
    * on, whatever becomes of the rest.
    */
   async function exchange(
-    request: { code: string } | ReturnedSignIn,
+    request: Parameters<CloudClient['exchangeHandoff']>[0],
     credentials: InstanceCredentials | null,
   ): Promise<Handoff> {
     const isSameBinding = installation.rememberBinding()
@@ -43,8 +45,9 @@ export function createMemberSignIn({ log }: Environment, needs: CloudNeeds, part
     return handoff
   }
 
-  async function signIn(returned: ReturnedSignIn): Promise<string> {
+  async function signIn({ isAtThisMachine, ...returned }: ReturnedSignIn): Promise<string> {
     const credentials = installation.resolveInstanceCredentials()
+    if (installation.isLeftBehind() && !isAtThisMachine) throw leftBehind()
     const isSameBinding = installation.rememberBinding()
     const { user, instance, entitlements_token } = await exchange(returned, credentials).catch((error) => {
       // What the server's environment says can't be released here.
@@ -91,14 +94,8 @@ export function createMemberSignIn({ log }: Environment, needs: CloudNeeds, part
     }
   }
 
-  let last: Promise<unknown> = Promise.resolve()
-
   /** One after the other: two tabs would enrol a new installation twice, and the last token is the one that counts. */
-  function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const turn = last.then(work)
-    last = turn.catch(() => {})
-    return turn
-  }
+  const inTurn = createTurns()
 
   return {
     /** Answers the session token. */

@@ -43,8 +43,7 @@ export function createRebinding({ log }: Environment, needs: CloudNeeds, parts: 
 
   /** What was begun for one person doesn't go on under the next. */
   async function endWork(): Promise<void> {
-    const ids = needs.runs.listActiveConversations().flatMap(({ aliases }) => aliases.slice(0, 1))
-    await Promise.all(ids.map((id) => orWarn(needs.runs.abortConversation(id))))
+    await orWarn(needs.runs.stopRuns())
     await orWarn(needs.live.shutdownLiveSessionRuntimes('rebind'))
   }
 

@@ -4,10 +4,11 @@ import { codeOf, messageOf } from '../../../base/errors.ts'
 import { answerErrors } from '../../../base/http/errorAnswers.ts'
 import { isFromThisMachine } from '../../../base/http/fromThisMachine.ts'
 import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
+import { RateLimiter } from '../../../base/rateLimiter.ts'
 import { isRequestOriginAllowed } from '../../../host/http/originPolicy.ts'
 import type { CloudClient } from '../cloudClient.ts'
 import type { Installation, InstanceCredentials } from '../installation.ts'
-import { beginSignIn, endSignIn, findSignInSecret } from './browserState.ts'
+import { beginSignIn, endSignIn, findSignInSecret, LIFE_SEC } from './browserState.ts'
 import { answerFailure, type SignInFailure } from './failurePage.ts'
 import type { ReturnedSignIn } from './memberSignIn.ts'
 import type { createRebinding } from './rebinding.ts'
@@ -25,6 +26,7 @@ const FAILURES: Record<string, SignInFailure> = {
   KAVRO_CLOUD_UNAVAILABLE: 'unreachable',
   KAVRO_BINDING_CHANGED: 'expired',
   KAVRO_INSTANCE_TAKEN: 'taken',
+  KAVRO_INSTANCE_LEFT: 'left',
 }
 
 /** The way of a browser to the organisation's cloud and back. */
@@ -38,6 +40,9 @@ export function createSignInRoutes({ log }: Environment, parts: Parts): FastifyP
 
   return async (app) => {
     answerErrors(app, 'plain', log)
+    // Each invented code would cost a question to the cloud, for which everybody else has to wait.
+    const returns = new RateLimiter({ maxRequests: 1, windowMs: LIFE_SEC * 1000 })
+    app.addHook('onClose', async () => returns.destroy())
 
     app.get('/api/auth/kavro/login', async (request, reply) => {
       let credentials: InstanceCredentials | null
@@ -46,6 +51,9 @@ export function createSignInRoutes({ log }: Environment, parts: Parts): FastifyP
       } catch (error) {
         log.error("[KavroCloud] This installation's credentials can't be read:", messageOf(error))
         return offerRelease(request, reply, 'unreadable')
+      }
+      if (parts.installation.isLeftBehind() && !isAtThisMachine(request)) {
+        return answerFailure(request, reply, 'left')
       }
       try {
         const { state, setCookie } = beginSignIn(request.protocol === 'https')
@@ -66,11 +74,16 @@ export function createSignInRoutes({ log }: Environment, parts: Parts): FastifyP
       const query = queryOf(request)
       const [state, code] = [textOf(query.state), textOf(query.code)]
       const verifier = findSignInSecret(state, request.headers.cookie)
-      if (!verifier) return answerFailure(request, reply, 'expired')
+      if (!verifier || !(await returns.checkLimit(state))) return answerFailure(request, reply, 'expired')
       reply.header('set-cookie', endSignIn(state))
       if (!code) return answerFailure(request, reply, 'cancelled')
       try {
-        const token = await parts.signIn({ code, return_to: returnAddress(request), verifier })
+        const token = await parts.signIn({
+          code,
+          return_to: returnAddress(request),
+          verifier,
+          isAtThisMachine: isAtThisMachine(request),
+        })
         return reply.header('cache-control', 'no-store').redirect(`/app?token=${encodeURIComponent(token)}`)
       } catch (error) {
         const failure = FAILURES[codeOf(error) ?? ''] ?? 'failed'

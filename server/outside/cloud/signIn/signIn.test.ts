@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
+import { openBrowser } from '../../../../test/kit/browser.ts'
 import { createTestCloud, type TestCloud } from '../testCloud.ts'
 import { beginSignIn, findSignInSecret } from './browserState.ts'
 
@@ -38,4 +39,24 @@ test('two tabs may begin with the installation at once', async () => {
   t = await createTestCloud()
   const [one, other] = await Promise.all([t.signIn(), t.signIn()])
   expect(one).toEqual(other)
+})
+
+test('what others have left here goes to nobody who comes over a network', async () => {
+  t = await createTestCloud()
+  const { url, accounts, scripted } = t
+  const overNetwork = { 'x-forwarded-for': '203.0.113.7' }
+  accounts.userDb.createUser('ada', 'hash')
+  expect(await openBrowser(overNetwork).open(`${url}/api/auth/kavro/login`)).toMatchObject({
+    status: 403,
+    text: expect.stringContaining('请在运行工作台的那台电脑上登录'),
+  })
+
+  // Begun at the computer itself, and ended by somebody else.
+  const begun = await fetch(`${url}/api/auth/kavro/login`, { redirect: 'manual' })
+  const sentBack = await fetch(begun.headers.get('location')!, { redirect: 'manual' })
+  const cookie = begun.headers.getSetCookie()[0]!.split(';')[0]!
+  const headers = { ...overNetwork, cookie }
+  expect((await fetch(sentBack.headers.get('location')!, { headers, redirect: 'manual' })).status).toBe(403)
+  expect(scripted.requests.some(({ what }) => what === 'POST /api/auth/handoff')).toBe(false)
+  await t.signIn()
 })

@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
+import { commaSeparated } from '../../../base/commaSeparated.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { BUNDLE_PREVIEW_ROUTE, HTML_PREVIEW_SANDBOX } from '../../../base/http/htmlPreviews.ts'
-import { isRequestOriginAllowed, readAllowedOrigins } from '../../../host/http/originPolicy.ts'
+import { isRequestOriginAllowed } from '../../../host/http/originPolicy.ts'
 import { findMember, type MemberIndex } from '../content/memberIndexes.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError } from '../deliveryError.ts'
 import type { DeliveryEvents } from '../events.ts'
@@ -112,7 +113,9 @@ export function createBundlePreviews(
     resolvePreviewOrigin(request) {
       const { origin } = request.headers
       const isKnown =
-        origin && origin !== 'null' && isRequestOriginAllowed(request, readAllowedOrigins(variables))
+        origin &&
+        origin !== 'null' &&
+        isRequestOriginAllowed(request, commaSeparated(variables.ALLOWED_ORIGINS))
       const resolved = URL.parse((isKnown && origin) || variables.PUBLIC_BASE_URL || '')?.origin
       if (resolved && resolved !== 'null') return resolved
       throw new DeliveryError(DELIVERY_ERROR_CODES.SCOPE_DENIED, '无法确定预览来源')

@@ -1,5 +1,4 @@
 import type { UpstreamFailure } from '../../../../../contracts/models/upstreamFailure.ts'
-import { WorkError } from '../../../../../contracts/work/workError.ts'
 import { AppError, codeOf, messageOf } from '../../../../base/errors.ts'
 import { isAbortLikeError } from '../../../live/processes/isAbortLikeError.ts'
 import {
@@ -82,8 +81,7 @@ function resultTextOf({ finalResult }: OpenRun): string {
 /** Errors that were written for a reader say what they say; others could speak of files and tables. */
 function wordsFor(error: unknown): string {
   if (isEngineError(error)) return GAVE_UP
-  if (error instanceof AppError || error instanceof WorkError)
-    return toUserFacingRuntimeMessage(error.message)
+  if (error instanceof AppError) return toUserFacingRuntimeMessage(error.message)
   const known = normalizeAgentApiErrorText(messageOf(error))
   return known?.friendlyMessage ?? GAVE_UP
 }
@@ -98,4 +96,4 @@ export function markAsTold(error: Error, end: RunEnd): Error {
 }
 
 export const codeForPage = (error: unknown): string | undefined =>
-  error instanceof AppError || error instanceof WorkError ? codeOf(error) : undefined
+  error instanceof AppError ? error.code : undefined

@@ -1,0 +1,33 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import Sqlite from 'better-sqlite3'
+import type { Environment } from './environment.ts'
+import { AppError, codeOf, messageOf } from './errors.ts'
+
+/** A server that is just ending still holds the folder for a moment. */
+const PATIENCE_MS = 2000
+
+/**
+ * One server to a data folder: two would end each other's work and lose each other's changes. The operating
+ * system takes the lock from a process that ends, in whatever way.
+ */
+export function lockDataFolder({ paths, closing, log }: Environment): void {
+  const folder = paths.getSorvaneDir()
+  mkdirSync(folder, { recursive: true })
+  const file = new Sqlite(join(folder, 'server.lock'), { timeout: PATIENCE_MS })
+  try {
+    // With something in it, the file can be locked later on a full disk too.
+    file.exec('CREATE TABLE IF NOT EXISTS held (since); BEGIN EXCLUSIVE')
+    closing.add('the lock of the data folder', () => void file.close())
+  } catch (error) {
+    file.close()
+    if (codeOf(error)?.startsWith('SQLITE_BUSY')) {
+      throw new AppError(
+        'DATA_FOLDER_IN_USE',
+        `Another server already works on ${paths.getAppHomeDir()}. End it first, or name another folder in WORKSPACE_PATH.`,
+      )
+    }
+    // Some network disks know no locks.
+    log.warn('Whether another server works on the same folder could not be told:', messageOf(error))
+  }
+}
