@@ -62,7 +62,7 @@ export async function finishReplacements(parent: string): Promise<void> {
       await rm(join(workshop, name), { recursive: true, force: true, maxRetries: 3 })
     }
   }
-  if (names.length > 0) await leaveWorkshop(join(parent, 'any'))
+  await leaveWorkshop(join(parent, 'any'))
 }
 
 function placeInWorkshop(kind: 'new' | 'old' | 'gone', target: string): string {

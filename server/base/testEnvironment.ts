@@ -1,6 +1,7 @@
 import { mkdtempSync, readdirSync, readlinkSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { createEnvironment, type Environment } from './environment.ts'
 import type { Variables } from './processes.ts'
 
@@ -12,6 +13,8 @@ export interface TestEnvironment extends Environment {
   /** Closes everything and removes the folder. Fails on what the test left open. */
   end(): Promise<void>
 }
+
+const CLOSING_MS = 5000
 
 /** An environment made from nothing, on a temporary workspace root and home folder. */
 export function createTestEnvironment(variables: Variables = {}): TestEnvironment {
@@ -35,6 +38,9 @@ export function createTestEnvironment(variables: Variables = {}): TestEnvironmen
     logged,
     async end() {
       await env.closing.closeAll()
+      // What was broken off closes its files a moment later.
+      const limit = performance.now() + CLOSING_MS
+      while (openIn(folder).length > 0 && performance.now() < limit) await pause(10)
       const left = [...logged.filter((line) => line.includes('Could not close')), ...openIn(folder)]
       rmSync(folder, { recursive: true, force: true })
       if (left.length > 0) throw new Error(`The test left something open:\n${left.join('\n')}`)
