@@ -67,7 +67,7 @@ test('a registration that can not be answered leaves no account', async () => {
 
 test('the password lets in until it is changed, and a session outlives the change', async () => {
   const { userDb, generateToken } = fixture.accounts
-  const token = generateToken(userDb.createUser('ada', await hash('abcdef', { cost: 4 })))
+  const token = generateToken(userDb.createUser('ada', await hash('abcdef', 4)))
   const change = (currentPassword: string, newPassword: string) =>
     post('change-password', { currentPassword, newPassword }, token)
   expect((await change('abcdef', '')).error).toBe('Current and new password are required')

@@ -8,7 +8,7 @@ import { createTurns } from '../../base/createTurns.ts'
 export function createPasswords() {
   const inTurn = createTurns()
   return {
-    hashPassword: (password: string): Promise<string> => inTurn(() => hash(password, { cost: 12 })),
+    hashPassword: (password: string): Promise<string> => inTurn(() => hash(password, 12)),
     isPassword: (password: string, stored: string): Promise<boolean> =>
       inTurn(() => compare(password, stored)),
   }
