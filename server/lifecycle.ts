@@ -52,6 +52,10 @@ const START: Step[] = [
 
 /** Nobody waits for these: they begin when the server listens. */
 const AFTERWARDS: Step[] = [
+  [
+    'tell the pages of workspaces that come and go as folders',
+    ({ catalogue }) => catalogue.watchWorkspaceFolders(),
+  ],
   ['let the workspaces work by themselves', ({ routines }) => routines.startTaskRuntime()],
   [
     'follow what the organisation changes, and tell the pages',

@@ -60,6 +60,16 @@ const historyOf = async (sessionId: string | null): Promise<string> => {
   const session = `/api/projects/${encodeURIComponent(workspace.key)}/sessions/${sessionId}`
   return JSON.stringify(await server.json('GET', `${session}/messages`))
 }
+/** The same as a page that is opened now shows it. */
+async function spokenIn({ sessionId }: Conversation): Promise<string[]> {
+  const { messages } = JSON.parse(await historyOf(sessionId))
+  return messages.flatMap(({ message, isRunFailure }: Frame) => {
+    if (isRunFailure) return ['failure']
+    const parts =
+      typeof message?.content === 'string' ? [{ text: message.content }] : (message?.content ?? [])
+    return parts.flatMap(({ text }: { text?: string }) => text ?? [])
+  })
+}
 const isOf = (turn: { id: string }) => (frame: Frame) => frame.clientRequestId === turn.id
 
 test('a refused call of the AI service is a failed turn, and the conversation goes on', async () => {
@@ -71,6 +81,7 @@ test('a refused call of the AI service is a failed turn, and the conversation go
   const next = talk.say('hello again')
   expect(await next.ended).toMatchObject({ exitCode: 0, sessionId: talk.sessionId })
   expect(next.reply()).toContain('hello again')
+  expect(await spokenIn(talk)).toEqual(['fail with 400', 'failure', 'hello again', 'You said: hello again'])
 })
 
 test('a conversation that grew too long is shortened, and the message is sent once more', async () => {
@@ -81,6 +92,8 @@ test('a conversation that grew too long is shortened, and the message is sent on
   expect(turn.reply()).toBe('You said: far too much')
   expect(ended).toMatchObject({ exitCode: 0 })
   expect(model.requests.some(({ said }) => isCompaction(said) && isAskedFor(said))).toBe(true)
+  const spoken = ['first words', 'You said: first words', 'far too much', 'You said: far too much']
+  expect(await spokenIn(talk)).toEqual(spoken)
 })
 
 test('an agent that dies is a failed turn, and the next message starts another', async () => {

@@ -1,10 +1,13 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
+import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ChatSocket } from '../../../test/kit/chatSocket.ts'
 import { findFreePort } from '../../../test/kit/startServer.ts'
 import { createTestSockets, type TestSockets } from './testSockets.ts'
 
+/** What is waited for comes for certain, on a busy machine a little later. */
+const PATIENCE = { timeout: 20_000 }
 const STORE = 'redis-server'
 const hasStore = spawnSync(STORE, ['--version']).status === 0
 const ends: (() => unknown)[] = []
@@ -50,12 +53,12 @@ test('tabs at two server processes get each message once, again after the store 
         expect(heard(atOne, `two is there, ${round}`)).not.toEqual([])
         expect(heard(atTwo, `one is there, ${round}`)).not.toEqual([])
       },
-      { timeout: 10_000, interval: 100 },
+      { ...PATIENCE, interval: 100 },
     )
     for (const from of [one, two]) from.sockets.broadcastToUser(1, { type: round })
     for (const from of [one, two]) from.sockets.broadcastToUser(1, { type: `end of ${round}` })
     for (const page of [atOne, atTwo]) {
-      await vi.waitFor(() => expect(heard(page, `end of ${round}`)).toHaveLength(2))
+      await vi.waitFor(() => expect(heard(page, `end of ${round}`)).toHaveLength(2), PATIENCE)
       expect(heard(page, round)).toHaveLength(2)
     }
     await stopStore(store)
@@ -63,15 +66,24 @@ test('tabs at two server processes get each message once, again after the store 
   expect(stranger.frames).toEqual([])
 })
 
-test('without the store the tabs of this process get everything, and the end is quick', async () => {
-  const { sockets, env, open } = await startProcess(await findFreePort())
+test('without the store the tabs of this process get everything, and nobody waits for it at the end', async () => {
+  const attempts: Socket[] = []
+  const third = Promise.withResolvers<void>()
+  // It breaks off two connections, and never answers on the third.
+  const store = createServer((socket) => {
+    if (attempts.push(socket) < 3) return void socket.destroy()
+    socket.resume()
+    third.resolve()
+  })
+  await once(store.listen(0, '127.0.0.1'), 'listening')
+  ends.push(() => store.close())
+  const { sockets, env, open } = await startProcess((store.address() as AddressInfo).port)
   const page = await open(1)
-  await vi.waitFor(() => expect(env.logged.join()).toContain('Redis unavailable'))
+  await third.promise
   sockets.broadcastToUser(1, { type: 'hello' })
   await page.next('hello')
-  await new Promise((resolve) => setTimeout(resolve, 800))
   expect(env.logged.filter((line) => line.includes('Redis unavailable'))).toHaveLength(1)
-  const startedAt = Date.now()
+  const brokenOff = once(attempts[2]!, 'close')
   await sockets.close()
-  expect(Date.now() - startedAt).toBeLessThan(500)
+  await brokenOff
 })

@@ -12,7 +12,13 @@ import type { Git } from '../git/index.ts'
 import { pathNotAFolder, pathNotFound, projectExists, projectNotCreated } from './errors.ts'
 import { buildWorkspaceNextSteps, buildWorkspaceReadme } from './newWorkspaceTexts.ts'
 import type { EnsureMivoOutputStyles } from './outputStyles.ts'
-import { entryToChange, type ProjectConfigFile, type ProjectEntry, textsOf } from './projectConfig.ts'
+import {
+  entryToChange,
+  type ProjectConfigFile,
+  type ProjectEntry,
+  stringOf,
+  textsOf,
+} from './projectConfig.ts'
 import { encodeProjectKey } from './projectKey.ts'
 import type { ServiceConfigs } from './serviceConfig.ts'
 import { generateDisplayName, type Workspace } from './workspace.ts'
@@ -165,14 +171,21 @@ export function createWorkspaceCreation(
       if (!facts) throw pathNotFound(folder)
       if (!facts.isDirectory()) throw pathNotAFolder(folder)
       const key = encodeProjectKey(folder)
-      const givenName = textOf(displayName)
-      await updateProjectConfig((config) => {
-        if (config[key]) throw projectExists(folder)
-        Object.assign(entryToChange(config, key), {
+      const name = await updateProjectConfig((config) => {
+        const known = config[key]
+        // One that was taken off the list comes back under its name. `a-b` and `a/b` share a key.
+        const isBack = known?.deleted && (stringOf(known.originalPath) || folder) === folder
+        if (known && !isBack) throw projectExists(folder)
+        const entry = entryToChange(config, key)
+        delete entry.deleted
+        delete entry.deletedAt
+        const chosenName = textOf(displayName) || textOf(entry.displayName)
+        Object.assign(entry, {
           manuallyAdded: true,
           originalPath: folder,
-          ...(givenName && { displayName: givenName }),
+          ...(chosenName && { displayName: chosenName }),
         })
+        return chosenName
       })
       await register(folder)
       return {
@@ -180,7 +193,7 @@ export function createWorkspaceCreation(
         name: key,
         path: folder,
         fullPath: folder,
-        displayName: givenName || (await generateDisplayName(folder)),
+        displayName: name || (await generateDisplayName(folder)),
         isManuallyAdded: true,
         sessions: [],
       }

@@ -47,7 +47,12 @@ test('an archived workspace keeps its files and sessions and stays off the list'
     deleted: true,
     deletedAt: expect.any(String),
   })
-  await expect(it.catalogue.addProjectManually(join(it.root, 'found'))).rejects.toThrow('already configured')
+  const sharesKey = join(it.root, made.id.replace('-', '/'))
+  mkdirSync(sharesKey, { recursive: true })
+  await expect(it.catalogue.addProjectManually(sharesKey)).rejects.toThrow('already configured')
+  for (const id of ['found', made.id]) await it.catalogue.addProjectManually(join(it.root, id))
+  expect(await listed()).toEqual(['found', 'made', made.id, 'mivo'].sort())
+  expect(await it.catalogue.getProjectByName(made.name)).toMatchObject({ displayName: '做好的' })
 })
 
 test('a folder that the system didn’t make stays, but doesn’t come back with the next scan', async () => {

@@ -22,6 +22,7 @@ import {
 } from './projectListCache.ts'
 import { createProjectRoutes, type ProjectRoutesNeeds } from './projectRoutes.ts'
 import { createServiceConfigs, type ServiceConfigs } from './serviceConfig.ts'
+import { createWatchWorkspaceFolders, type WatchWorkspaceFolders } from './watchFolders.ts'
 import { createWorkspaceRecords, type Workspace, type WorkspaceRecordsNeeds } from './workspace.ts'
 import {
   type FileDiscoveryNeeds,
@@ -49,7 +50,7 @@ export type CatalogueNeeds = WorkspaceRecordsNeeds &
 export interface Catalogue
   extends ProjectConfigFile,
     ProjectListCache,
-    Omit<WorkspaceList, 'collectListedProjects'>,
+    Omit<WorkspaceList, 'collectListedProjects' | 'findUnusedFolders'>,
     WorkspaceCreation,
     WorkspaceDeletion,
     ServiceConfigs {
@@ -63,6 +64,7 @@ export interface Catalogue
   persistableFileDiscoveryHints(hints: unknown, options?: { at?: Date | string }): ToolPackHints | null
   /** Sends every open page its user's workspaces anew, with what has changed. */
   broadcastProjectsUpdated(changeType: string): Promise<void>
+  watchWorkspaceFolders: WatchWorkspaceFolders
   /** Prepares a workspace's protection points in the background, at its first use in this process. */
   warmSnapshotRepoOnce(projectName: string): void
   routes: FastifyPluginAsync
@@ -85,7 +87,7 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
   })
   const deletion = createWorkspaceDeletion(env, needs, { ...config, ...list })
   const broadcastProjectsUpdated = createBroadcastProjectsUpdated(env, needs, cache)
-  const { collectListedProjects, ...lookups } = list
+  const { collectListedProjects, findUnusedFolders: _, ...lookups } = list
 
   const warmedSnapshotProjects = new Set<string>()
   function warmSnapshotRepoOnce(projectName: string): void {
@@ -115,6 +117,7 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
     ...services,
     ensureMivoOutputStyles,
     broadcastProjectsUpdated,
+    watchWorkspaceFolders: createWatchWorkspaceFolders(env, { ...list, broadcastProjectsUpdated }),
     warmSnapshotRepoOnce,
     collectDesktopWorkspaceInventory: createInventory(env, needs, list),
     listProjectsMetadata: (userId) =>

@@ -116,15 +116,9 @@ test('deleting with the folder also removes what runs left in the progress store
   expect(it.env.logged.join()).toContain('[TaskExecutions] project delete degraded: locked')
 })
 
-test('a slow list is answered in time and once; a failing one is tried three times', async () => {
+test('a failing list is tried three times', async () => {
   const getProjects = vi.fn<() => Promise<never[]>>()
-  const slow = createApp()
-  const parts = { ...it.catalogue, getProjects }
-  await slow.register(createProjectRoutes(it.env, it.needs, parts, { listDeadlineMs: 250 }))
-  const list = async () => {
-    const answer = await slow.inject('/api/projects')
-    return [answer.statusCode, answer.json()]
-  }
+  const list = await openList(getProjects)
   getProjects
     .mockRejectedValueOnce(new Error('a'))
     .mockRejectedValueOnce(new Error('b'))
@@ -133,14 +127,24 @@ test('a slow list is answered in time and once; a failing one is tried three tim
   getProjects.mockRejectedValue(new Error('c'))
   expect((await list())[0]).toBe(500)
   expect(getProjects).toHaveBeenCalledTimes(6)
+})
 
-  let fail = () => {}
-  getProjects
-    .mockReset()
-    .mockImplementation(() => new Promise((_, reject) => (fail = () => reject(new Error('d')))))
+test('a slow list is answered in time, and its failure begins no other', async () => {
+  const scan = Promise.withResolvers<never[]>()
+  const getProjects = vi.fn(() => scan.promise)
+  const list = await openList(getProjects, { listDeadlineMs: 1 })
   expect(await list()).toEqual([408, { error: 'Projects loading timeout' }])
-  fail()
+  scan.reject(new Error('d'))
+  // Longer than the pause before another try.
   await new Promise((resolve) => setTimeout(resolve, 150))
   expect(getProjects).toHaveBeenCalledTimes(1)
-  await slow.close()
 })
+
+async function openList(getProjects: () => Promise<never[]>, options?: { listDeadlineMs: number }) {
+  const server = createApp()
+  await server.register(createProjectRoutes(it.env, it.needs, { ...it.catalogue, getProjects }, options))
+  return async () => {
+    const answer = await server.inject('/api/projects')
+    return [answer.statusCode, answer.json()]
+  }
+}

@@ -1,6 +1,6 @@
 import { opendir, readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { isLegacyMivoWorkspaceDisplayName } from '../../../contracts/assistantName.ts'
+import { ASSISTANT_NAME, isLegacyMivoWorkspaceDisplayName } from '../../../contracts/assistantName.ts'
 import type { Environment } from '../../base/environment.ts'
 import { isJsonObject, textOf } from '../../base/jsonValues.ts'
 import { pathExists } from '../../base/pathExists.ts'
@@ -111,15 +111,16 @@ export function isManualProjectEntry(root: string, entry: ProjectEntry): boolean
 
 function toRecord(key: string, folder: string, entry: ProjectEntry, generatedName: string): Workspace {
   const displayName = textOf(entry.displayName)
+  const type = textOf(entry.type) || (isMivoFolder(folder) ? 'mivo' : 'custom')
   const workspace = buildWorkspaceMetadata(entry)
   return {
     id: basename(folder),
     name: key,
     path: folder,
     fullPath: folder,
-    displayName: displayName || generatedName,
+    displayName: displayName || (type === 'mivo' ? ASSISTANT_NAME : generatedName),
     isCustomName: displayName !== '',
-    type: textOf(entry.type) || (isMivoFolder(folder) ? 'mivo' : 'custom'),
+    type,
     description: stringOf(entry.description),
     banner: bannerOf(entry),
     ...(workspace && { workspace }),

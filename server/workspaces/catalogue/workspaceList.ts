@@ -5,6 +5,7 @@ import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { mapInOrder } from '../../base/mapInOrder.ts'
 import { pathExists } from '../../base/pathExists.ts'
+import { isPathInside } from '../../base/pathInside.ts'
 import type { UserId } from '../../base/userId.ts'
 import type { Sessions } from '../sessions/index.ts'
 import { refusal } from './errors.ts'
@@ -37,6 +38,10 @@ export interface WorkspaceList {
   findProjectByWorkspacePath(workspacePath: unknown, userId?: UserId): Promise<Workspace | null>
   /** Only the folder, also of a workspace that the list doesn't show because nobody has worked in it. */
   resolveProjectFullPath(projectName: unknown): Promise<string | null>
+  /** The folders directly below the root, by their names, that become workspaces with their first file. */
+  findUnusedFolders(): Promise<string[]>
+  /** The folders of other workspaces that lie in this one. */
+  findNestedWorkspaces(folder: string): Promise<string[]>
 }
 
 export function createWorkspaceList(
@@ -168,6 +173,23 @@ export function createWorkspaceList(
       const registered = stringOf(entry?.originalPath)
       if (registered === '' || isSystemFolder(root, registered)) return null
       return (await pathExists(registered)) ? registered : null
+    },
+
+    async findUnusedFolders() {
+      const config = await loadProjectConfig()
+      const unknown = (await scannedFolders()).filter(
+        (name) => !config[encodeProjectKey(join(env.paths.getAppHomeDir(), name))],
+      )
+      const options = { config, userId: undefined, sideEffects: false }
+      const built = await mapInOrder(unknown, FOLDERS_AT_ONCE, (name) => buildScannedProject(name, options))
+      return unknown.filter((_, index) => built[index] === null)
+    },
+
+    async findNestedWorkspaces(folder) {
+      return Object.values(await loadProjectConfig())
+        .filter((entry) => isManualProjectEntry(env.paths.getAppHomeDir(), entry))
+        .map((entry) => stringOf(entry.originalPath))
+        .filter((other) => other !== folder && isPathInside(folder, other))
     },
   }
 }

@@ -1,9 +1,7 @@
-import { isSdkSyntheticTranscriptEntry } from '../../../contracts/conversation/transcriptEntries.ts'
-import { isRecord } from '../../../contracts/isRecord.ts'
 import { sortByTime } from '../../base/transcript/sortByTime.ts'
 import type { UserId } from '../../base/userId.ts'
 import type { SessionMetadataFile } from './sessionMetadata.ts'
-import type { TranscriptEntry } from './transcriptEntry.ts'
+import { type TranscriptEntry, wordsOfUser } from './transcriptEntry.ts'
 
 /** The user's words may reach the transcript a moment before the turn is counted as begun. */
 const TOLERANCE_MS = 1000
@@ -51,10 +49,9 @@ export function restoreFailedTurns(
   const restored = [...messages]
   for (const { runId, userMessage, error, startedAt, completedAt } of failedTurns) {
     const isStored = (entry: TranscriptEntry) =>
-      isUserMessage(entry) &&
       timeOf(entry.timestamp) >= timeOf(startedAt) - TOLERANCE_MS &&
       timeOf(entry.timestamp) <= timeOf(completedAt) &&
-      wordsOf(entry.message) === userMessage
+      wordsOfUser(entry) === userMessage?.trim()
     if (userMessage && !restored.some(isStored)) {
       const message = { role: 'user', content: userMessage }
       restored.push({ uuid: `${runId}:user`, timestamp: startedAt, message })
@@ -67,14 +64,3 @@ export function restoreFailedTurns(
 }
 
 const timeOf = (timestamp: unknown) => (typeof timestamp === 'string' ? Date.parse(timestamp) : Number.NaN)
-
-function isUserMessage(entry: TranscriptEntry): boolean {
-  return isRecord(entry.message) && entry.message.role === 'user' && !isSdkSyntheticTranscriptEntry(entry)
-}
-
-function wordsOf(message: unknown): string | null {
-  const content = isRecord(message) ? message.content : null
-  if (typeof content === 'string') return content
-  if (!Array.isArray(content)) return null
-  return content.flatMap((part) => (typeof part?.text === 'string' ? [part.text] : [])).join('\n')
-}

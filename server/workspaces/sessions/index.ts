@@ -40,6 +40,7 @@ import {
 } from './sessionTranscripts.ts'
 import { createTranscriptFolders, type TranscriptFolders } from './transcriptFolders.ts'
 import { createTranscriptReader } from './transcriptLines.ts'
+import { createReadTranscriptTimes } from './transcriptTimes.ts'
 
 export type { FailedTurn } from './failedTurns.ts'
 export type { SessionTitles } from './sessionIdentity.ts'
@@ -91,6 +92,7 @@ export function createSessions(env: Environment, needs: SessionsNeeds): Sessions
     ...metadata,
     ...records,
     openWorkspaceTranscripts,
+    readTranscriptTimes: createReadTranscriptTimes(),
     isSessionDeleted,
   })
   const history = createSessionHistory(env, needs, {

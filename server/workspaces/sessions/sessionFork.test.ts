@@ -20,8 +20,16 @@ test('each branching sees its own configuration folder, and the server none', as
   expect(process.env.CLAUDE_CONFIG_DIR).toBeUndefined()
 })
 
+test('a branching that never ends is broken off', async () => {
+  const fork = createForkSessionTranscript(env, new URL('data:text/javascript,setInterval(() => {}, 1000)'))
+  const message = '会话分支超过 1 秒，已中止'
+  await expect(fork(input, { timeoutMs: 600 })).rejects.toMatchObject({
+    code: 'SESSION_FORK_FAILED',
+    message,
+  })
+})
+
 test.each([
-  ['setInterval(() => {}, 1000)', 'SESSION_FORK_FAILED', '会话分支超过 1 秒，已中止'],
   ['process.exit(3)', 'SESSION_FORK_FAILED', '会话分支进程提前退出（3）'],
   ['throw new Error("broken")', 'SESSION_FORK_FAILED', 'broken'],
   [report('{ ok: false, error: "" }'), 'SESSION_FORK_FAILED', '会话分支失败'],
@@ -32,5 +40,5 @@ test.each([
   ],
 ])('a branching that does %s fails in words', async (code, errorCode, message) => {
   const fork = createForkSessionTranscript(env, new URL(`data:text/javascript,${encodeURIComponent(code)}`))
-  await expect(fork(input, { timeoutMs: 600 })).rejects.toMatchObject({ code: errorCode, message })
+  await expect(fork(input)).rejects.toMatchObject({ code: errorCode, message })
 })

@@ -122,10 +122,49 @@ test('a turn that failed early is still there, for its user', async () => {
   const restored = restoreFailedTurns([stored('2026-01-01T09:59:59.500Z')], [turn])
   expect(restored).toEqual([expect.anything(), failure])
   expect(restoreFailedTurns(restored, [turn])).toEqual(restored)
+  const typed =
+    '<command-message>review</command-message>\n<command-name>/review</command-name>\n<command-args>a.ts</command-args>'
+  const command = { ...stored(times.startedAt), message: { role: 'user', content: typed } }
+  expect(restoreFailedTurns([command], [{ ...turn, userMessage: '/review a.ts ' }])).toEqual([
+    command,
+    failure,
+  ])
   for (const other of [stored('2026-01-01T09:00:00.000Z'), stored(times.startedAt, { isMeta: true })]) {
     expect(restoreFailedTurns([other], [turn])).toHaveLength(3)
   }
   expect(restoreFailedTurns([], [{ ...turn, userMessage: '' }])).toEqual([failure])
+})
+
+test('of refused calls a history tells what the page has told', async () => {
+  let minutesAgo = 60
+  const entry = (type: string, content: unknown, more = {}) => {
+    minutesAgo -= 1
+    const timestamp = new Date(Date.now() - minutesAgo * 60_000).toISOString()
+    const uuid = crypto.randomUUID()
+    return { type, sessionId: 's1', uuid, timestamp, message: { role: type, content }, ...more }
+  }
+  const refused = () =>
+    entry('assistant', 'API Error: 400 {"x":1}', { isApiErrorMessage: true, apiErrorStatus: 400 })
+  const picture = () => entry('user', [{ type: 'image', source: { type: 'url', url: 'cat.png' } }])
+  const compact = () => entry('user', '<command-name>/compact</command-name>')
+  const output = () => entry('user', '<local-command-stdout>Compacted </local-command-stdout>')
+  const recovery = () => [refused(), entry('user', 'caveat', { isMeta: true }), compact(), output()]
+  write('s1', [
+    ...[entry('user', 'one'), ...recovery(), entry('user', 'one'), entry('assistant', 'yes')],
+    // After tools have run the agent is asked to go on instead.
+    ...[entry('user', 'two'), ...recovery(), entry('user', '<!-- kavro:host-turn -->\nGo on.')],
+    // The turn was stopped meanwhile.
+    ...[entry('user', 'three'), ...recovery(), entry('user', 'four')],
+    // Nobody has kept the failure; later the user shortens the conversation.
+    ...[refused(), entry('user', 'five'), compact(), output()],
+    ...[picture(), ...recovery(), picture(), entry('assistant', 'a cat')],
+  ])
+  expect(contentsOf((await history()).messages)).toEqual([
+    ...['one', 'yes', 'two', 'three', 'four'],
+    [{ type: 'text', text: 'AI 服务拒绝了这次请求。' }],
+    ...['five', expect.stringContaining('/compact'), expect.stringContaining('Compacted')],
+    ...[[expect.objectContaining({ type: 'image' })], 'a cat'],
+  ])
 })
 
 test('the last messages are read from the end of a transcript, and again when it has grown', async () => {

@@ -1,17 +1,27 @@
 import { open, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { stripInjectedPromptContextFromTranscriptEntry } from '../../../contracts/conversation/injectedPromptContext.ts'
+import {
+  stripInjectedPromptContextFromTranscriptEntry,
+  userWordsOf,
+} from '../../../contracts/conversation/injectedPromptContext.ts'
 import { isSdkSyntheticTranscriptEntry } from '../../../contracts/conversation/transcriptEntries.ts'
 import type { Environment } from '../../base/environment.ts'
 import { isPlainName } from '../../base/pathInside.ts'
 import { type UserId, userIdText } from '../../base/userId.ts'
 import { type AssistantSessionsNeeds, currentSessionId } from './assistantSessions.ts'
+import { tellFailedCalls } from './failedCalls.ts'
 import { restoreFailedTurns } from './failedTurns.ts'
 import { createReplay, type HistoryOmitted, nothingOmitted, type Replay } from './replay.ts'
 import type { IsSessionDeleted } from './sessionDeletion.ts'
 import type { SessionMetadataFile } from './sessionMetadata.ts'
 import type { SessionTranscripts } from './sessionTranscripts.ts'
-import { parseLine, sessionIdOf, type TranscriptEntry, toConversationEntry } from './transcriptEntry.ts'
+import {
+  parseLine,
+  sessionIdOf,
+  type TranscriptEntry,
+  toConversationEntry,
+  wordsOfUser,
+} from './transcriptEntry.ts'
 import type { TranscriptReader } from './transcriptLines.ts'
 
 const PURPOSE = 'getSessionMessages'
@@ -55,13 +65,15 @@ export function createSessionHistory(
 
   async function readSession(projectName: string, sessionId: string, userId: UserId): Promise<History> {
     const replay = createReplay()
+    const hostTurns = new Set<unknown>()
     try {
       const files = await parts.getSessionTranscriptFiles(projectName, sessionId, userId)
       /** The same session may lie in two folders, whole or in part. */
       const seen = files.length > 1 ? new Set<unknown>() : null
-      for (const file of files) await replayFile(file, sessionId, replay, seen)
+      for (const file of files) await replayFile(file, sessionId, { replay, hostTurns, seen })
       const failedTurns = await failedTurnsOf(projectName, sessionId, userId)
-      return { messages: restoreFailedTurns(replay.entries, failedTurns), omitted: replay.omitted }
+      const entries = restoreFailedTurns(replay.entries, failedTurns)
+      return { messages: tellFailedCalls(entries, hostTurns), omitted: replay.omitted }
     } catch (error) {
       env.log.error(`Error reading messages for session ${sessionId}:`, error)
       return { messages: [], omitted: replay.omitted }
@@ -71,8 +83,7 @@ export function createSessionHistory(
   async function replayFile(
     file: string,
     sessionId: string,
-    replay: Replay,
-    seen: Set<unknown> | null,
+    { replay, hostTurns, seen }: { replay: Replay; hostTurns: Set<unknown>; seen: Set<unknown> | null },
   ): Promise<void> {
     const { size } = await stat(file)
     if (reader.isTooLarge(file, size, PURPOSE)) return
@@ -83,8 +94,11 @@ export function createSessionHistory(
       for (const entry of entries) {
         if (sessionIdOf(entry) !== sessionId || entry.isSidechain === true) continue
         const shown = toConversationEntry(entry)
-        if (!shown || seen?.has(shown.uuid)) continue
+        // What the program tells the model in the user's name was never on the page.
+        if (!shown || isSdkSyntheticTranscriptEntry(shown) || seen?.has(shown.uuid)) continue
         if (shown.uuid !== undefined) seen?.add(shown.uuid)
+        const words = wordsOfUser(shown)
+        if (words !== null && userWordsOf(words) === '') hostTurns.add(shown.uuid)
         const inUsersWords = stripInjectedPromptContextFromTranscriptEntry(shown)
         const annotated = needs.assistant.annotateSessionEntry(sessionId, inUsersWords)
         replay.add(annotated, String(entry.timestamp) >= recentSince)

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createSessionList } from './sessionList.ts'
 import { createTestSessions, type TestSessions, turnOf } from './testSessions.ts'
+import { agentFolderName } from './transcriptFolders.ts'
 
 let it: TestSessions
 let key: string
@@ -33,6 +34,7 @@ test('pages follow one another, the latest session first, and read no more than 
   const { getSessionsSummary } = createSessionList(it.env, it.needs, {
     loadSessionMetadata: async () => ({}),
     parseJsonlSessions: parse,
+    readTranscriptTimes: async (listed) => listed.map((file) => file.changedAt),
     isSessionDeleted: () => false,
     openWorkspaceTranscripts: async () => ({
       folders: [],
@@ -53,6 +55,21 @@ test('a note that was added to an old transcript later doesn’t put it in front
   const cwd = it.folderOf(key)
   it.writeTranscript(key, 'old', turnOf('old', 'long ago', { minutesAgo: 99, cwd }), { minutesAgo: 5 })
   expect(idsOf(await it.sessions.getSessions(key, 1, 0, '1'))).toEqual(['latest'])
+})
+
+test('after a restore every session is still there, in its order', async () => {
+  const ids = Array.from({ length: 60 }, (_, index) => `s${index}`)
+  const cwd = it.folderOf(key)
+  for (const [index, id] of ids.entries()) {
+    // The files were written in another order, long after the conversations.
+    it.writeTranscript(key, id, turnOf(id, 'hi there', { minutesAgo: index, cwd }), {
+      minutesAgo: (index * 7) % 60,
+    })
+  }
+  const pages = await Promise.all(
+    [0, 20, 40].map((from) => it.sessions.getSessionsSummary(key, 20, from, '1')),
+  )
+  expect(pages.flatMap(idsOf)).toEqual(ids)
 })
 
 test('sessions that were put away take no place of others, until they go on', async () => {
@@ -128,6 +145,25 @@ test('workspaces for which the agent program has one folder keep their sessions 
   // Also for a workspace whose folder is gone.
   it.needs.catalogue.resolveProjectFullPath = async () => null
   expect(await it.sessions.getWorkspaceTranscriptFiles(keys[0]!, '1')).toEqual([files[0]])
+})
+
+test('a session that began in a folder of the workspace is its own, unless that is a workspace as well', async () => {
+  const keys = { inner: it.addWorkspace('sales/inner'), beside: it.addWorkspace('sales-2026') }
+  const begin = (sessionId: string, name: string) => {
+    const cwd = join(it.env.root, name)
+    const [folder, entries] = [agentFolderName(cwd), turnOf(sessionId, 'hi there', { cwd })]
+    return it.writeTranscript(key, sessionId, entries, { folder })
+  }
+  const files = [begin('s1', 'sales/2026'), begin('s2', 'sales')]
+  begin('s3', 'sales-2026')
+  begin('s4', 'sales/inner/deep')
+  const listed = async (of: string) => idsOf(await it.sessions.getSessionsSummary(of, 5, 0, '1')).sort()
+  expect(await listed(key)).toEqual(['s1', 's2'])
+  expect(await listed(keys.beside)).toEqual(['s3'])
+  expect(await listed(keys.inner)).toEqual(['s4'])
+  expect(await it.sessions.getSessionTranscriptFiles(key, 's1', '1')).toEqual([files[0]])
+  expect(await it.sessions.getSessionTranscriptFiles(key, 's3', '1')).toEqual([])
+  expect((await it.sessions.getWorkspaceTranscriptFiles(key, '1')).sort()).toEqual(files.sort())
 })
 
 test('sessions are found in the folders of earlier releases, and where nobody would look', async () => {

@@ -10,15 +10,10 @@ import type { SessionMetadata, SessionMetadataFile } from './sessionMetadata.ts'
 import { type SessionRecord, type SessionRecords, UNTITLED } from './sessionRecords.ts'
 import type { OpenWorkspaceTranscripts } from './sessionTranscripts.ts'
 import type { TranscriptFile } from './transcriptFolders.ts'
+import type { ReadTranscriptTimes } from './transcriptTimes.ts'
 
 const DEFAULT_LIMIT = 20
 const TRANSCRIPTS_AT_ONCE = 8
-/**
- * The agent program adds notes to a transcript after the last message, so that the one that was written to
- * last needn't hold the latest conversation. To be sure, the list looks so many transcripts further.
- */
-const LOOK_AHEAD = 5
-
 interface SessionPage {
   sessions: ListedSession[]
   hasMore: boolean
@@ -57,6 +52,7 @@ interface Parts
   extends Pick<SessionMetadataFile, 'loadSessionMetadata'>,
     Pick<SessionRecords, 'parseJsonlSessions'> {
   openWorkspaceTranscripts: OpenWorkspaceTranscripts
+  readTranscriptTimes: ReadTranscriptTimes
   isSessionDeleted: IsSessionDeleted
 }
 
@@ -64,7 +60,8 @@ interface Parts
 interface Candidate {
   sessionId: string
   files: TranscriptFile[]
-  changedAt: number
+  /** No message of the session is later, in milliseconds. */
+  latest: number
 }
 
 export function createSessionList(env: Environment, needs: ListedSessionNeeds, parts: Parts): SessionList {
@@ -91,12 +88,14 @@ export function createSessionList(env: Environment, needs: ListedSessionNeeds, p
     }
     const isArchived = ({ id, lastActivity }: SessionRecord) =>
       isSessionArchived(metadata[id], Date.parse(lastActivity))
-    /** Only a transcript that was written to since may belong to a session that is in use again. */
+    /** Only a transcript that goes on behind that time may belong to a session that is in use again. */
     const isPutAway = async (candidate: Candidate) =>
-      isSessionArchived(metadata[candidate.sessionId], candidate.changedAt) ||
+      isSessionArchived(metadata[candidate.sessionId], candidate.latest) ||
       (await read(candidate)).every(isArchived)
 
-    const known = groupBySession(await transcripts.list()).filter(({ sessionId }) => isVisible(sessionId))
+    const files = await transcripts.list()
+    const times = await parts.readTranscriptTimes(files)
+    const known = groupBySession(files, times).filter(({ sessionId }) => isVisible(sessionId))
     // From the few to the many: a workspace has thousands of sessions and has put hardly any away.
     const archivedIds = new Set(Object.keys(metadata).filter((id) => metadata[id]!.archivedAt))
     const marked = archivedIds.size === 0 ? [] : known.filter(({ sessionId }) => archivedIds.has(sessionId))
@@ -108,14 +107,13 @@ export function createSessionList(env: Environment, needs: ListedSessionNeeds, p
     const wanted = page.offset + page.limit
     let shown: SessionRecord[] = []
     let next = 0
-    for (let ahead = 0; next < candidates.length; ) {
-      const missing = wanted - shown.length
-      if (missing <= 0) {
-        const earliest = Date.parse(shown[wanted - 1]?.lastActivity ?? '')
-        if (earliest >= candidates[next]!.changedAt || ahead === LOOK_AHEAD) break
-        ahead++
-      }
-      const batch = candidates.slice(next, next + Math.max(missing, 1))
+    /** Whether no transcript that is left can hold a session of this page. */
+    const isComplete = () => {
+      const last = shown[wanted - 1]
+      return wanted === 0 || (!!last && Date.parse(last.lastActivity) >= candidates[next]!.latest)
+    }
+    while (next < candidates.length && !isComplete()) {
+      const batch = candidates.slice(next, next + Math.max(wanted - shown.length, 1))
       next += batch.length
       for (const record of (await mapInOrder(batch, TRANSCRIPTS_AT_ONCE, read)).flat()) {
         if (!isVisible(record.id) || parts.isSessionDeleted(projectName, record.id, userId)) continue
@@ -170,19 +168,20 @@ function pageOf(limit = DEFAULT_LIMIT, offset = 0) {
   }
 }
 
-/** The one that was written to last comes first. */
-function groupBySession(files: TranscriptFile[]): Candidate[] {
+/** The one that goes on longest comes first. */
+function groupBySession(files: readonly TranscriptFile[], times: readonly number[]): Candidate[] {
   const groups = new Map<string, Candidate>()
-  for (const file of files) {
-    const { sessionId, changedAt } = file
+  for (const [index, file] of files.entries()) {
+    const { sessionId } = file
+    const latest = times[index]!
     const group = groups.get(sessionId)
-    if (!group) groups.set(sessionId, { sessionId, changedAt, files: [file] })
+    if (!group) groups.set(sessionId, { sessionId, latest, files: [file] })
     else {
       group.files.push(file)
-      group.changedAt = Math.max(group.changedAt, changedAt)
+      group.latest = Math.max(group.latest, latest)
     }
   }
-  return [...groups.values()].sort((a, b) => b.changedAt - a.changedAt)
+  return [...groups.values()].sort((a, b) => b.latest - a.latest)
 }
 
 /** The same session from another file. */

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { mapInOrder } from '../../base/mapInOrder.ts'
-import { isPlainName } from '../../base/pathInside.ts'
+import { isPathInside, isPlainName } from '../../base/pathInside.ts'
 import type { UserId } from '../../base/userId.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import { encodeProjectKey } from '../catalogue/projectKey.ts'
@@ -19,7 +19,7 @@ import {
 import type { TranscriptReader } from './transcriptLines.ts'
 
 export interface WorkspaceTranscriptsNeeds {
-  catalogue: Pick<Catalogue, 'resolveProjectFullPath'>
+  catalogue: Pick<Catalogue, 'findNestedWorkspaces' | 'resolveProjectFullPath'>
 }
 
 /** The transcripts that belong to one workspace, wherever the agent program has filed them. */
@@ -48,7 +48,12 @@ export type OpenWorkspaceTranscripts = (
 
 export function createOpenWorkspaceTranscripts(
   needs: WorkspaceTranscriptsNeeds,
-  { getProjectDirCandidates, getReadableClaudeProjectsDirs, listAllSessionJsonlFiles }: TranscriptFolders,
+  {
+    findFoldersBelow,
+    getProjectDirCandidates,
+    getReadableClaudeProjectsDirs,
+    listAllSessionJsonlFiles,
+  }: TranscriptFolders,
   heads: TranscriptHeads,
 ): OpenWorkspaceTranscripts {
   return async (projectName, userId, { listAll = () => listAllSessionJsonlFiles(userId) } = {}) => {
@@ -63,9 +68,16 @@ export function createOpenWorkspaceTranscripts(
       getReadableClaudeProjectsDirs(userId).flatMap((dir) => agentNames.map((name) => join(dir, name))),
     )
     const folders = [...new Set([...keyed, ...shared])]
+    // A conversation may begin in any folder of the workspace, but for those of other workspaces in it.
+    const below = findFoldersBelow(places, userId)
+    const nested = workspace === null ? [] : await needs.catalogue.findNestedWorkspaces(workspace)
+    const others = nested.flatMap((other) => places.map((place) => join(place, relative(places[0]!, other))))
 
     const isHere = (startedIn: string) =>
-      places.length > 0 ? places.includes(startedIn) : encodeProjectKey(startedIn) === projectName
+      places.length > 0
+        ? places.some((place) => isPathInside(place, startedIn)) &&
+          !others.some((other) => isPathInside(other, startedIn))
+        : encodeProjectKey(startedIn) === projectName
 
     const isOwn = (file: string, startedIn: string | undefined) => {
       const folder = dirname(file)
@@ -83,8 +95,16 @@ export function createOpenWorkspaceTranscripts(
       return found
     }
 
+    async function startedHere(files: readonly string[]): Promise<string[]> {
+      const startedIn = await mapInOrder(files, FILES_AT_ONCE, async (file) => (await heads.read(file)).cwd)
+      return files.filter((_, index) => startedIn[index] !== undefined && isHere(startedIn[index]))
+    }
+
+    const readFolders = async (paths: readonly string[]) =>
+      (await Promise.all(paths.map((folder) => transcriptsIn(folder).catch(() => [])))).flat()
+
     async function list(): Promise<TranscriptFile[]> {
-      const named = (await Promise.all(folders.map((folder) => transcriptsIn(folder).catch(() => [])))).flat()
+      const named = [...(await readFolders(folders)), ...(await startedHere(await readFolders(await below)))]
       return describeFiles(named.length > 0 || places.length === 0 ? named : await listElsewhere())
     }
 
@@ -95,10 +115,11 @@ export function createOpenWorkspaceTranscripts(
 
       async find(sessionId) {
         if (!isTranscriptName(`${sessionId}.jsonl`)) return []
-        const named = await describeFiles(folders.map((folder) => join(folder, `${sessionId}.jsonl`)))
+        const possible = [...folders, ...(await below)].map((folder) => join(folder, `${sessionId}.jsonl`))
         const own: TranscriptFile[] = []
-        for (const file of named) {
-          const isCertain = !shared.has(dirname(file.path))
+        for (const file of await describeFiles(possible)) {
+          const folder = dirname(file.path)
+          const isCertain = keyed.has(folder) && !shared.has(folder)
           if (isCertain || isOwn(file.path, (await heads.read(file.path)).cwd)) own.push(file)
         }
         return own

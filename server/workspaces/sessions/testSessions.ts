@@ -119,6 +119,8 @@ export function createTestSessions(variables: Variables = {}) {
     ...neighbours,
     catalogue: {
       resolveProjectFullPath: async (key) => folders.get(String(key)) ?? null,
+      findNestedWorkspaces: async (folder) =>
+        [...folders.values()].filter((other) => other.startsWith(`${folder}/`)),
       async getProjectByName(key) {
         const folder = folders.get(String(key))
         if (folder) return { fullPath: folder } as Workspace

@@ -1,4 +1,7 @@
-import { isSdkBookkeepingTranscriptEntry } from '../../../contracts/conversation/transcriptEntries.ts'
+import {
+  isSdkBookkeepingTranscriptEntry,
+  isSdkSyntheticTranscriptEntry,
+} from '../../../contracts/conversation/transcriptEntries.ts'
 import { isRecord } from '../../../contracts/isRecord.ts'
 import { parseJson } from '../../base/jsonValues.ts'
 
@@ -53,6 +56,27 @@ function steeredWords(entry: TranscriptEntry): TranscriptEntry | null {
   if (!isRecord(attachment) || attachment.type !== 'queued_command') return null
   if ((attachment.commandMode ?? 'prompt') !== 'prompt' || !attachment.prompt) return null
   return { ...rest, type: 'user', message: { role: 'user', content: attachment.prompt } }
+}
+
+/** What the user says with the entry; null for one of the agent, and for what tools answer in the user's name. */
+export function wordsOfUser(entry: TranscriptEntry): string | null {
+  const { message } = entry
+  if (!isRecord(message) || message.role !== 'user' || isSdkSyntheticTranscriptEntry(entry)) return null
+  const { content } = message
+  const text = Array.isArray(content)
+    ? content.flatMap((part) => (typeof part?.text === 'string' ? [part.text] : [])).join('\n')
+    : content
+  if (typeof text !== 'string') return null
+  const words = text.trim()
+  return (words.startsWith('<command-') ? typedCommand(words) : words) || null
+}
+
+const COMMAND_PARTS = [/<command-name>(.*?)<\/command-name>/s, /<command-args>(.*?)<\/command-args>/s]
+
+/** A command as the user typed it, which is stored in pieces. */
+function typedCommand(text: string): string {
+  const parts = COMMAND_PARTS.map((part) => part.exec(text)?.[1]?.trim())
+  return parts.filter(Boolean).join(' ')
 }
 
 interface ParsedLine {

@@ -1,6 +1,6 @@
 import { type Stats, stat, statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { join, sep } from 'node:path'
+import { basename, join, sep } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf } from '../../base/errors.ts'
 import { isMultiUserMode } from '../../base/multiUserMode.ts'
@@ -15,6 +15,8 @@ export interface TranscriptFolders {
   getReadableClaudeProjectsDirs(userId?: UserId): string[]
   /** The folders that are named by a workspace's key. */
   getProjectDirCandidates(projectName: string, userId?: UserId): string[]
+  /** Where the agent program files what it begins below these folders, and perhaps below others. */
+  findFoldersBelow(folders: readonly string[], userId?: UserId): Promise<string[]>
   /** Every transcript that the user can read, of whatever workspace. */
   listAllSessionJsonlFiles(userId?: UserId): Promise<string[]>
 }
@@ -31,6 +33,14 @@ export function createTranscriptFolders(env: Environment): TranscriptFolders {
     return [...new Set([own, unattended, join(env.paths.getAppHomeDir(), '.claude', 'projects')])]
   }
 
+  async function listFolders(userId: UserId): Promise<string[]> {
+    const folders = getReadableClaudeProjectsDirs(userId).map(async (dir) => {
+      const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
+      return entries.filter((entry) => entry.isDirectory()).map((entry) => join(dir, entry.name))
+    })
+    return (await Promise.all(folders)).flat()
+  }
+
   return {
     getScopedClaudeProjectsDir,
     getReadableClaudeProjectsDirs,
@@ -43,14 +53,17 @@ export function createTranscriptFolders(env: Environment): TranscriptFolders {
       )
     },
 
-    async listAllSessionJsonlFiles(userId) {
-      const folders = await Promise.all(
-        getReadableClaudeProjectsDirs(userId).map(async (dir) => {
-          const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
-          return entries.filter((entry) => entry.isDirectory()).map((entry) => join(dir, entry.name))
-        }),
+    async findFoldersBelow(folders, userId) {
+      if (folders.length === 0) return []
+      const starts = folders.map((folder) => `${plainName(folder)}-`.slice(0, LONGEST))
+      return (await listFolders(userId)).filter((found) =>
+        starts.some((start) => basename(found).startsWith(start)),
       )
-      return (await Promise.all(folders.flat().map((folder) => transcriptsIn(folder).catch(() => [])))).flat()
+    },
+
+    async listAllSessionJsonlFiles(userId) {
+      const folders = await listFolders(userId)
+      return (await Promise.all(folders.map((folder) => transcriptsIn(folder).catch(() => [])))).flat()
     },
   }
 }
@@ -62,9 +75,11 @@ const LONGEST = 200
  * can have the same one: `a-b`, `a_b` and `a/b` for instance.
  */
 export function agentFolderName(folder: string): string {
-  const name = folder.replace(/[^A-Za-z0-9]/g, '-')
+  const name = plainName(folder)
   return name.length <= LONGEST ? name : `${name.slice(0, LONGEST)}-${digest(folder)}`
 }
+
+const plainName = (folder: string) => folder.replace(/[^A-Za-z0-9]/g, '-')
 
 function digest(text: string): string {
   let sum = 0

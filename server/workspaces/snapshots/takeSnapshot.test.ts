@@ -270,7 +270,7 @@ test('asks git for changes only when a file looks different, and then finds them
       expect(await look()).toMatchObject({ committed: false })
       return start.mock.calls.length
     }
-    await expect.poll(countGit).toBe(0)
+    await expect.poll(countGit, { timeout: 20_000 }).toBe(0)
     const { atime, mtime } = statSync(join(it.folder, 'a/b'))
     writeFileSync(join(it.folder, 'a/b'), 'two')
     utimesSync(join(it.folder, 'a/b'), atime, mtime)

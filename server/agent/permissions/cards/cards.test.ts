@@ -23,6 +23,11 @@ it('says what a playbook builds, by its name where one is known', () => {
   expect(what({})).toContain('按组织蓝图组建团队')
 })
 
+it('says of a restored protection point that it can be taken back, not that something may be lost', () => {
+  const call = { toolName: 'mcp__snapshot__restore_protection_point' }
+  expect(getPermissionCardCopy('mcp-high-impact', call)?.worstCase).toContain('可以再恢复回来')
+})
+
 it('lists the rules of conduct that change and how they come back', () => {
   const copy = getPermissionCardCopy('mcp-config-change', {
     toolName: 'mcp__employee-admin__update_employee_behavior',

@@ -3,6 +3,7 @@ import type { ConfirmationPlan } from '../confirmation/confirmationPlan.ts'
 import type { PermissionCategory } from '../risk/toolRiskDecision.ts'
 import { APPLY_PLAYBOOK_TOOL, playbookNameOf } from './mcpCardLabels.ts'
 
+const RESTORE_TOOL = 'mcp__snapshot__restore_protection_point'
 const UPDATE_BEHAVIOR_TOOL = 'mcp__employee-admin__update_employee_behavior'
 
 /** Calls that recur often and can't do much each time. */
@@ -33,6 +34,7 @@ export function getPermissionCardCopy(
   { toolName, input, undo, plan }: CardCall = {},
 ): PermissionCardCopy | null {
   if (toolName === APPLY_PLAYBOOK_TOOL) return playbookCopy(playbookNameOf(input, plan))
+  if (toolName === RESTORE_TOOL) return RESTORE_COPY
   const isKnown = typeof category === 'string' && Object.hasOwn(CARD_TEXTS, category)
   const copy = isKnown ? CARD_TEXTS[category as keyof typeof CARD_TEXTS] : null
   if (copy && category === 'mcp-reversible-write' && undo?.trim()) {
@@ -51,6 +53,13 @@ const playbookCopy = (name: string): PermissionCardCopy => ({
     '会在你这里新建工作空间和数字员工；已存在的内容会复用、不会被覆盖，但新建的部分之后要撤掉需要手动归档工作空间或让员工离职',
   ifDenied: '停在预览，什么都不会组建；蓝图仍留在列表里，随时可以再让 Oza 组建',
 })
+
+/** Nothing is lost by it: the present state becomes a protection point first. */
+const RESTORE_COPY: PermissionCardCopy = {
+  what: '要把整个工作空间恢复到一个保护点',
+  worstCase: '那之后的改动会从文件里消失；恢复前会先保存现在的状态，随时可以再恢复回来',
+  ifDenied: '所有文件保持现在的样子',
+}
 
 const CHANGES: Readonly<Record<string, string>> = { add: '新增', update: '修改', remove: '移除' }
 

@@ -38,10 +38,12 @@ it('names the target, and tells a hidden command from an open one', () => {
 })
 
 it('stays fast on texts that are made to explode', () => {
-  const start = performance.now()
+  // Of this thread alone: the machine may be busy with other things.
+  const start = process.threadCpuUsage()
   judge(`a=xxxxxxxx;${'a="$a$a$a$a$a$a";'.repeat(40)} echo $a`)
   judge(`X='${'eval "$X";'.repeat(60)}'; eval "$X"`)
   judge(`echo ${'{a,b}'.repeat(60)}`)
   judge(`${'$('.repeat(3000)}ls${')'.repeat(3000)}`)
-  expect(performance.now() - start).toBeLessThan(3000)
+  const { user, system } = process.threadCpuUsage(start)
+  expect((user + system) / 1000).toBeLessThan(3000)
 })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { describeSubtask } from './describeSubtask.ts'
 import { describeToolUse } from './describeToolUse.ts'
 import { describeThinkingProgress } from './runtimePhases.ts'
-import { directScriptInvocation, hasToolBusinessError, userEvidencePath } from './toolResults.ts'
+import { directScriptInvocation, hasToolBusinessError, onlyLooks, userEvidencePath } from './toolResults.ts'
 
 test.each([
   ['Read', { file_path: '/w/表.xlsx' }, '读取 表.xlsx', 'read', 'spreadsheet'],
@@ -87,4 +87,16 @@ test.each([
   [false, 'cd /elsewhere && python3 tools/check.py'],
 ])('%s: "%s" runs the script alone', (expected, command) => {
   expect(directScriptInvocation(command, 'tools/check.py', '/w')).toBe(expected)
+})
+
+test.each([
+  [true, 'ls *.pdf'],
+  [true, 'cd out && [ -f a ] && grep -ri total . | head'],
+  [true, 'command -v pandoc'],
+  [false, 'ls && python3 make.py'],
+  [false, 'sed -i.bak s/a/b/ list.txt'],
+  [false, 'find . -name "*.tmp" -delete'],
+  [false, 'cat a > b'],
+])('%s: `%s` only looks', (expected, command) => {
+  expect(onlyLooks(command, '/w')).toBe(expected)
 })

@@ -3,6 +3,8 @@ import { type Command, parse, type SyntaxNode } from 'unbash'
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
 import { OS_JUNK_FILES, SYSTEM_STATE_DIRS, SYSTEM_STATE_FILES } from '../../../base/systemPaths.ts'
+import { mostlyReads } from '../../permissions/shell/commandKinds.ts'
+import { readShellCommands, type ShellCommand } from '../../permissions/shell/shellCommands.ts'
 
 const DEPTH_LIMIT = 4
 
@@ -44,6 +46,18 @@ export function unpackToolResponse(response: unknown): Record<string, unknown> {
 export function exitCodeOf(value: Record<string, unknown>): number | null {
   const code = value.exitCode ?? value.exit_code
   return typeof code === 'number' && Number.isFinite(code) ? code : null
+}
+
+/** Whether a shell command only looks for something. That it finds nothing is an answer, and no failure. */
+export function onlyLooks(command: string, workingDir: string): boolean {
+  const { commands, isComplete } = readShellCommands(command, workingDir)
+  return isComplete && commands.every(looks)
+}
+
+function looks(command: ShellCommand): boolean {
+  const { name, args } = command
+  if (name === 'sed') return !args.some(({ text }) => /^(-[a-z]*i|--in-place)/i.test(text))
+  return mostlyReads(command) || name === '[' || name === 'command'
 }
 
 const INTERPRETER = /^(python[\d.]*|node|bash|sh)$/

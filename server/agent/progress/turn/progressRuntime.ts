@@ -7,6 +7,7 @@ import {
   directScriptInvocation,
   exitCodeOf,
   hasToolBusinessError,
+  onlyLooks,
   unpackToolResponse,
   userEvidencePath,
 } from '../activity/toolResults.ts'
@@ -205,6 +206,7 @@ export function createProgressRuntime(
       auditFileEvidence(session, workingDir)
       const response = unpackToolResponse(hook.tool_response)
       if (failed || hasToolBusinessError(hook.tool_response)) {
+        if (call.toolName === 'Bash' && onlyLooks(String(call.input.command ?? ''), workingDir)) return
         const error = errorText(hook.error ?? response.error ?? hook.tool_response)
         session.dispatch('fact.fail', { toolUseId, line: `${call.use.line}失败`, error })
         return

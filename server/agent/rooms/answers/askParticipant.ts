@@ -207,12 +207,14 @@ function createStreamedReply(setting: Setting): StreamedReply {
   const identity = { messageId, seq: reply.seq, author: participant }
   const deltas = { 'room-message-delta': 0, 'room-message-reasoning-delta': 0 }
   let reasoning = ''
+  let shown = ''
   let hasEnded = false
 
   function stream(type: keyof typeof deltas, text: string): void {
     const state = store.canStreamMessage({ scope, messageId })
     if (text === '' || !('canStream' in state) || !state.canStream) return
     if (type === 'room-message-reasoning-delta') reasoning += text
+    else shown += text
     deltas[type]++
     publish({ type, ...identity, text, deltaSeq: deltas[type] })
   }
@@ -271,11 +273,13 @@ function createStreamedReply(setting: Setting): StreamedReply {
         stream(event.type, firstCharacters(event.text, MAX_REASONING_CHARS - reasoning.length))
       }
     },
-    fail(reason, text = FAILED) {
+    // Somebody has begun to read: what was said until then stays.
+    fail(reason, notice = FAILED) {
+      const text = [shown.trimEnd(), notice].filter(Boolean).join('\n\n')
       if (!hasEnded) end({ type: 'room-message-error', reason, text }, true)
     },
     cancel() {
-      if (!hasEnded) end({ type: 'room-message-cancelled' }, true)
+      if (!hasEnded) end({ type: 'room-message-cancelled', text: shown }, true)
     },
   }
 }

@@ -134,6 +134,7 @@ test('cancelling ends the answer for good, for every page, and only its owner ca
   const sentAgain = send({}, { userId: 1, proxy: other.proxy })
   await setImmediate()
   asked.emit({ type: 'room-message-reasoning-delta', text: '想' })
+  asked.emit({ type: 'room-message-delta', text: '库存' })
   expect(await cancel(asked.replyMessageId, 2)).toEqual({ ok: false, reason: 'not-owner' })
   expect(asked.signal.aborted).toBe(false)
   expect(await cancel(asked.replyMessageId)).toEqual({ ok: true })
@@ -144,7 +145,8 @@ test('cancelling ends the answer for good, for every page, and only its owner ca
   expect(await Promise.all([sent, sentAgain])).toEqual([{ ok: true }, { ok: true }])
   expect(page.types().slice(-2)).toEqual(['room-send-rejected', 'room-message-cancelled'])
   expect(other.types().at(-1)).toBe('room-message-cancelled')
-  expect(rows()[1]).toMatchObject({ status: 'cancelled', content: '', reasoning_content: '想' })
+  expect(page.events.at(-1)).toMatchObject({ text: '库存' })
+  expect(rows()[1]).toMatchObject({ status: 'cancelled', content: '库存', reasoning_content: '想' })
 })
 
 test('a deletion, a second sending and a cancel at the same moment leave nothing behind', async () => {

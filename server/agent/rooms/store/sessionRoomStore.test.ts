@@ -133,6 +133,18 @@ test('a file that is not ours is left alone', () => {
   }
 })
 
+test('a file that could not be opened is tried again after a while', () => {
+  let now = 0
+  writeFileSync(filename, 'half a file that is no database. '.repeat(50))
+  store = createSessionRoomStore(env, filename, { now: () => now })
+  expect(store.available).toBe(false)
+  rmSync(filename)
+  expect(store.available).toBe(false)
+  now += 30_000
+  expect(store.available).toBe(true)
+  expect(begin().question.seq).toBe(1)
+})
+
 test('what is said after the file was deleted is kept in a new one', () => {
   begin()
   rmSync(filename)

@@ -47,15 +47,25 @@ export function getSessionRoomDbPath({ variables, paths }: Pick<Environment, 'va
   return variables.KAVRO_SESSION_ROOM_DB_PATH || join(paths.getSorvaneDir(), 'session-rooms.db')
 }
 
+/** Every list asks for the file, and a disk that is full or busy may be well again in a moment. */
+const PAUSE_MS = 30_000
+
 /**
  * Everything that is said in a conversation beside the employee's own transcript. The file is opened at
- * first use. No operation fails: a refusal is an answer, and when the file can't be used each answers
+ * first use. No operation fails: a refusal is an answer, and while the file can't be used each answers
  * "store-unavailable", by which the rest of the system knows that there are no rooms.
  */
-export function createSessionRoomStore(env: Environment, filename?: string) {
-  let opened: RoomDatabase | null | undefined
+export function createSessionRoomStore(
+  env: Environment,
+  filename?: string,
+  { now = Date.now }: { now?: () => number } = {},
+) {
+  let opened: RoomDatabase | null = null
+  let triedAt = Number.NEGATIVE_INFINITY
   const open = () => {
-    if (opened === undefined) opened = openRoomDatabase(env, filename ?? getSessionRoomDbPath(env))
+    if (opened || now() - triedAt < PAUSE_MS) return opened
+    triedAt = now()
+    opened = openRoomDatabase(env, filename ?? getSessionRoomDbPath(env))
     return opened
   }
 

@@ -56,17 +56,14 @@ export function createPrepareTurn(
     const workspacePath = request.cwd || request.projectPath
     const preflight = await needs.permissions.runPreflight({ ...request, workspacePath, engine: 'claude' })
     runtime30.preflight = preflight
-    if (preflight.ok) return
-    const { nextAction, blockedCapabilities, runtimeChecks, systemChecks } = preflight
-    const missing = runtimeChecks.filter(({ status }) => status === 'missing').map(({ name }) => name)
+    const { nextAction, blockedCapabilities, systemChecks } = preflight
+    // Which runtimes a run needs is guessed from its words: without one, only the commands that call it are refused.
+    if (nextAction !== 'abort') return
     const blocked = [
       ...systemChecks.flatMap(({ message }) => message ?? []),
       ...blockedCapabilities.map(({ capability }) => capability),
     ]
-    const message =
-      nextAction === 'install-runtime'
-        ? `缺少运行环境：${missing.join('、')}。安装后再试。`
-        : `这次运行不能开始：${blocked.join('；') || '所需的权限被拒绝。'}`
+    const message = `这次运行不能开始：${blocked.join('；') || '所需的权限被拒绝。'}`
     throw new AppError('PREFLIGHT_BLOCKED', message, { statusCode: 409, details: { nextAction } })
   }
 

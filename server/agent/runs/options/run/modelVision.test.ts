@@ -1,5 +1,11 @@
 import { expect, it } from 'vitest'
-import { isModelVisionUnresolved, type ModelVisionQuestion, resolveModelSupportsVision } from './runVision.ts'
+import type { AgentEnvironment } from './agentEnvironment.ts'
+import {
+  createRunVision,
+  isModelVisionUnresolved,
+  type ModelVisionQuestion,
+  resolveModelSupportsVision,
+} from './runVision.ts'
 
 it('believes a declaration before a probe, and a probe before a name', () => {
   const seen = { supportsVision: true }
@@ -22,4 +28,20 @@ it('believes a declaration before a probe, and a probe before a name', () => {
     expect(capability, JSON.stringify(question)).toEqual({ supportsVision, source })
     expect(isModelVisionUnresolved(capability)).toBe(source.endsWith('unknown_default'))
   }
+})
+
+it.each([
+  [
+    'sonnet',
+    { ANTHROPIC_DEFAULT_SONNET_MODEL: 'gpt-4o[1m]', ANTHROPIC_BASE_URL: 'https://gateway.test' },
+    true,
+  ],
+  ['sonnet', {}, true],
+  [null, {}, true],
+  ['opus', { ANTHROPIC_BASE_URL: 'https://gateway.test' }, false],
+])('the model chosen as %j with %j sees: %s', (model, env, sees) => {
+  const models = { getProbedVision: () => null, probeModelVision: async () => null }
+  const agent = { env, model, resolved: {} } as unknown as AgentEnvironment
+  const { resolveModelVisionNow } = createRunVision({}, { models }, {}, agent)
+  expect(resolveModelVisionNow().supportsVision).toBe(sees)
 })

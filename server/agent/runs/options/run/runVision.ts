@@ -1,5 +1,6 @@
 import type { Variables } from '../../../../base/processes.ts'
 import type { Models } from '../../../../host/models/index.ts'
+import { resolveProbeModelName } from '../../../../host/models/modelChoice.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
 import type { ModelVisionCapability } from '../../types.ts'
 import type { AgentEnvironment } from './agentEnvironment.ts'
@@ -21,11 +22,12 @@ export function createRunVision(
   { userContext }: Pick<RunRequest, 'userContext'>,
   { env, resolved, model: chosen }: AgentEnvironment,
 ): RunVision {
-  const model = chosen ?? env.ANTHROPIC_MODEL ?? null
+  // The page may name a slot, such as `sonnet`. For an empty one the agent program takes a model of the vendor's own.
+  const model = resolveProbeModelName(chosen ?? env.ANTHROPIC_MODEL, env)
   const baseUrl = resolved.baseUrl || env.ANTHROPIC_BASE_URL || null
   const resolveModelVisionNow = () =>
     resolveModelSupportsVision({
-      model,
+      model: model || VENDOR_MODEL,
       explicitCapability: resolved.capabilities?.supportsVision,
       baseUrl,
       env: variables,
@@ -45,6 +47,7 @@ export function createRunVision(
 /** Where a model name of the vendor means the vendor's model; gateways map it onto any other. */
 const VENDOR_DOMAIN = 'anthropic.com'
 const VENDOR_FAMILY = /claude/i
+const VENDOR_MODEL = 'claude'
 
 const SEEING_MODELS = [
   /gpt-4o|gpt-4\.1|gpt-4-turbo|gpt-4v|gpt-5|chatgpt-4o/i,

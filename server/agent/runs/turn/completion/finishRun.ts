@@ -1,6 +1,7 @@
 import type { Environment } from '../../../../base/environment.ts'
 import { messageOf } from '../../../../base/errors.ts'
 import { withTimeout } from '../../../../base/withTimeout.ts'
+import type { Catalogue } from '../../../../workspaces/catalogue/index.ts'
 import type { SpawnedProcess } from '../../../live/agentSdk.ts'
 import {
   escalateChildTermination,
@@ -30,7 +31,10 @@ import type { KeepFailedTurn, ReturnWords, TellEnd } from './tellEnd.ts'
 
 export type FinishNeeds = MemoryArchiveNeeds &
   RunRecordNeeds &
-  RuntimeHintsNeeds & { progress: Pick<Progress, 'markRunDeliveryFinalizing'> }
+  RuntimeHintsNeeds & {
+    progress: Pick<Progress, 'markRunDeliveryFinalizing'>
+    catalogue: Pick<Catalogue, 'broadcastProjectsUpdated'>
+  }
 
 interface Parts
   extends ConversationTexts,
@@ -129,6 +133,10 @@ export function createFinishRun(
     // No model is asked any more when the server stops.
     if (!run.endedByShutdown) {
       rest.push(parts.scheduleCurrentSessionTitle(run), parts.scheduleCurrentSessionProgress(run))
+      // Only the page that began the conversation knows of it.
+      if (run.marks.sessionCreatedSent) {
+        rest.push(window.then(() => needs.catalogue.broadcastProjectsUpdated('session-created')))
+      }
     }
     await Promise.all(rest).catch((error) =>
       log.warn('[AgentDiag] The end of a run was not complete:', messageOf(error)),
