@@ -86,12 +86,11 @@ test('agents that hang while they wait cost their conversations nothing, and are
   await expect.poll(agents, { timeout: 15_000 }).toEqual([])
 }, 60_000)
 
-test('a program that left its agent lives as long as the server', async () => {
+test('what an agent leaves behind ends with it', async () => {
   const talk = openConversation(tab, workspace.key)
   await talk.say('run `setsid sleep 600 > /dev/null 2>&1 &`').ended
-  await expect.poll(agents, { timeout: 15_000 }).toHaveLength(1)
-  await server.stop()
-  expect(agents()).toEqual([])
+  expect(agents().length).toBeGreaterThan(1)
+  await expect.poll(agents, { timeout: 15_000 }).toEqual([])
 }, 30_000)
 
 /** Runs that no page has asked for, in a system of this process. */

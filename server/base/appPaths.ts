@@ -32,11 +32,14 @@ export function createAppPaths(variables: Variables) {
     /** The earlier skill pool: only read and migrated. */
     getAgentSkillsDir: () => join(root(), '.agent', 'skills'),
     getSystemMcpServersDir: () => join(system(), 'mcp-servers'),
+    getSystemPluginsDir: () => join(system(), 'plugins'),
     getSystemEmailDir: () => join(system(), 'email'),
     getSystemProjectsDir: () => join(system(), 'projects'),
     /** The system's state of one workspace: snapshots, git folders, media, deliveries. */
     getProjectStateDir: (key: string) => join(system(), 'projects', projectStateSegment(key)),
     getSystemCacheDir: () => join(system(), 'cache'),
+    /** What of the settings of the workspaces' folders agents may see. */
+    getAgentConfigsDir: () => join(system(), 'cache', 'agent-config'),
     getSystemDataDir: () => join(system(), 'data'),
     getSystemOnboardingDir: () => join(system(), 'onboarding'),
     getCacheDir: () => join(root(), '.cache'),

@@ -56,6 +56,8 @@ export function createDatabases(closing: Closing): Databases {
       if (isFile) mkdirSync(dirname(file), { recursive: true })
       const database = openFile(file, evenOnFullDisk)
       try {
+        // What is deleted is overwritten, too.
+        database.pragma('secure_delete = ON')
         database.pragma('foreign_keys = ON')
         createSchema?.(database)
       } catch (error) {
@@ -94,6 +96,15 @@ function useWriteAheadLog(database: Database): void {
   }
   // The library's own setting lets a power cut take back what was confirmed minutes before.
   database.pragma('synchronous = FULL')
+}
+
+/** After a deletion that people rely on: until then the write-ahead log has what is gone from the file. */
+export function emptyLog(database: Database): void {
+  try {
+    database.pragma('wal_checkpoint(TRUNCATE)')
+  } catch {
+    // The deletion holds all the same. On a full disk the log goes later.
+  }
 }
 
 /** Grows a table of an earlier release: adds the columns that it doesn't have yet. */

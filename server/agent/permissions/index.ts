@@ -53,7 +53,7 @@ export type PermissionsNeeds = ActorScopeNeeds &
   EngineProjectionNeeds &
   McpCardNeeds &
   ProactiveDenialNeeds & {
-    live: Pick<Live, 'isInsideRunScratchDir'>
+    live: Pick<Live, 'isInsideRunScratchDir' | 'isWalled'>
   }
 
 /** Functions that need nothing but their arguments. */
@@ -96,6 +96,7 @@ export interface Permissions
 export function createPermissions(env: Environment, needs: PermissionsNeeds): Permissions {
   const analyzeBashCommandDanger = createAnalyzeBashCommandDanger({
     isInsideRunScratchDir: (path) => needs.live.isInsideRunScratchDir(path),
+    isWalled: () => needs.live.isWalled(),
     hostDataDir: env.paths.getSorvaneDir,
     systemDir: env.paths.getSystemDir,
   })

@@ -34,7 +34,7 @@ export function createTestPermissions(needs: Partial<TestNeighbours<PermissionsN
       classifySystemMcpToolImpact: (toolName, input) =>
         classifyToolImpact(toolName, input, (key) => key === 'prescribed'),
     },
-    live: { isInsideRunScratchDir },
+    live: { isInsideRunScratchDir, isWalled: () => false },
     identity: {
       assertCurrentEpoch(epoch) {
         if (epoch !== held.epoch) throw Object.assign(new Error('stale'), { code: 'STALE_LOCAL_EPOCH' })

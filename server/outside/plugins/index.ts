@@ -39,7 +39,7 @@ export interface Uninstalled {
 
 export function createPlugins(env: Environment, needs: PluginsNeeds): Plugins {
   const { log, paths, stateFiles } = env
-  const root = () => join(paths.getSystemDir(), 'plugins')
+  const root = paths.getSystemPluginsDir
   /** For what comes and goes; it is emptied at every start. */
   const scratch = () => join(root(), '.temp', randomUUID())
   const registry = new Map<string, Plugin>()

@@ -9,7 +9,7 @@ import { ensureWorkspaceStateStructure } from '../../base/systemPaths.ts'
 import type { UserId } from '../../base/userId.ts'
 import type { Routines } from '../../office/routines/index.ts'
 import type { Git } from '../git/index.ts'
-import { pathNotAFolder, pathNotFound, projectExists, projectNotCreated } from './errors.ts'
+import { pathNotAFolder, pathNotFound, projectExists, projectNotCreated, refusal } from './errors.ts'
 import { buildWorkspaceNextSteps, buildWorkspaceReadme } from './newWorkspaceTexts.ts'
 import type { EnsureMivoOutputStyles } from './outputStyles.ts'
 import {
@@ -19,7 +19,7 @@ import {
   stringOf,
   textsOf,
 } from './projectConfig.ts'
-import { encodeProjectKey } from './projectKey.ts'
+import { encodeProjectKey, leadsToSystemFolder } from './projectKey.ts'
 import type { ServiceConfigs } from './serviceConfig.ts'
 import { generateDisplayName, type Workspace } from './workspace.ts'
 import type { WorkspaceList } from './workspaceList.ts'
@@ -65,7 +65,7 @@ type AddedWorkspace = Pick<Workspace, 'id' | 'name' | 'path' | 'fullPath' | 'dis
 }
 
 type Parts = Pick<ProjectConfigFile, 'loadProjectConfig' | 'updateProjectConfig'> &
-  Pick<WorkspaceList, 'findProjectByName'> &
+  Pick<WorkspaceList, 'findProjectByName' | 'findProjectByWorkspacePath'> &
   Pick<ServiceConfigs, 'saveServiceConfig'> & { ensureMivoOutputStyles: EnsureMivoOutputStyles }
 
 export function createWorkspaceCreation(
@@ -75,6 +75,7 @@ export function createWorkspaceCreation(
     loadProjectConfig,
     updateProjectConfig,
     findProjectByName,
+    findProjectByWorkspacePath,
     saveServiceConfig,
     ensureMivoOutputStyles,
   }: Parts,
@@ -170,6 +171,9 @@ export function createWorkspaceCreation(
       const facts = await stat(folder).catch(() => null)
       if (!facts) throw pathNotFound(folder)
       if (!facts.isDirectory()) throw pathNotAFolder(folder)
+      if (await leadsToSystemFolder(env.paths.getAppHomeDir(), folder)) throw refusal('SYSTEM_FOLDER')
+      const known = await findProjectByWorkspacePath(folder)
+      if (known && known.fullPath !== folder) throw projectExists(known.fullPath)
       const key = encodeProjectKey(folder)
       const name = await updateProjectConfig((config) => {
         const known = config[key]

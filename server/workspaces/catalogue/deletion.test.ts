@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { encodeProjectKey } from './projectKey.ts'
 import { createTestCatalogue, type TestCatalogue } from './testCatalogue.ts'
 
 let it: TestCatalogue
@@ -70,7 +71,10 @@ test('no deletion removes a folder that isn’t the workspace’s own', async ()
   symlinkSync(outside, join(it.root, 'sales', 'link'))
   const folders = [outside, it.root, join(it.root, '.sorvane'), join(it.root, 'mivo/templates')]
   for (const folder of [...folders, join(it.root, 'sales/link/docs'), join(it.root, 'a/b')]) {
-    const { name } = await it.catalogue.addProjectManually(folder)
+    const name = encodeProjectKey(folder)
+    await it.catalogue.updateProjectConfig((config) => {
+      config[name] = { manuallyAdded: true, originalPath: folder }
+    })
     const deletion = it.catalogue.deleteProject(name, { deleteWorkspace: true, force: true })
     await expect(deletion, folder).rejects.toThrow('Failed to delete workspace directory')
     expect(readdirSync(folder).length, folder).toBeGreaterThan(0)

@@ -1,5 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { relative, resolve, sep } from 'node:path'
+import type { Live } from '../../agent/live/index.ts'
+import type { Runs } from '../../agent/runs/index.ts'
 import type { AppPaths } from '../../base/appPaths.ts'
 import type { Environment } from '../../base/environment.ts'
 import { pathExists } from '../../base/pathExists.ts'
@@ -14,7 +16,9 @@ import { type ProjectConfig, type ProjectConfigFile, stringOf } from './projectC
 import type { WorkspaceList } from './workspaceList.ts'
 
 export interface DeletionNeeds {
-  sessions: Pick<Sessions, 'getSessions' | 'holdingRooms' | 'clearSessions' | 'forgetWorkspace'>
+  runs: Pick<Runs, 'clearRuns' | 'listActiveConversations'>
+  live: Pick<Live, 'removeRunScratchDir'>
+  sessions: Pick<Sessions, 'getSessions' | 'holdingWorkspace' | 'clearSessions' | 'forgetWorkspace'>
   versions: Pick<Versions, 'forgetWorkspaceFiles'>
   deliveries: Pick<Deliveries, 'forgetDeliveries'>
   routines: Pick<Routines, 'registerTaskWorkspace' | 'removeTaskWorkspace'>
@@ -87,11 +91,12 @@ export function createWorkspaceDeletion(
     const config = await updateProjectConfig((config) => config)
     const entry = config[projectName]
     if (!folder && !entry) throw refusal('PROJECT_NOT_FOUND')
+    const ownFolder = entry?.originalPath ? resolve(stringOf(entry.originalPath)) : null
+    if (deleteWorkspace && ownFolder) await assertRemovable(env.paths, ownFolder, folder, config)
     if (folder) await needs.routines.removeTaskWorkspace({ projectName, workspacePath: folder })
+    await needs.runs.clearRuns({ projectName })
     if (!deleteWorkspace) return leaveDeletionMark(projectName, folder)
 
-    const ownFolder = entry?.originalPath ? resolve(stringOf(entry.originalPath)) : null
-    if (ownFolder) await assertRemovable(env.paths, ownFolder, folder, config)
     if (force) {
       env.log.info(`Force deleting project ${projectName}`)
       if (!(await needs.sessions.clearSessions(projectName, userId))) throw sessionsLeft(projectName)
@@ -99,6 +104,7 @@ export function createWorkspaceDeletion(
     await needs.sessions.forgetWorkspace(projectName, userId)
     if (!ownFolder) return leaveDeletionMark(projectName, folder)
     await removeFolder(ownFolder)
+    await needs.live.removeRunScratchDir({ userId: userIdText(userId), workingDir: ownFolder })
     // A new workspace in the same place must not begin with the histories of these files.
     needs.versions.forgetWorkspaceFiles(projectName)
     await needs.deliveries.forgetDeliveries(projectName)
@@ -109,6 +115,8 @@ export function createWorkspaceDeletion(
 
   /** False also when that can't be told. */
   async function isProjectEmpty(projectName: string, userId: UserId): Promise<boolean> {
+    // The first words of a conversation are not written down yet.
+    if (needs.runs.listActiveConversations().some((run) => run.projectName === projectName)) return false
     try {
       return (await countSessions(projectName, userId)) === 0
     } catch (error) {
@@ -119,7 +127,7 @@ export function createWorkspaceDeletion(
 
   async function deleteProjectFiles(projectName: string, options: DeleteOptions): Promise<true> {
     try {
-      await needs.sessions.holdingRooms(projectName, options.userId, () => purge(projectName, options))
+      await needs.sessions.holdingWorkspace(projectName, options.userId, () => purge(projectName, options))
     } catch (error) {
       env.log.error(`Error deleting project ${projectName}:`, error)
       // It is still there, and goes on with what it did.

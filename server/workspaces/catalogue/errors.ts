@@ -5,6 +5,7 @@ const REFUSALS = {
   PROJECT_NOT_FOUND: [404, 'Project not found'],
   INVALID_PROJECT_NAME: [400, 'Invalid project name'],
   ADDED_PATH_REQUIRED: [400, 'Project path is required'],
+  SYSTEM_FOLDER: [400, '这个文件夹属于系统，不能作为工作空间。'],
   PROJECT_PATH_REQUIRED: [400, 'projectPath is required for project scope'],
   PROJECT_PATH_UNAUTHORIZED: [403, 'Project path is not authorized for the current user'],
   PROJECTS_TIMEOUT: [408, 'Projects loading timeout'],

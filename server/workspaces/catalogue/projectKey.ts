@@ -1,5 +1,5 @@
 import { join, relative, sep } from 'node:path'
-import { isPathInside } from '../../base/pathInside.ts'
+import { isPathInside, resolveLinks } from '../../base/pathInside.ts'
 
 /**
  * The key under which everybody knows a workspace: its folder's absolute path, with "-" for every "/".
@@ -28,4 +28,14 @@ export function scannedFolderName(root: string, key: string): string | null {
  */
 export function isSystemFolder(root: string, folder: string): boolean {
   return isPathInside(root, folder) && !isProjectScanCandidate(relative(root, folder).split(sep)[0]!)
+}
+
+/** The same by where links lead, and for whatever holds the root. A folder that nobody can follow counts, too. */
+export async function leadsToSystemFolder(root: string, folder: string): Promise<boolean> {
+  try {
+    const [realRoot, real] = [await resolveLinks(root), await resolveLinks(folder)]
+    return isPathInside(real, realRoot) || isSystemFolder(realRoot, real)
+  } catch {
+    return true
+  }
 }

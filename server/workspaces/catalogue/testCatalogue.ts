@@ -24,6 +24,8 @@ export function createTestCatalogue() {
 
   const needs: CatalogueNeeds & { sessions: Sessions } = {
     sessions,
+    runs: { clearRuns: async () => {}, listActiveConversations: () => [] },
+    live: { removeRunScratchDir: async () => {} },
     playbooks: {
       planWorkspaceLifecycle: async ({ action }) => ({ id: `plan-${action}` }),
       executeWorkspaceLifecycle: ({ purge }) => purge(),

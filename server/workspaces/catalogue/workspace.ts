@@ -10,7 +10,7 @@ import type { UserId } from '../../base/userId.ts'
 import type { Sessions } from '../sessions/index.ts'
 import type { EnsureMivoOutputStyles } from './outputStyles.ts'
 import { isConfigured, type ProjectConfig, type ProjectEntry, stringOf, textsOf } from './projectConfig.ts'
-import { encodeProjectKey, isSystemFolder } from './projectKey.ts'
+import { encodeProjectKey, isSystemFolder, leadsToSystemFolder } from './projectKey.ts'
 
 /** A workspace as the list shows it, and as every look-up answers it. */
 export interface Workspace {
@@ -96,6 +96,7 @@ export function createWorkspaceRecords(
     async buildManualProject(key, entry, { sideEffects }) {
       const folder = stringOf(entry.originalPath)
       if (!(await pathExists(folder))) return null
+      if (await leadsToSystemFolder(env.paths.getAppHomeDir(), folder)) return null
       if (sideEffects && (entry.type === 'mivo' || isMivoFolder(folder))) await ensureMivoOutputStyles(folder)
       return { ...toRecord(key, folder, entry, await generateDisplayName(folder)), isManuallyAdded: true }
     },

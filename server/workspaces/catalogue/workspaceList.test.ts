@@ -77,15 +77,32 @@ test('the list, its short form and every look-up agree on what is a workspace', 
   }
 })
 
-test('the system’s own folders never become workspaces, however they are registered', async () => {
-  for (const folder of ['', '.sorvane', '.system/users']) {
-    mkdirSync(join(it.root, folder), { recursive: true })
-    await it.catalogue.addProjectManually(join(it.root, folder))
+test('the system’s own folders never become workspaces, whatever leads there', async () => {
+  it.write('.system/users/')
+  symlinkSync('.sorvane', join(it.root, 'keys'))
+  symlinkSync('/', join(it.root, 'everything'))
+  for (const folder of ['', '.sorvane', '.system/users', 'keys', 'everything', `everything/${it.root}`]) {
+    const path = join(it.root, folder)
+    await expect(it.catalogue.addProjectManually(path), folder).rejects.toMatchObject({
+      code: 'SYSTEM_FOLDER',
+    })
+    // An earlier release has let it in.
     const key = it.keyOf(folder).replace(/-$/, '')
+    await it.catalogue.updateProjectConfig((config) => {
+      config[key] = { manuallyAdded: true, originalPath: path }
+    })
     expect(await it.catalogue.findProjectByName(key), folder).toBeNull()
     expect(await it.catalogue.resolveProjectFullPath(key), folder).toBeNull()
   }
   expect((await it.catalogue.listProjectsMetadata()).map((project) => project.id)).toEqual(['mivo'])
+})
+
+test('a workspace is the same by whatever link somebody comes', async () => {
+  it.write('sales/a.txt')
+  symlinkSync('sales', join(it.root, 'linked'))
+  const byLink = join(it.root, 'linked')
+  expect(await it.catalogue.findProjectByWorkspacePath(byLink)).toMatchObject({ name: it.keyOf('sales') })
+  await expect(it.catalogue.addProjectManually(byLink)).rejects.toMatchObject({ code: 'PROJECT_EXISTS' })
 })
 
 test('a workspace whose sessions can’t be read is listed without them', async () => {

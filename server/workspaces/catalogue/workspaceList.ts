@@ -1,16 +1,21 @@
 import type { Dirent } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
-import { basename, dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, relative, resolve } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { mapInOrder } from '../../base/mapInOrder.ts'
 import { pathExists } from '../../base/pathExists.ts'
-import { isPathInside } from '../../base/pathInside.ts'
+import { isPathInside, resolveLinks } from '../../base/pathInside.ts'
 import type { UserId } from '../../base/userId.ts'
 import type { Sessions } from '../sessions/index.ts'
 import { refusal } from './errors.ts'
 import { type ProjectConfigFile, stringOf } from './projectConfig.ts'
-import { encodeProjectKey, isProjectScanCandidate, isSystemFolder, scannedFolderName } from './projectKey.ts'
+import {
+  encodeProjectKey,
+  isProjectScanCandidate,
+  leadsToSystemFolder,
+  scannedFolderName,
+} from './projectKey.ts'
 import { isManualProjectEntry, type Workspace, type WorkspaceRecords } from './workspace.ts'
 
 const SUMMARIES_PER_WORKSPACE = 20
@@ -158,9 +163,20 @@ export function createWorkspaceList(
 
     async findProjectByWorkspacePath(workspacePath, userId) {
       if (typeof workspacePath !== 'string' || workspacePath === '') return null
+      const root = env.paths.getAppHomeDir()
+      const find = (path: string) => {
+        const folderName = dirname(path) === root ? basename(path) : null
+        return findListedProject((project) => resolve(project.fullPath) === path, folderName, userId)
+      }
       const path = resolve(workspacePath)
-      const folderName = dirname(path) === env.paths.getAppHomeDir() ? basename(path) : null
-      return findListedProject((project) => resolve(project.fullPath) === path, folderName, userId)
+      const found = await find(path)
+      if (found) return found
+      // Who comes by another way means the same folder.
+      const [realRoot, real] = await Promise.all(
+        [root, path].map((each) => resolveLinks(each).catch(() => each)),
+      )
+      const usual = join(root, relative(realRoot!, real!))
+      return usual === path ? null : find(usual)
     },
 
     async resolveProjectFullPath(projectName) {
@@ -171,8 +187,8 @@ export function createWorkspaceList(
       const folderName = scannedFolderName(root, projectName)
       if (folderName !== null && (await isScannedFolder(folderName))) return join(root, folderName)
       const registered = stringOf(entry?.originalPath)
-      if (registered === '' || isSystemFolder(root, registered)) return null
-      return (await pathExists(registered)) ? registered : null
+      if (registered === '' || !(await pathExists(registered))) return null
+      return (await leadsToSystemFolder(root, registered)) ? null : registered
     },
 
     async findUnusedFolders() {

@@ -1,9 +1,11 @@
 import { lstat } from 'node:fs/promises'
 import { dirname, isAbsolute, resolve } from 'node:path'
+import type { Environment } from '../../base/environment.ts'
 import { codeOf } from '../../base/errors.ts'
 import { isPathInside, resolveLinks } from '../../base/pathInside.ts'
 import type { UserId } from '../../base/userId.ts'
 import type { Catalogue } from '../catalogue/index.ts'
+import { leadsToSystemFolder } from '../catalogue/projectKey.ts'
 import { refusal } from './errors.ts'
 import { resolveProjectPath, toRelativePath } from './itemPath.ts'
 
@@ -43,6 +45,15 @@ export function createFindItem(needs: FindItemNeeds): FindItem {
     const isLiteral = literal !== absolutePath && isPathInside(root, literal) && (await exists(literal))
     const path = isLiteral ? literal : absolutePath
     return { root, path, relativePath: toRelativePath(root, path) }
+  }
+}
+
+/** People may link what lies elsewhere, but no link shows them the keys and databases of the system. */
+export function createFindReadable({ paths }: Pick<Environment, 'paths'>, findItem: FindItem): FindItem {
+  return async (...asked) => {
+    const item = await findItem(...asked)
+    if (await leadsToSystemFolder(paths.getAppHomeDir(), item.path)) throw refusal('PATH_OUTSIDE_PROJECT')
+    return item
   }
 }
 

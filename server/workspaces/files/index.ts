@@ -6,7 +6,7 @@ import type { UserId } from '../../base/userId.ts'
 import { createArrangeRoutes } from './arrangeRoutes.ts'
 import { createDeletionRoutes } from './deletionRoutes.ts'
 import { createFileIdentities, type FileIdentities, type FileIdentitiesNeeds } from './fileIdentities.ts'
-import { createFindItem } from './findItem.ts'
+import { createFindItem, createFindReadable } from './findItem.ts'
 import {
   type CreateAutoSnapshot,
   createAutoSnapshots,
@@ -53,7 +53,8 @@ export function createFiles(env: Environment, needs: FilesNeeds): Files {
           if (statusCode >= 500 && cause) env.log.error(`${request.method} ${request.url} failed:`, cause)
           throw error
         })
-        await files.register(createReadRoutes(env, needs, parts))
+        const findReadable = createFindReadable(env, findItem)
+        await files.register(createReadRoutes(env, needs, { ...parts, findItem: findReadable }))
         await files.register(createSaveRoutes(env, parts))
         await files.register(createArrangeRoutes(needs, parts))
         await files.register(createDeletionRoutes(needs, parts))

@@ -47,6 +47,20 @@ test('the editor gets nothing that it could not save again as it was', async () 
   expect(await error('no')).toEqual([404, 'File not found'])
 })
 
+test('a link shows what lies elsewhere, but nothing that is the system’s', async () => {
+  writeFileSync(join(it.outside, 'notes'), 'notes')
+  writeFileSync(join(it.env.paths.getSorvaneDir(), 'key'), 'key')
+  it.write({
+    notes: { link: join(it.outside, 'notes') },
+    system: { link: '../.sorvane' },
+    key: { link: '../.sorvane/key' },
+  })
+  expect(await it.ask('GET', '/file?filePath=notes')).toMatchObject({ status: 200 })
+  for (const path of ['/file?filePath=key', '/files/content?path=system/key', '/download?path=key']) {
+    expect(await it.ask('GET', path), path).toMatchObject({ status: 400 })
+  }
+})
+
 test('a folder is downloaded whole, with nothing from outside it', async () => {
   const bytes = Buffer.from([0, 255, 13, 10])
   writeFileSync(join(it.outside, 'secret'), 'secret')

@@ -5,7 +5,7 @@ import { createListRoutes, createRoomMetricsRoute, type RoomMetricsNeeds } from 
 import { createRunChangeSummaries, type RunChangeSummaries } from './runChangeSummaries.ts'
 import { createRunRoutes, type RunRoutesNeeds } from './runRoutes.ts'
 import {
-  createIsSessionDeleted,
+  createDeletedSessions,
   createSessionDeletion,
   type DeletedSessionsNeeds,
   type SessionDeletion,
@@ -62,7 +62,7 @@ export type SessionsNeeds = WorkspaceTranscriptsNeeds &
  */
 export interface Sessions
   extends TranscriptFolders,
-    SessionTranscripts,
+    Omit<SessionTranscripts, 'findSessionTranscriptFiles'>,
     SessionRecords,
     SessionList,
     SessionHistory,
@@ -83,10 +83,11 @@ export function createSessions(env: Environment, needs: SessionsNeeds): Sessions
   const heads = createTranscriptHeads(reader)
   const folders = createTranscriptFolders(env)
   const openWorkspaceTranscripts = createOpenWorkspaceTranscripts(needs, folders, heads)
-  const isSessionDeleted = createIsSessionDeleted(env, needs)
+  const deleted = createDeletedSessions(env, needs)
+  const { isSessionDeleted } = deleted
   const records = createSessionRecords(env, reader)
   const transcripts = createSessionTranscripts(openWorkspaceTranscripts, heads, records, isSessionDeleted)
-  const metadataFile = createSessionMetadataFile(env, folders)
+  const metadataFile = createSessionMetadataFile(env, folders, isSessionDeleted)
   const { changeSessionMetadata: _, ...metadata } = metadataFile
   const list = createSessionList(env, needs, {
     ...metadata,
@@ -108,7 +109,13 @@ export function createSessions(env: Environment, needs: SessionsNeeds): Sessions
     forkSessionTranscript: createForkSessionTranscript(env),
   })
   const summaries = createRunChangeSummaries(metadataFile)
-  const deletion = createSessionDeletion(env, needs, { ...folders, ...transcripts, ...records, ...metadata })
+  const deletion = createSessionDeletion(env, needs, {
+    ...folders,
+    ...transcripts,
+    ...records,
+    ...metadata,
+    ...deleted,
+  })
   const routes = [
     createListRoutes(env, list),
     createSessionRoutes(env, needs, {

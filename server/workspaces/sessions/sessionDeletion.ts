@@ -1,10 +1,14 @@
-import { rm } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { readdir, rm } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import type { Live } from '../../agent/live/index.ts'
+import type { Progress } from '../../agent/progress/index.ts'
 import type { Rooms } from '../../agent/rooms/index.ts'
+import type { Runs } from '../../agent/runs/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, messageOf } from '../../base/errors.ts'
 import { isPlainName } from '../../base/pathInside.ts'
 import { type UserId, userIdText } from '../../base/userId.ts'
+import type { Catalogue } from '../catalogue/index.ts'
 import { refusal } from './errors.ts'
 import type { SessionMetadataFile } from './sessionMetadata.ts'
 import type { SessionRecords } from './sessionRecords.ts'
@@ -21,13 +25,17 @@ export interface SessionDeletionNeeds {
   rooms: Pick<Rooms, 'isSessionRoomEnabled' | 'abortSessionRoom'> & {
     sessionRoomStore: Pick<RoomStore, 'deleteSession' | 'deleteWorkspace'>
   }
+  runs: Pick<Runs, 'barRuns' | 'clearRuns'>
+  live: Pick<Live, 'removeCommandOutputs'>
+  catalogue: Pick<Catalogue, 'resolveProjectFullPath'>
+  progress: { telemetry: Pick<Progress['telemetry'], 'forgetWords'> }
 }
 
-/** Removes sessions with their rooms, in which nobody works meanwhile. */
+/** Removes sessions with their rooms, when nobody is at work in them any more. */
 export interface SessionDeletion {
   deleteSession(projectName: string, sessionId: string, userId?: UserId): Promise<void>
-  /** Stops the work in all rooms of a workspace, and keeps new work out until this is done. */
-  holdingRooms<T>(projectName: string, userId: UserId, work: () => Promise<T>): Promise<T>
+  /** Stops the work in all rooms of a workspace, and keeps new work out of it until this is done. */
+  holdingWorkspace<T>(projectName: string, userId: UserId, work: () => Promise<T>): Promise<T>
   /** Removes the workspace's own transcripts. False when some are left: a later try can go on. */
   clearSessions(projectName: string, userId: UserId): Promise<boolean>
   /** Removes what is kept under the workspace's key: its folder of transcripts, and its rooms. */
@@ -35,7 +43,8 @@ export interface SessionDeletion {
 }
 
 interface Parts
-  extends SessionTranscripts,
+  extends DeletedSessions,
+    SessionTranscripts,
     Pick<SessionRecords, 'parseJsonlSessions'>,
     Pick<SessionMetadataFile, 'removeSessionMetadata'>,
     Pick<TranscriptFolders, 'getScopedClaudeProjectsDir'> {}
@@ -45,11 +54,11 @@ export function createSessionDeletion(
   needs: SessionDeletionNeeds,
   parts: Parts,
 ): SessionDeletion {
-  async function holding<T>(release: () => void, work: () => Promise<T>): Promise<T> {
+  async function holding<T>(releases: (() => void)[], work: () => Promise<T>): Promise<T> {
     try {
       return await work()
     } finally {
-      release()
+      for (const release of releases) release()
     }
   }
 
@@ -63,26 +72,44 @@ export function createSessionDeletion(
     async deleteSession(projectName, sessionId, userId) {
       if (!isPlainName(sessionId)) throw refusal('INVALID_SESSION_ID')
       const scope = { ...workspaceScope(projectName, userId), conversationId: sessionId }
-      await holding(needs.rooms.abortSessionRoom(scope), async () => {
-        // Once it is recorded as deleted, nobody finds its files any more.
-        const files = await parts.getSessionTranscriptFiles(projectName, sessionId, userId)
+      const runs = { projectName, conversation: { id: sessionId, userId: scope.userId } }
+      await holding([needs.rooms.abortSessionRoom(scope), needs.runs.barRuns(runs)], async () => {
+        await needs.runs.clearRuns(runs)
+        const files = await parts.findSessionTranscriptFiles(projectName, sessionId, userId)
         const own = await Promise.all(files.map((file) => belongsTo(sessionId, file)))
-        const deletion = needs.rooms.sessionRoomStore.deleteSession({ scope })
-        if (!deletion.ok) throw notDeleted(`the session ${sessionId}`, deletion.reason)
-        await parts.removeSessionMetadata(projectName, sessionId, userId)
-        for (const [index, file] of files.entries()) {
-          if (own[index]) await removeTranscript(file).catch((error) => env.log.warn('Left behind:', error))
+        const restore = parts.noteDeletion(projectName, sessionId, userId)
+        try {
+          for (const [index, file] of files.entries()) if (own[index]) await removeTranscript(file)
+          const workingDir = await needs.catalogue.resolveProjectFullPath(projectName)
+          await needs.live.removeCommandOutputs({ userId: scope.userId, workingDir }, sessionId)
+          await parts.removeSessionMetadata(projectName, sessionId, userId)
+          needs.progress.telemetry.forgetWords({ projectName, sessionId, userId: scope.userId })
+          // Last: once it is recorded, nobody looks for what is left of it.
+          const record = needs.rooms.sessionRoomStore.deleteSession({ scope })
+          if (record.ok) return
+          // Without its transcript a session is gone, whatever the rooms know.
+          const isGone = own.every(Boolean) && (files.length > 0 || record.reason === 'store-unavailable')
+          if (!isGone) throw notDeleted(`the session ${sessionId}`, record.reason)
+          env.log.warn(`The rooms have not recorded that ${sessionId} was deleted:`, record.reason)
+        } catch (error) {
+          restore()
+          throw error
         }
       })
     },
 
-    holdingRooms: async (projectName, userId, work) =>
-      holding(needs.rooms.abortSessionRoom(workspaceScope(projectName, userId), true), work),
+    holdingWorkspace: async (projectName, userId, work) => {
+      const rooms = needs.rooms.abortSessionRoom(workspaceScope(projectName, userId), true)
+      return holding([rooms, needs.runs.barRuns({ projectName })], work)
+    },
 
     async clearSessions(projectName, userId) {
       try {
         const files = await parts.getWorkspaceTranscriptFiles(projectName, userId)
-        for (const file of files) await removeTranscript(file)
+        for (const file of files) {
+          await removeTranscript(file)
+          parts.noteDeletion(projectName, basename(file, '.jsonl'), userId)
+        }
         env.log.info(`Cleared ${files.length} session files from project ${projectName}`)
         return true
       } catch (error) {
@@ -95,6 +122,7 @@ export function createSessionDeletion(
       const scope = workspaceScope(projectName, userId)
       const transcripts = join(parts.getScopedClaudeProjectsDir(userId), projectName)
       await rm(transcripts, { recursive: true, force: true })
+      needs.progress.telemetry.forgetWords({ projectName, userId: scope.userId })
       if (!needs.rooms.isSessionRoomEnabled()) return
       const deletion = needs.rooms.sessionRoomStore.deleteWorkspace({ scope })
       if (!deletion.ok) throw notDeleted(`the rooms of ${projectName}`, deletion.reason)
@@ -102,27 +130,52 @@ export function createSessionDeletion(
   }
 }
 
+/** What the agent program keeps of a session beside its transcript, under its id. */
+const KEPT_ASIDE = ['debug', 'file-history', 'session-env', 'tasks', 'todos']
+
 /** With the folder beside it, in which the agent program keeps what the session's helpers did. */
 async function removeTranscript(file: string): Promise<void> {
-  await rm(file.slice(0, -'.jsonl'.length), { recursive: true, force: true })
+  const id = basename(file, '.jsonl')
+  const home = resolve(file, '../../..')
+  for (const folder of KEPT_ASIDE.map((name) => join(home, name))) {
+    const names = await readdir(folder).catch(() => [])
+    const own = names.filter((name) => name === id || name.startsWith(`${id}-`) || name.startsWith(`${id}.`))
+    for (const name of own) await rm(join(folder, name), { recursive: true, force: true })
+  }
+  await rm(join(dirname(file), id), { recursive: true, force: true })
   await rm(file, { force: true })
 }
 
 const notDeleted = (what: string, reason: string) =>
   new AppError('NOT_DELETED', `Could not delete ${what}: ${reason}`)
 
-/** Whether the rooms have recorded a session as deleted: then it is gone, even while its file is still there. */
+/** Whether a session was deleted: then it is gone, even while a file of others still has it. */
 export type IsSessionDeleted = (projectName: string, sessionId: string, userId: UserId) => boolean
 
-export function createIsSessionDeleted(env: Environment, needs: DeletedSessionsNeeds): IsSessionDeleted {
-  return (projectName, sessionId, userId) => {
-    try {
+export interface DeletedSessions {
+  isSessionDeleted: IsSessionDeleted
+  /** From now on nobody writes about the session, unless the answer is called. A title may come a minute too late. */
+  noteDeletion(projectName: string, sessionId: string, userId: UserId): () => void
+}
+
+export function createDeletedSessions(env: Environment, needs: DeletedSessionsNeeds): DeletedSessions {
+  const noted = new Set<string>()
+  return {
+    isSessionDeleted(projectName, sessionId, userId) {
       const scope = roomScope(projectName, sessionId, userId)
-      return needs.rooms.sessionRoomStore.isSessionDeleted({ scope }) === true
-    } catch (error) {
-      env.log.warn('The rooms could not tell whether a session was deleted:', messageOf(error))
-      return false
-    }
+      if (noted.has(JSON.stringify(scope))) return true
+      try {
+        return needs.rooms.sessionRoomStore.isSessionDeleted({ scope }) === true
+      } catch (error) {
+        env.log.warn('The rooms could not tell whether a session was deleted:', messageOf(error))
+        return false
+      }
+    },
+    noteDeletion(projectName, sessionId, userId) {
+      const key = JSON.stringify(roomScope(projectName, sessionId, userId))
+      noted.add(key)
+      return () => void noted.delete(key)
+    },
   }
 }
 

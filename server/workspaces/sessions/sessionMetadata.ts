@@ -8,6 +8,7 @@ import type { UserId } from '../../base/userId.ts'
 import { refusal } from './errors.ts'
 import type { FailedTurn } from './failedTurns.ts'
 import type { RunChangeSummary } from './runChangeSummaries.ts'
+import type { IsSessionDeleted } from './sessionDeletion.ts'
 import type { TranscriptFolders } from './transcriptFolders.ts'
 
 const FILE_NAME = 'session-meta.json'
@@ -55,7 +56,7 @@ export interface SessionMetadataFile {
   ): Promise<SessionMetadata>
   /**
    * Decides and writes in one turn, after every change that was asked for before. Nothing is written, and the
-   * answer is false, when the change answers undefined.
+   * answer is false, when the change answers undefined or the session was deleted.
    */
   changeSessionMetadata(
     projectName: string,
@@ -69,6 +70,7 @@ export interface SessionMetadataFile {
 export function createSessionMetadataFile(
   env: Environment,
   { getReadableClaudeProjectsDirs }: Pick<TranscriptFolders, 'getReadableClaudeProjectsDirs'>,
+  isSessionDeleted: IsSessionDeleted = () => false,
 ): SessionMetadataFile {
   /** Every list asks for the entries; they are parsed once for each state of a file. */
   const lastRead = new Map<string, { version: string; entries: SessionMetadataById }>()
@@ -110,6 +112,7 @@ export function createSessionMetadataFile(
     const written = await env.stateFiles.update(
       own,
       async (current) => {
+        if (isSessionDeleted(projectName, sessionId, userId)) return undefined
         const older = await Promise.all(earlier.map(readLeniently))
         // Those of an earlier release, the last, are taken over whole. Work without an account goes on with its own
         // where they are.

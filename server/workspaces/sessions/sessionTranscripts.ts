@@ -186,6 +186,8 @@ export interface SessionTranscripts {
    * was deleted. An answer is the proof that the session belongs to the workspace.
    */
   getSessionTranscriptFiles(projectName: string, sessionId: string, userId?: UserId): Promise<string[]>
+  /** The same, whether or not the session was deleted. */
+  findSessionTranscriptFiles(projectName: string, sessionId: string, userId?: UserId): Promise<string[]>
   /** What goes when the workspace does: each file of its own, also those in which no session is looked for. */
   getWorkspaceTranscriptFiles(projectName: string, userId?: UserId): Promise<string[]>
 }
@@ -206,10 +208,14 @@ export function createSessionTranscripts(
     return (await parseJsonlSessions(file.path)).some((session) => session.id === sessionId)
   }
 
-  return {
+  const parts: SessionTranscripts = {
     async getSessionTranscriptFiles(projectName, sessionId, userId) {
       if (!isPlainName(projectName) || !isPlainName(sessionId)) return []
       if (isSessionDeleted(projectName, sessionId, userId)) return []
+      return parts.findSessionTranscriptFiles(projectName, sessionId, userId)
+    },
+
+    async findSessionTranscriptFiles(projectName, sessionId, userId) {
       const transcripts = await openWorkspaceTranscripts(projectName, userId)
       const named = await transcripts.find(sessionId)
       if (named.length > 0) return named.map((file) => file.path)
@@ -229,6 +235,7 @@ export function createSessionTranscripts(
       return keep(files, ({ path }) => isOwn(transcripts, path))
     },
   }
+  return parts
 }
 
 /** The paths of those files that pass a test for which each has to be opened. */

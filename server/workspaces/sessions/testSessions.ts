@@ -85,7 +85,10 @@ export function createNeighbours() {
       readRoomPopulation: async () => ({ sessions: [], asOf: '' }),
       summarizeRoomMetrics,
     },
+    live: { removeCommandOutputs: async () => {} },
+    runs: { barRuns: () => () => {}, clearRuns: async () => {} },
     progress: {
+      telemetry: { forgetWords() {} },
       restoreProgressHistory: (_id, _userId, messages = []) => ({ messages, progressSnapshots: [] }),
       resolveProgressId: (id) => id,
       progressEventStore: { owner: () => null, delete() {} },

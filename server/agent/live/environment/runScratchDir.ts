@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { chmodSync, lstatSync, mkdirSync, realpathSync } from 'node:fs'
+import { glob, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
@@ -13,6 +14,10 @@ export interface RunScratchDir {
   runScratchDirId(run: ScratchOwner): string
   /** Creates the folder when it is missing. Null when there is none that only this server's user can reach. */
   ensureRunScratchDir(run: ScratchOwner): string | null
+  /** With the workspace: the next one in its place would find the files. */
+  removeRunScratchDir(run: ScratchOwner): Promise<void>
+  /** What commands in the background of a conversation have printed. */
+  removeCommandOutputs(run: ScratchOwner, conversationId: string): Promise<void>
   /** The forms of the folder's path by which tools may name it. */
   runScratchDirAliases(folder: string | null): string[]
   /** Sends the temporary files of whatever gets these variables into the folder. */
@@ -48,11 +53,25 @@ export function createRunScratchDir(
   { log }: Pick<Environment, 'log'>,
   { tmpRoot = tmpdir }: { tmpRoot?: () => string } = {},
 ): RunScratchDir {
+  const parentOfAll = () => join(resolve(tmpRoot()), RUN_SCRATCH_PARENT)
+
   return {
     runScratchDirId,
 
+    async removeRunScratchDir(run) {
+      await rm(join(parentOfAll(), runScratchDirId(run)), { recursive: true, force: true })
+    },
+
+    async removeCommandOutputs(run, conversationId) {
+      const folder = join(parentOfAll(), runScratchDirId(run))
+      // The agent program has a folder for each working directory, and in it one for each conversation.
+      for await (const place of glob('claude-*/*', { cwd: folder })) {
+        await rm(join(folder, place, conversationId), { recursive: true, force: true })
+      }
+    },
+
     ensureRunScratchDir(run) {
-      const parent = join(resolve(tmpRoot()), RUN_SCRATCH_PARENT)
+      const parent = parentOfAll()
       const folder = join(parent, runScratchDirId(run))
       try {
         ensureOwnedPrivateDir(parent)

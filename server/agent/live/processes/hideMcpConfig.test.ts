@@ -15,14 +15,14 @@ it('keeps the tokens of tool servers off the command line, and the file only whi
   if (process.platform !== 'win32') expect(statSync(path).mode & 0o777).toBe(0o600)
 
   // A server that was killed could not remove its own.
-  const forgotten = join(dirname(path), 'forgotten.json')
+  const forgotten = join(dirname(dirname(path)), 'forgotten.json')
   writeFileSync(forgotten, config)
   utimesSync(forgotten, 0, 0)
   hide(['--mcp-config', config]).remove()
   expect(existsSync(forgotten)).toBe(false)
   expect(existsSync(path)).toBe(true)
   hidden.remove()
-  expect(existsSync(path)).toBe(false)
+  expect(existsSync(dirname(path))).toBe(false)
 
   const named = ['--mcp-config', '/etc/tools.json']
   expect(hide(named).args).toEqual(named)

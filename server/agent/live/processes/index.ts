@@ -1,11 +1,14 @@
 import type { Environment } from '../../../base/environment.ts'
 import type { AgentVariables } from '../environment/agentVariables.ts'
-import { createAgentReaper } from './agentReaper.ts'
+import { type AgentEnds, createAgentReaper } from './agentReaper.ts'
 import { type AgentRuntime, createAgentRuntime } from './agentRuntime.ts'
 import { createSpawnAgentProcess, type SpawnAgentProcess } from './spawnAgentProcess.ts'
+import { createWall } from './wall.ts'
 
 /** How the agent program is started, and that it never outlives the server. */
-export interface AgentProcesses extends AgentRuntime {
+export interface AgentProcesses extends AgentRuntime, AgentEnds {
+  /** Whether the system itself keeps agents away from what is the server's. */
+  isWalled(): boolean
   spawnClaudeCodeSdkProcess: SpawnAgentProcess
 }
 
@@ -15,8 +18,12 @@ export function createAgentProcesses(
 ): AgentProcesses {
   const runtime = createAgentRuntime(env.variables)
   const reaper = createAgentReaper(env)
+  const wall = createWall(env)
   return {
     ...runtime,
-    spawnClaudeCodeSdkProcess: createSpawnAgentProcess(env, { runtime, reaper, surroundings }),
+    isWalled: wall.stands,
+    untilGone: reaper.untilGone,
+    endAgentsOf: reaper.endAgentsOf,
+    spawnClaudeCodeSdkProcess: createSpawnAgentProcess(env, { runtime, reaper, wall, surroundings }),
   }
 }

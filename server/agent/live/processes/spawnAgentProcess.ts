@@ -8,6 +8,7 @@ import type { AgentReaper } from './agentReaper.ts'
 import { type AgentRuntime, unpackedTwinOf } from './agentRuntime.ts'
 import { createHideMcpConfig } from './hideMcpConfig.ts'
 import { isAbortLikeError } from './isAbortLikeError.ts'
+import { signalWholeGroup, type Wall } from './wall.ts'
 
 /** How long the agent waits for its tool servers, as the program reads it from its environment. */
 export interface RunMcpTimeouts {
@@ -20,6 +21,10 @@ export interface RunMcpTimeouts {
 /** How the agent SDK wants its program started, and whose it is. */
 export interface AgentSpawnRequest extends Omit<SpawnOptions, 'signal'> {
   conversationId?: string | null
+  /** The key of the workspace in which it works. */
+  projectName?: string | null
+  /** Its folder, when the agent begins in another one. */
+  workspacePath?: string
   runtimeMcpTimeoutEnv?: RunMcpTimeouts | null
   /** The tag of its log lines. */
   diagnosticScope?: string
@@ -30,6 +35,7 @@ export type SpawnAgentProcess = (request: AgentSpawnRequest) => ChildProcessWith
 interface Parts {
   runtime: AgentRuntime
   reaper: AgentReaper
+  wall: Wall
   surroundings: Pick<AgentVariables, 'stripServerSecretsFromEnv'>
 }
 
@@ -42,13 +48,13 @@ const ORDERLY_EXITS: readonly (number | null)[] = [0, 143, null]
 
 export function createSpawnAgentProcess(
   env: Pick<Environment, 'log' | 'paths' | 'processes'>,
-  { runtime, reaper, surroundings }: Parts,
+  { runtime, reaper, wall, surroundings }: Parts,
 ): SpawnAgentProcess {
   const { log, processes } = env
   const hideMcpConfig = createHideMcpConfig(env)
 
   return (request) => {
-    const { conversationId, cwd } = request
+    const { conversationId, projectName, cwd } = request
     const scope = `[${request.diagnosticScope ?? 'AgentDiag'}]`
     const { command, args, script } = resolveProgram(runtime, request)
     const mark = `${reaper.house}:${randomUUID()}`
@@ -71,14 +77,18 @@ export function createSpawnAgentProcess(
     })
 
     const toolServers = hideMcpConfig(args)
-    const child = processes.start(command, toolServers.args, {
+    const workspacePath = request.workspacePath ?? cwd
+    const agent = { variables, workspacePath, projectName, ownFolder: toolServers.folder }
+    const program = wall.around({ command, args: toolServers.args }, agent)
+    const child = processes.start(program.command, program.args, {
       variables,
       ...(cwd === undefined ? {} : { cwd }),
     }) as ChildProcessWithoutNullStreams
+    if (wall.stands()) signalWholeGroup(child)
     // More of the house than Node.js expects wait for its end.
     child.setMaxListeners(LISTENERS)
     child.once('close', toolServers.remove)
-    reaper.watch(child, mark)
+    reaper.watch(child, { mark, projectName, conversationId })
 
     child.on('error', (error) => {
       if (isAbortLikeError(error)) {

@@ -72,6 +72,7 @@ export interface LiveSessionRuntime<Context = unknown>
   readonly state: TurnSlot['state']
   readonly bridges: SessionBridges
   readonly providerConversationRef: string | null
+  readonly process: SpawnedProcess | null
   /** What the process was told last. */
   readonly control: LiveSessionControlState
   readonly currentTurn: HostTurn<Context> | null
@@ -229,6 +230,7 @@ export function createLiveSessionRuntime<Context>(
     get providerConversationRef() {
       return providerConversationRef
     },
+    process: childProcess ?? null,
     get control() {
       return control
     },

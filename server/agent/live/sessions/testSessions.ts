@@ -111,7 +111,7 @@ export async function createTestSessions({
     },
 
     /** Past the handle of the process, which would take it for ended. */
-    signal: (name: NodeJS.Signals) => process.kill(children.at(-1)!.pid!, name),
+    signal: (name: NodeJS.Signals) => process.kill(-children.at(-1)!.pid!, name),
     alive,
     /** Waits until no process is left that runs this command. */
     async isGone(command: string) {

@@ -34,6 +34,8 @@ export interface ShellCommand extends UnwrappedCommand {
   isSubstituted: boolean
   /** Sends output into a file. */
   writesFile: boolean
+  /** Those that its redirections name. */
+  files: readonly ShellWord[]
 }
 
 interface ShellReading {
@@ -50,7 +52,13 @@ const COMMAND_LIMIT = 5_000
 export function readShellCommands(text: string, directory: string): ShellReading {
   const commands: ShellCommand[] = []
   let isComplete = true
-  readText(openScope(text, directory))
+  try {
+    readText(openScope(text, directory))
+  } catch (error) {
+    // What is nested without end exhausts the parser.
+    if (!(error instanceof RangeError)) throw error
+    isComplete = false
+  }
   return { commands, isComplete }
 
   function readText(scope: Scope): void {
@@ -118,12 +126,15 @@ export function readShellCommands(text: string, directory: string): ShellReading
     if (words.length === 0) return
     const source = scope.text.slice(node.pos, node.end)
     const writesFile = node.redirects.some(writesIntoFile)
-    start(words, { source, substituted, writesFile }, scope, givenInput(node, scope))
+    const files = node.redirects.flatMap((redirect) =>
+      redirect.type === 'Redirect' && redirect.target ? expandWord(redirect.target, scope.variables) : [],
+    )
+    start(words, { source, substituted, writesFile, files }, scope, givenInput(node, scope))
   }
 
   function start(
     words: readonly ShellWord[],
-    parts: Pick<ShellCommand, 'source' | 'substituted' | 'writesFile'>,
+    parts: Pick<ShellCommand, 'files' | 'source' | 'substituted' | 'writesFile'>,
     scope: Scope,
     input: readonly string[] = [],
   ): void {

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createTestPermissions, isInsideRunScratchDir } from '../testPermissions.ts'
@@ -9,6 +9,7 @@ const judge = (command: string) => {
   const { env, workspace: workingDir } = given
   const analyze = createAnalyzeBashCommandDanger({
     isInsideRunScratchDir,
+    isWalled: () => false,
     hostDataDir: env.paths.getSorvaneDir,
     systemDir: env.paths.getSystemDir,
   })
@@ -19,6 +20,13 @@ beforeAll(() => {
   given = createTestPermissions()
   mkdirSync(join(given.env.root, 'elsewhere'))
   symlinkSync(join(given.env.root, 'elsewhere'), join(given.workspace, 'linked'))
+  mkdirSync(join(given.workspace, 'letters'))
+  for (const link of ['letter', 'letters/a']) {
+    symlinkSync(join(given.env.paths.getSorvaneDir(), '.token-secret'), join(given.workspace, link))
+  }
+  mkdirSync(join(given.env.paths.getSystemDir(), 'ssh'))
+  writeFileSync(join(given.env.paths.getSystemDir(), 'ssh', 'id_ed25519'), '')
+  writeFileSync(join(given.env.paths.getSorvaneDir(), '.token-secret'), '')
 })
 afterAll(() => given.end())
 
@@ -43,7 +51,7 @@ it('stays fast on texts that are made to explode', () => {
   judge(`a=xxxxxxxx;${'a="$a$a$a$a$a$a";'.repeat(40)} echo $a`)
   judge(`X='${'eval "$X";'.repeat(60)}'; eval "$X"`)
   judge(`echo ${'{a,b}'.repeat(60)}`)
-  judge(`${'$('.repeat(3000)}ls${')'.repeat(3000)}`)
+  expect(judge(`${'$('.repeat(10_000)}rm -rf ~${')'.repeat(10_000)}`).level).not.toBe('none')
   const { user, system } = process.threadCpuUsage(start)
   expect((user + system) / 1000).toBeLessThan(3000)
 })

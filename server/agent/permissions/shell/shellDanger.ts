@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs'
-import { basename, dirname, join, resolve, sep } from 'node:path'
+import { dirname, resolve } from 'node:path'
 import { isPathInside } from '../../../base/pathInside.ts'
-import { matchesWildcard } from '../approval/wildcard.ts'
+import { entersHostFolders, type HostFolders, reachesPastGuard } from './hostFolders.ts'
 import { runsGivenText, runsStandardInput } from './nestedCommands.ts'
 import { readShellCommands, resolveFrom, type ShellCommand } from './shellCommands.ts'
 import type { ShellWord } from './shellWords.ts'
@@ -13,6 +13,8 @@ interface ShellDanger {
 }
 
 interface ShellGuardOptions extends HostFolders {
+  /** The system itself keeps agents away from what is the server's, whatever their commands say. */
+  isWalled(): boolean
   isInsideRunScratchDir(path: string): boolean
 }
 
@@ -34,8 +36,9 @@ export function createAnalyzeBashCommandDanger(options: ShellGuardOptions): Anal
     if (entersHostFolders(command, commands, options, place.user)) {
       return deny('命令涉及系统自身的数据目录，任何档位不放行。')
     }
-    if (OTHER_ENVIRONMENT.test(command) || commands.some(listsEnvironments)) {
-      return deny('命令会读出其他程序的环境变量，任何档位不放行。')
+    if (!options.isWalled()) {
+      const reason = reachesPastGuard(command, commands, options, place.user)
+      if (reason) return deny(reason)
     }
     const verdicts = commands.map((part) =>
       dangerOf(part, { workingDir, directory: part.directory, ...options }),
@@ -49,13 +52,6 @@ export function createAnalyzeBashCommandDanger(options: ShellGuardOptions): Anal
     )
   }
 }
-
-/** The server's keys stand in its environment, which its agents get only in part. */
-const OTHER_ENVIRONMENT = /\/proc\/(?!self\/environ\b)[^\n]*\benviron\b/
-
-/** `ps e` shows them beside the commands; `ps -e` is another thing. */
-const listsEnvironments = ({ name, args }: ShellCommand) =>
-  name === 'ps' && /^([a-z]*e|-[a-zA-Z]*E)/.test(args[0]?.text ?? '')
 
 /** What a text that can't be read to its end may still hide. */
 const GUARDED_WORD = /\b(sudo|doas|mkfs|dd|rm|chmod|chown|launchctl|curl|wget)\b/i
@@ -173,70 +169,4 @@ function realPath(path: string): string | null {
   } catch {
     return null
   }
-}
-
-interface HostFolders {
-  /** The folder with the system's own databases and keys. */
-  hostDataDir(): string
-  /** The folder with its records, and with the home folder that each user's agents get. */
-  systemDir(): string
-}
-
-/** What of the second folder is nobody's tool: keys, mail, logs, and records that must stay as they are. */
-const CLOSED_PARTS = ['audit', 'data', 'email', 'logs', 'onboarding', 'ssh']
-
-/**
- * Whether a command names a folder that only the system itself uses: in words, in a text for another program, or
- * by a pattern. `user` is whose agent it is; the homes of others are closed to it.
- */
-function entersHostFolders(
-  text: string,
-  commands: readonly ShellCommand[],
-  { hostDataDir, systemDir }: HostFolders,
-  user?: string | null,
-): boolean {
-  const [data, system] = [hostDataDir(), systemDir()]
-  const named = new RegExp(`${START}${escaped(basename(data))}(?![\\w-])`, 'i')
-  const partNamed = new RegExp(`${START}${escaped(basename(system))}${STEP}(?:${STEP})?`, 'gi')
-  const namesClosed = (words: string) =>
-    named.test(words) ||
-    [...words.matchAll(partNamed)].some(([, , part = '', owner]) => isClosed(part, owner, user))
-
-  const closed = [data, system, join(system, 'users'), ...CLOSED_PARTS.map((part) => join(system, part))]
-  return (
-    namesClosed(text) ||
-    commands.some(({ args, directory }) =>
-      args.some((word) => {
-        const path = resolveFrom(directory, word.text)
-        return (
-          namesClosed(word.text) ||
-          (path !== null && (path === system || closed.some((folder) => patternReaches(path, folder))))
-        )
-      }),
-    )
-  )
-}
-
-const START = '(^|[^\\w.-])'
-const STEP = '[\\\\/]+([^\\\\/\\s\'"`;|&()<>]+)'
-const escaped = (name: string) => name.replace(/[^\w]/g, '\\$&')
-
-function isClosed(part: string, owner: string | undefined, user: string | null | undefined): boolean {
-  const name = part.toLowerCase()
-  if (name !== 'users') return CLOSED_PARTS.includes(name)
-  return !owner || /[*?[{$]/.test(owner) || (!!user && owner !== user)
-}
-
-/** Whether a pattern of file names may lead to the folder or into it. */
-function patternReaches(path: string, folder: string): boolean {
-  const wanted = path.split(sep)
-  const names = folder.split(sep)
-  // Behind the folder's own name a pattern chooses among what lies there, which its words have told already.
-  if (!/[*?[]/.test(wanted.slice(0, names.length).join(sep))) return false
-  return names.every((name, at) => {
-    const part = wanted[at] ?? ''
-    // A leading dot has to be written; everything cleverer than a star counts as one.
-    const loose = part.replace(/[?*+@!]?\([^)]*\)|\[[^\]]*\]|\?/g, '*')
-    return (!name.startsWith('.') || part.startsWith('.')) && matchesWildcard(loose, name)
-  })
 }

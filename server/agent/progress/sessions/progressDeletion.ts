@@ -25,7 +25,10 @@ export function createProgressDeletion({ conversations, records, replay }: Parts
   }
 
   return {
-    delete: remove,
+    delete(id) {
+      remove(id)
+      records.emptyLog()
+    },
     deleteProject(projectName, userId) {
       const owner = String(userId)
       const held = conversations
@@ -33,6 +36,7 @@ export function createProgressDeletion({ conversations, records, replay }: Parts
         .filter((one) => one.owner?.project_name === projectName && one.owner.user_id === owner)
       const ids = [...records.conversationsOf(projectName, owner), ...held.map(({ id }) => id)]
       for (const id of new Set(ids)) remove(id)
+      records.emptyLog()
     },
   }
 }

@@ -1,4 +1,4 @@
-import type { Database } from '../../../base/databases.ts'
+import { type Database, emptyLog } from '../../../base/databases.ts'
 import type { Prepare } from '../../../base/preparedStatements.ts'
 import { unsupportedProgress } from '../errors.ts'
 import { type DecisionRequest, PROGRESS_VERSION, type ProgressEvent } from '../state/progressEvent.ts'
@@ -127,6 +127,8 @@ export function createProgressRecords(prepare: Prepare, database: () => Database
       })
       remove.immediate()
     },
+
+    emptyLog: () => emptyLog(database()),
   }
 }
 

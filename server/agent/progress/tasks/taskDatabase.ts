@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Database } from '../../../base/databases.ts'
+import { type Database, emptyLog } from '../../../base/databases.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { type Prepare, prepareOnce } from '../../../base/preparedStatements.ts'
 
@@ -12,6 +12,7 @@ export interface TaskDatabase {
   prepare: Prepare
   /** All of it or nothing. */
   transaction<T>(work: () => T): T
+  emptyLog(): void
   /** Every change of a conversation's tasks or stop requests raises its revision; an owner stays known. */
   bump(conversationId: string, owner?: ConversationOwner): void
 }
@@ -22,6 +23,7 @@ export function createTaskDatabase(env: Environment): TaskDatabase {
   return {
     prepare,
     transaction: (work) => open().transaction(work).immediate(),
+    emptyLog: () => emptyLog(open()),
     bump(conversationId, { userId = null, projectName = null } = {}) {
       prepare(
         `INSERT INTO task_conversations (conversation_id, user_id, project_name, updated_at, revision)

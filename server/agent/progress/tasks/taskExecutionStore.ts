@@ -222,10 +222,13 @@ export function createTaskExecutionStore(env: Environment): TaskExecutionStore {
         .all(userId)
         .map(({ id }) => id),
 
-    deleteConversation: (conversationId) => transaction(() => forget(conversationId)),
+    deleteConversation(conversationId) {
+      transaction(() => forget(conversationId))
+      tasks.emptyLog()
+    },
 
-    deleteProject: (projectName, userId) =>
-      transaction(() => {
+    deleteProject(projectName, userId) {
+      const forgotten = transaction(() => {
         const conversations = prepare<{ id: string }>(
           'SELECT conversation_id AS id FROM task_conversations WHERE project_name = ? AND user_id = ?',
         )
@@ -233,7 +236,10 @@ export function createTaskExecutionStore(env: Environment): TaskExecutionStore {
           .map((conversation) => conversation.id)
         for (const conversationId of conversations) forget(conversationId)
         return conversations
-      }),
+      })
+      tasks.emptyLog()
+      return forgotten
+    },
   }
 }
 

@@ -69,9 +69,11 @@ export interface AgentRuns {
   addRunBackgroundCost(cost: { runId: Maybe<string>; costUsd: Maybe<number> }): boolean
   /** False while the run has no row; its record brings the whole list. */
   recordRunDegradedEvent(entry: { runId: Maybe<string>; event: Maybe<object> }): boolean
+  /** Empties what quotes a user's conversation, or all of a workspace; the figures stay. */
+  forgetWords(of: { projectName: string; userId: string; sessionId?: string }): void
 }
 
-export function createAgentRuns({ prepare, attempt }: RunDatabase, reads: DatasetReads): AgentRuns {
+export function createAgentRuns({ prepare, attempt, emptyLog }: RunDatabase, reads: DatasetReads): AgentRuns {
   return {
     recordAgentRun(record) {
       const insert = () => {
@@ -108,6 +110,19 @@ export function createAgentRuns({ prepare, attempt }: RunDatabase, reads: Datase
         return update.run(toJson(events), runId).changes > 0
       }
       return attempt('degraded event', false, append, runId)
+    },
+
+    forgetWords({ projectName, userId, sessionId = null }) {
+      const empty = () => {
+        prepare(
+          `UPDATE agent_runs SET user_message_snippet = NULL, result_snippet = NULL, progress_json = NULL,
+             structured_output_status_json = NULL
+           WHERE project_name = @projectName AND user_id = @userId
+             AND (@sessionId IS NULL OR @sessionId IN (provider_conversation_ref, conversation_id))`,
+        ).run({ projectName, userId, sessionId })
+        emptyLog()
+      }
+      attempt('forgetting', undefined, empty)
     },
   }
 }

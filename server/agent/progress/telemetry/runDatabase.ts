@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { addMissingColumns, type Database } from '../../../base/databases.ts'
+import { addMissingColumns, type Database, emptyLog } from '../../../base/databases.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { type Prepare, prepareOnce } from '../../../base/preparedStatements.ts'
@@ -11,6 +11,7 @@ export interface RunDatabase {
   prepare: Prepare
   /** All of it or nothing. */
   transaction<T>(work: () => T): T
+  emptyLog(): void
   /**
    * Work that stands beside a run: when it is switched off or fails, the run goes on with the neutral
    * answer and the log says what was skipped, and for which run.
@@ -27,6 +28,7 @@ export function createRunDatabase({ variables, paths, databases, log }: Environm
     isRunDataEnabled,
     prepare: prepareOnce(open),
     transaction: (work) => open().transaction(work).immediate(),
+    emptyLog: () => emptyLog(open()),
 
     attempt(what, neutral, work, runId) {
       if (!isRunDataEnabled()) return neutral

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import Sqlite from 'better-sqlite3'
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { addMissingColumns, type Database, IN_MEMORY } from '../../../base/databases.ts'
+import { addMissingColumns, type Database, emptyLog, IN_MEMORY } from '../../../base/databases.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
@@ -16,6 +16,7 @@ export interface RoomDatabase {
   prepare: Prepare
   /** All of it or nothing, also when an operation refuses in the middle. */
   transaction<T>(work: () => T): T
+  emptyLog(): void
   kinds: KnownKinds
   log: Log
   /**
@@ -41,6 +42,7 @@ export function openRoomDatabase(env: Environment, filename: string): RoomDataba
     return {
       prepare: prepareOnce(open),
       transaction: (work) => open().transaction(work).immediate(),
+      emptyLog: () => emptyLog(open()),
       get kinds() {
         return kinds!
       },

@@ -237,6 +237,7 @@ function deleteSession(room: RoomDatabase, input: { scope: RoomScope }) {
     const deleted = room.prepare('DELETE FROM room_messages WHERE conversation_id = ?').run(conversationId)
     return { ok: true as const, persisted: true as const, deleted: deleted.changes, failedTakeovers }
   })
+  room.emptyLog()
   forgetUnsavedEnds(room, (end) => end.conversationId === conversationId)
   return result
 }
@@ -258,6 +259,7 @@ function deleteWorkspace(
     const deleted = room.prepare(`DELETE ${ofWorkspace}`).run(workspaceId, userId)
     return { ok: true as const, persisted: true as const, deleted: deleted.changes }
   })
+  room.emptyLog()
   forgetUnsavedEnds(room, (end) => end.workspaceId === workspaceId && end.userId === userId)
   return result
 }

@@ -180,6 +180,7 @@ export function createTestOptions(variables: Variables = {}, given: Partial<Opti
         CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
       }),
       isInsideRunScratchDir: () => false,
+      isWalled: () => false,
       getRuntimeEnvironmentSnapshot: () => ({ managed: true }),
       ensureExecutionDomainKeychain: async () => 'skipped',
       ensureRunScratchDir: () => join(env.root, 'scratch'),

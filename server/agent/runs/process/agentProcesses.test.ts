@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
+import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { type ScriptedModel, startScriptedModel } from '../../../../test/kit/scriptedModel.ts'
@@ -51,12 +52,20 @@ it('starts the agent of a run, whose commands can deliver and read no secret', a
 })
 
 describe.skipIf(process.platform !== 'linux')('nothing is left over', () => {
-  /** Has the agent wait for a command that says who it is. */
-  const WAITING = 'echo $$ > started; sleep 300'
+  /** What the agent waits for, by its id on this side of the wall. */
+  const WAITING = 'sleep 300'
   async function commandOf(workingDir: string): Promise<number> {
-    const file = join(workingDir, 'started')
-    await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8'), { timeout: 15_000 }).toMatch('\n')
-    return Number(readFileSync(file, 'utf8'))
+    const find = () =>
+      readdirSync('/proc').filter((id) => {
+        try {
+          const isIts = readlinkSync(`/proc/${id}/cwd`) === workingDir
+          return isIts && readFileSync(`/proc/${id}/cmdline`, 'latin1') === 'sleep\x00300\x00'
+        } catch {
+          return false
+        }
+      })
+    await expect.poll(find, { timeout: 15_000 }).toHaveLength(1)
+    return Number(find()[0])
   }
 
   it('of an agent that was killed', async () => {
@@ -77,8 +86,11 @@ describe.skipIf(process.platform !== 'linux')('nothing is left over', () => {
       [fileURLToPath(new URL('testServer.ts', import.meta.url)), model.url],
       { env: env.variables, stdio: ['ignore', 'ignore', 'pipe'] },
     )
-    const [line] = await once(server.stderr.setEncoding('utf8'), 'data')
-    const [told = ''] = String(line).split('\n')
+    let told = ''
+    for await (const line of createInterface(server.stderr)) {
+      told = line
+      if (/^\d+ \d+$/.test(line)) break
+    }
     const pids = [...told.split(' ').map(Number), await commandOf(join(env.root, 'w'))]
     expect(pids.map(isAlive)).toEqual([true, true, true])
     server.kill('SIGKILL')

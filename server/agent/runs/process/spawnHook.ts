@@ -36,6 +36,8 @@ export function createSpawnHooks(needs: SpawnHookNeeds) {
         const child = needs.live.spawnClaudeCodeSdkProcess({
           ...program,
           env: { ...program.env, ...capability?.env },
+          projectName: projectName ?? null,
+          workspacePath: workingDir,
           conversationId: turnRef.conversationId ?? request.conversationId,
           runtimeMcpTimeoutEnv,
         })

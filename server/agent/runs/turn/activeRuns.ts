@@ -14,6 +14,9 @@ export interface ActiveRuns {
   remove(run: OpenRun): void
   /** In the order in which they began. */
   list(): readonly OpenRun[]
+  /** Also those that have told their end and still write down what came of them. */
+  unfinished(): OpenRun[]
+  isOf(run: OpenRun, id: string, userId?: Caller): boolean
   /** Those of a conversation, by any of its ids, the running one first. */
   of(id: string, userId?: Caller): OpenRun[]
   /** The run that begins the conversation of a page which has no other name for it yet. */
@@ -29,20 +32,24 @@ export function createActiveRuns({
   getProviderConversationRef,
 }: Pick<ConversationRegistry, 'getProviderConversationRef'>): ActiveRuns {
   const runs = new Set<OpenRun>()
+  const finishing = new Set<OpenRun>()
   const snapshotRuns = new Set<OpenRun>()
   const accompaniedRuns = new WeakSet<OpenRun>()
   const activeRuns: ActiveRuns = {
     add: (run) => void runs.add(run),
-    remove: (run) => void runs.delete(run),
-    list: () => [...runs],
-    of(id, userId) {
-      const ids = [id, getProviderConversationRef(id)?.providerConversationRef]
-      const isTheirs = (run: OpenRun) =>
-        userId === undefined || userId === null || run.userId === String(userId)
-      return [...runs].filter(
-        (run) => isTheirs(run) && ids.some((each) => each && run.handle.aliases.has(each)),
-      )
+    remove(run) {
+      runs.delete(run)
+      finishing.add(run)
+      void run.finished.promise.then(() => finishing.delete(run))
     },
+    list: () => [...runs],
+    unfinished: () => [...runs, ...finishing],
+    isOf(run, id, userId) {
+      if (userId !== undefined && userId !== null && run.userId !== String(userId)) return false
+      const ids = [id, getProviderConversationRef(id)?.providerConversationRef]
+      return ids.some((each) => each && run.handle.aliases.has(each))
+    },
+    of: (id, userId) => [...runs].filter((run) => activeRuns.isOf(run, id, userId)),
     beginnerOf({ clientSessionId, projectName, userId }) {
       if (!clientSessionId) return null
       const [first] = activeRuns.of(clientSessionId, userId || 'default')

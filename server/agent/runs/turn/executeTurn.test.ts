@@ -25,6 +25,7 @@ it('secures the workspace while the agent is at rest, and sends nothing before',
   }
   const parts = {
     isServerEnding: () => false,
+    throwIfBarred() {},
     normalizeRunRequest: () => turn.request,
     bindConversationProject: nothing,
     resetLiveness: nothing,

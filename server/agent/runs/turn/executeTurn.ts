@@ -27,6 +27,7 @@ interface Parts
     Pick<HeldSessions, 'reserveHeldSession'>,
     Pick<ProtectionPoints, 'captureRunPreSnapshot'> {
   isServerEnding(): boolean
+  throwIfBarred(run: OpenRun): void
   normalizeRunRequest(payload: RunPayload): RunRequest
   activeRuns: ActiveRuns
   enterQueue: EnterQueue
@@ -62,6 +63,7 @@ export function createExecuteTurn(needs: RunPromptNeeds, parts: Parts): ExecuteT
   }
 
   async function runTurn(run: OpenRun, beginner: OpenRun | null): Promise<void> {
+    parts.throwIfBarred(run)
     bindToWorkspace(run)
     const place = parts.enterQueue(run)
     await place.hasPlace()

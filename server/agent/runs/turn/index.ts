@@ -57,6 +57,7 @@ import {
   type SteerNeeds,
 } from './runControl.ts'
 import { createRunReports, type ReportNeeds } from './runReports.ts'
+import { type ClearingNeeds, createScopeClearing, type ScopeClearing } from './scopeClearing.ts'
 import { createTurnProgress, type TurnProgressNeeds } from './turnProgress.ts'
 import { createEnterQueue, createJoinConversation, type JoinNeeds, type TurnQueueNeeds } from './turnQueue.ts'
 import { createAwaitLiveBackgroundDrain } from './watch/backgroundDrain.ts'
@@ -69,6 +70,7 @@ export type { Turn } from './openRun.ts'
 export type TurnsNeeds = BackgroundSinkNeeds &
   ChangeSummaryNeeds &
   CitationNeeds &
+  ClearingNeeds &
   ConversationTextsNeeds &
   FinishNeeds &
   HeldSessionNeeds &
@@ -101,7 +103,7 @@ export interface TurnsParts
 }
 
 /** The turns of the agent: how each is run, and what can be done to one that is under way. */
-export interface Turns extends RunControl, Pick<SpareSessions, 'prepareSpareSession'> {
+export interface Turns extends RunControl, ScopeClearing, Pick<SpareSessions, 'prepareSpareSession'> {
   executeTurn: ExecuteTurn
   /** Stops every turn, the waiting ones too, and waits until each has told its end. */
   stopRuns(): Promise<void>
@@ -143,8 +145,10 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
     emitRunChangeSummary: createEmitRunChangeSummary(log, needs, parts),
     persistLedgerCitations: createPersistLedgerCitations(env, needs),
   })
+  const { throwIfBarred, ...clearing } = createScopeClearing(needs, parts)
   const executeTurn = createExecuteTurn(needs, {
     isServerEnding: () => isEnding,
+    throwIfBarred,
     ...parts,
     ...protection,
     ...heldSessions,
@@ -189,6 +193,7 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
     listActiveConversations: createListActiveConversations(activeRuns, given),
     abortConversation: createAbortConversation(log, { ...parts, locate }),
     steerConversation: createSteerConversation(log, needs, locate),
+    ...clearing,
     prepareSpareSession: spareSessions.prepareSpareSession,
     stopRuns,
     endRuns() {

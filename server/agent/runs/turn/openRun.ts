@@ -69,6 +69,10 @@ export interface OpenRun extends Omit<RunState, 'built' | 'progressRuntime' | 'f
   onPromptDelivered(aliases: Iterable<string>): unknown
   /** Nobody wanted it to end but the server, which ends too. */
   endedByShutdown: boolean
+  /** Its conversation is being deleted: nobody writes about it any more. */
+  isForgotten: boolean
+  /** Settles when everything that its end brings is written. */
+  readonly finished: PromiseWithResolvers<void>
   /** Whatever has waited is told here, such as the watchdog. */
   afterDecision(): void
 }
@@ -125,6 +129,8 @@ export function openRun(
     progressRuntime: null,
     finalResult: null,
     endedByShutdown: false,
+    isForgotten: false,
+    finished: Promise.withResolvers(),
     sessionId: providerConversationRef,
     approvalPreset: request.approvalPreset,
     livenessTimedOut: false,

@@ -39,7 +39,7 @@ export async function prepareFolderConfig(
   { paths, log }: Pick<Environment, 'log' | 'paths'>,
   workingDir: string,
 ): Promise<FolderConfig> {
-  const root = join(paths.getSystemCacheDir(), 'agent-config', toFingerprint(contentHash({ workingDir }))!)
+  const root = join(paths.getAgentConfigsDir(), toFingerprint(contentHash({ workingDir }))!)
   const [theirs, ours] = [workingDir, root].map((folder) => join(folder, '.claude')) as [string, string]
   await mkdir(ours, { recursive: true })
   const links = LINKED_FOLDERS.map((name) =>

@@ -74,7 +74,12 @@ export function createConversationTexts(
         ...(env && { env }),
         ...(pathToClaudeCodeExecutable && { pathToClaudeCodeExecutable }),
         spawnClaudeCodeProcess: (program) =>
-          needs.live.spawnClaudeCodeSdkProcess({ ...program, diagnosticScope: 'SessionTitle' }),
+          needs.live.spawnClaudeCodeSdkProcess({
+            ...program,
+            projectName,
+            conversationId: sessionId,
+            diagnosticScope: 'SessionTitle',
+          }),
         async hasDisplayName() {
           const metadata = await needs.sessions.loadSessionMetadata(projectName, userId)
           return Boolean(metadata[sessionId]?.displayName?.trim())

@@ -91,7 +91,10 @@ export function createFinishRun(
 
     const finished = finishTurn(run, end, closeWindow(run, leaving))
     const forget = closing.add(`the end of run ${run.runId}`, () => finished)
-    void finished.finally(forget)
+    void finished.finally(() => {
+      forget()
+      run.finished.resolve()
+    })
   }
 
   /** Decides once whether the turn's process lives on; answers the one that doesn't. */
@@ -131,7 +134,7 @@ export function createFinishRun(
     ]
     if (end.status === 'completed') rest.push(archiveTurn(needs, parts, run))
     // No model is asked any more when the server stops.
-    if (!run.endedByShutdown) {
+    if (!run.endedByShutdown && !run.isForgotten) {
       rest.push(parts.scheduleCurrentSessionTitle(run), parts.scheduleCurrentSessionProgress(run))
       // Only the page that began the conversation knows of it.
       if (run.marks.sessionCreatedSent) {

@@ -1,0 +1,126 @@
+import { once } from 'node:events'
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { createTestEnvironment, type TestEnvironment } from '../../../base/testEnvironment.ts'
+import { createAgentEnvironment } from '../environment/index.ts'
+import { type AgentProcesses, createAgentProcesses } from './index.ts'
+
+let env: TestEnvironment
+let agents: AgentProcesses
+beforeEach((context) => {
+  env = createTestEnvironment({ JWT_SECRET: 'of the server' })
+  env.variables.SORVANE_DB_PATH = join(env.root, 'accounts.db')
+  agents = createAgentProcesses(env, createAgentEnvironment(env))
+  env.paths.ensureUserClaudeHomeStructure('1')
+  context.skip(!agents.isWalled(), 'bubblewrap is missing, or may do nothing here')
+})
+afterEach(() => env.end())
+
+const write = (...paths: string[]) => {
+  for (const path of paths) {
+    mkdirSync(dirname(join(env.root, path)), { recursive: true })
+    writeFileSync(join(env.root, path), `content of ${path}`)
+  }
+}
+
+/** Stands in for an agent of user 1 in the workspace "work". */
+function start(script: string) {
+  mkdirSync(join(env.root, 'work'), { recursive: true })
+  return agents.spawnClaudeCodeSdkProcess({
+    command: 'sh',
+    args: ['-c', script],
+    cwd: join(env.root, 'work'),
+    env: { HOME: env.paths.getUserClaudeHomeDir('1'), TMPDIR: join(env.root, 'kavro/own') },
+    projectName: 'work',
+  })
+}
+const outputOf = (script: string) => text(start(script).stdout)
+
+it('hides the files of the server and of other people, by whatever name they are called', async () => {
+  const hidden = [
+    ...['.sorvane/.token-secret', '.system/ssh/id_rsa', '.system/cache/tool-servers/other/config.json'],
+    ...['.system/users/2/claude-home/.claude/projects/a/b.jsonl', '.claude/projects/a/b.jsonl'],
+  ]
+  const seen = [
+    ...['.system/users/1/claude-home/.claude/projects/a/b.jsonl', '.system/skills/pdf/SKILL.md'],
+    ...['.system/mcp-servers/a/bin/a', '.system/cache/agent-config/a/.claude/settings.json'],
+    ...['.system/projects/work/git/HEAD', '.system/projects/other/git/HEAD', 'other/notes.txt'],
+    '.system/plugins/a/server.js',
+  ]
+  write(...hidden, ...seen, '.system/projects/work/snapshots.git/HEAD')
+  mkdirSync(join(env.root, 'work'))
+  symlinkSync('../.sorvane/.token-secret', join(env.root, 'work', 'notes.txt'))
+
+  const found = await outputOf(`cat notes.txt; grep -rh 'content of' .. 2> /dev/null`)
+  const paths = found.split('\n').flatMap((line) => line.split('content of ')[1] ?? [])
+  expect(paths.sort()).toEqual([...seen, '.system/projects/work/snapshots.git/HEAD'].sort())
+})
+
+it('lets an agent write what is its own, and leaves the rest as it is', async () => {
+  write('.system/projects/work/snapshots.git/HEAD', '.system/projects/other/git/HEAD')
+  await outputOf(`
+    for place in . "$HOME" ../other ../.system/skills ../.system/projects/work \\
+      ../.system/projects/work/snapshots.git ../.system/projects/other ../.sorvane ../.system
+    do mkdir -p "$place/made by the agent"; done`)
+  const made = ['work', '.system/users/1/claude-home', 'other', '.system/skills', '.system/projects/work']
+  const refused = [
+    ...['.system/projects/work/snapshots.git', '.system/projects/other', '.sorvane', '.system'],
+  ]
+  const isThere = (folder: string) => existsSync(join(env.root, folder, 'made by the agent'))
+  expect(made.filter((folder) => !isThere(folder))).toEqual([])
+  expect(refused.filter(isThere)).toEqual([])
+})
+
+it('hides databases that lie elsewhere, and what other agents keep in their temporary folders', async () => {
+  const [own, others] = ['kavro/own', 'kavro/others']
+  write(`${own}/a.txt`, `${others}/a.txt`, 'accounts.db', 'accounts.db-wal')
+  const found = await outputOf(`cd ..; cat kavro/*/a.txt accounts.db*; echo b > ${own}/b.txt`)
+  expect(found).toBe(`content of ${own}/a.txt`)
+  expect(existsSync(join(env.root, own, 'b.txt'))).toBe(true)
+})
+
+it('lets a workspace with a new name write its repository, but believes no file about where that is', async () => {
+  write('.system/projects/earlier/git/HEAD', '.system/ssh/HEAD')
+  const commit = async (place: string) => {
+    writeFileSync(join(env.root, 'work', '.git'), `gitdir: ../.system/${place}\n`)
+    await outputOf(`touch ../.system/${place}/index`)
+    return existsSync(join(env.root, '.system', place, 'index'))
+  }
+  mkdirSync(join(env.root, 'work'))
+  symlinkSync('../../ssh', join(env.root, '.system/projects/earlier/git-1'))
+  expect(await commit('projects/earlier/git')).toBe(true)
+  for (const place of ['ssh', 'projects/earlier/git-1', 'projects/earlier']) {
+    expect(await commit(place), place).toBe(false)
+  }
+})
+
+it('hides every process but its own, and can not be taken down by an administrator', async () => {
+  write('.sorvane/.token-secret')
+  const found = await outputOf(`
+    cat /proc/[0-9]*/environ | tr '\\0' '\\n'; ps axeww
+    umount ../.sorvane; unshare -Urm umount ../.sorvane; cat ../.sorvane/.token-secret`)
+  expect(found).toContain('KAVRO_AGENT_PROCESS')
+  expect(found).not.toContain('of the server')
+  expect(found).not.toContain('content of')
+})
+
+it('lets an agent hear that it shall end, and takes along what it leaves behind', async () => {
+  const child = start(`
+    setsid sh -c 'while :; do date > left; sleep 0.02; done' > /dev/null 2>&1 &
+    trap 'echo good-bye; exit 143' TERM
+    until [ -e left ]; do sleep 0.02; done
+    echo ready
+    while :; do sleep 0.05; done`)
+  await once(child.stdout, 'data')
+  const words = text(child.stdout)
+  child.kill('SIGTERM')
+  expect(await once(child, 'exit')).toEqual([143, null])
+  expect(await words).toBe('good-bye\n')
+  await agents.untilGone(child)
+  const left = join(env.root, 'work', 'left')
+  writeFileSync(left, 'nobody writes here any more')
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(readFileSync(left, 'utf8')).toBe('nobody writes here any more')
+})

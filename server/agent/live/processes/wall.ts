@@ -1,0 +1,203 @@
+import { type ChildProcess, spawnSync } from 'node:child_process'
+import { existsSync, lstatSync, mkdirSync, readFileSync, realpathSync } from 'node:fs'
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import type { AppPaths } from '../../../base/appPaths.ts'
+import type { Environment } from '../../../base/environment.ts'
+import { isPathInside } from '../../../base/pathInside.ts'
+import type { Variables } from '../../../base/processes.ts'
+import { getSnapshotRepoDir } from '../../../workspaces/snapshots/repository.ts'
+import { RUN_SCRATCH_PARENT } from '../environment/runScratchDir.ts'
+
+/**
+ * A wall of the operating system around each agent, on Linux with bubblewrap. Neither an agent nor anything that it
+ * starts sees the server's databases and keys, the homes of other people's agents, or a process of anybody else, and
+ * what it leaves behind ends with it. Everything else is as it would be without.
+ */
+export interface Wall {
+  /** Without one, the guard of shell commands stands alone. */
+  stands(): boolean
+  /** How a program is started behind the wall. */
+  around(program: Program, agent: WalledAgent): Program
+}
+
+interface Program {
+  command: string
+  args: readonly string[]
+}
+
+interface WalledAgent {
+  variables: Variables
+  /** The workspace whose repositories it may write: its key and its folder. */
+  projectName: string | null | undefined
+  workspacePath: string | undefined
+  /** What of the system's own files is there for this agent alone. */
+  ownFolder: string | null
+}
+
+/**
+ * The request to end goes to everybody in the agent's group. bubblewrap would obey it at once, and take the agent
+ * along in the middle of a sentence: so it is started deaf to it, and ends with the agent.
+ */
+const DEAF = `trap '' TERM; "$@"; exit $?`
+/** Programs inherit their deafness. Where this can't undo it, the agent program does so itself while it starts. */
+const HEARING = [['/usr/bin/env', '--default-signal=TERM'], []]
+
+const NAMESPACES = ['--dev-bind', '/', '/', '--unshare-pid', '--proc', '/proc', '--die-with-parent']
+/** With these an administrator, as whom containers run the server, could tear the wall down or reach past it. */
+const WITHHELD = ['--cap-drop', 'CAP_SYS_ADMIN', '--cap-drop', 'CAP_DAC_READ_SEARCH']
+
+const TRIAL_LIMIT_MS = 5000
+/** What the shell answers for a program that isn't there. */
+const NOT_INSTALLED = 127
+
+export function createWall({
+  log,
+  paths,
+  variables,
+}: Pick<Environment, 'log' | 'paths' | 'variables'>): Wall {
+  const bubblewrap = [
+    ...['-c', DEAF, 'sh', 'bwrap', ...NAMESPACES],
+    ...(process.getuid?.() === 0 ? WITHHELD : []),
+  ]
+  let hearing: readonly string[] | null | undefined
+
+  /** Many systems have the program and forbid what it does. */
+  function tryOut(): readonly string[] | null {
+    if (process.platform !== 'linux') return null
+    let complaint = ''
+    for (const prefix of HEARING) {
+      const trial = spawnSync('/bin/sh', [...bubblewrap, '--', ...prefix, 'true'], {
+        env: { PATH: variables.PATH },
+        timeout: TRIAL_LIMIT_MS,
+        encoding: 'utf8',
+      })
+      if (trial.status === 0) return prefix
+      if (trial.status === NOT_INSTALLED && !complaint) complaint = 'bubblewrap is not installed'
+      complaint ||= trial.stderr.trim()
+    }
+    log.warn('[AgentWall] Nothing but their guard separates the agents from the server:', complaint)
+    return null
+  }
+
+  const stands = () => {
+    if (hearing === undefined) hearing = tryOut()
+    return hearing !== null
+  }
+
+  return {
+    stands,
+    around(program, agent) {
+      if (!stands() || !hearing || !isThere(program)) return program
+      const sight = [...limitSight(paths, agent), ...hideOutside(variables, agent)]
+      const words = [...bubblewrap, ...sight, '--', ...hearing]
+      return { command: '/bin/sh', args: [...words, program.command, ...program.args] }
+    },
+  }
+}
+
+/** One that isn't gets the same error with a wall and without. */
+const isThere = ({ command }: Program) => !isAbsolute(command) || existsSync(command)
+
+/** Empties the system's own folders, and puts back what agents work with. */
+function limitSight(
+  paths: AppPaths,
+  { variables, workspacePath, projectName, ownFolder }: WalledAgent,
+): string[] {
+  const system = paths.getSystemDir()
+  const users = join(system, 'users')
+  const home = variables.HOME && isPathInside(users, variables.HOME) ? variables.HOME : null
+  const user = home && join(users, relative(users, home).split(sep)[0]!)
+  const ownState = projectName ? paths.getProjectStateDir(projectName) : null
+  const ownPoints = ownState && getSnapshotRepoDir(ownState)
+  // The first turn of a workspace starts its agent and makes this folder at the same time.
+  if (ownPoints) mkdirSync(ownPoints, { recursive: true })
+
+  const hidden = [paths.getSorvaneDir(), system, join(paths.getClaudeDir(), 'projects')].filter(existsSync)
+  const shown: [right: '--bind-try' | '--ro-bind-try', path: string | null][] = [
+    ['--bind-try', user],
+    ['--bind-try', paths.getSystemSkillsDir()],
+    ['--bind-try', paths.getSystemMcpServersDir()],
+    ['--bind-try', paths.getSystemPluginsDir()],
+    ['--ro-bind-try', paths.getAgentConfigsDir()],
+    // Other workspaces' repositories can be read like the workspaces themselves.
+    ['--ro-bind-try', paths.getSystemProjectsDir()],
+    ['--bind-try', ownState],
+    ['--bind-try', workspacePath ? findEarlierRepository(paths, workspacePath) : null],
+    // Nobody takes the protection points away from a person, least of all what they protect from.
+    ['--ro-bind-try', ownPoints && isLink(ownPoints) ? null : ownPoints],
+    ['--ro-bind-try', ownFolder],
+  ]
+  // Mounts don't follow links.
+  const realSystem = realpathSync(system)
+  return [
+    ...hidden.flatMap((folder) => ['--tmpfs', realpathSync(folder)]),
+    ...shown.flatMap(([right, path]) =>
+      path && existsSync(path) ? [right, realpathSync(path), join(realSystem, relative(system, path))] : [],
+    ),
+    ...(home ? ['--tmpfs', join(realSystem, relative(system, home), SESSIONS)] : []),
+    // Nobody shall believe that something was kept there.
+    ...hidden.flatMap((folder) => ['--remount-ro', realpathSync(folder)]),
+  ]
+}
+
+/**
+ * A workspace that was renamed has its repository below its earlier name still. Agents can write the file that says
+ * so: it leads to a repository of people's own, or nowhere.
+ */
+function findEarlierRepository(paths: AppPaths, workspace: string): string | null {
+  const pointer = readText(join(workspace, '.git'))
+  const way = /^gitdir: (.+?)\r?\n?$/s.exec(pointer)?.[1]
+  if (way === undefined) return null
+  const [projects, gitDir] = [paths.getSystemProjectsDir(), resolve(workspace, way)]
+  const isRepository = /^[^/]+\/git(-[0-9a-f]+)?$/.test(relative(projects, gitDir))
+  return isRepository && !isLink(gitDir) ? gitDir : null
+}
+
+/** What lies outside the system's folders: databases that people have put elsewhere, and what other agents keep there. */
+function hideOutside(settings: Variables, { variables: { TMPDIR = '' } }: WalledAgent): string[] {
+  const databases = DATABASE_SETTINGS.flatMap((name) => settings[name] || [])
+  const files = databases.flatMap((path) => [path, `${path}-wal`]).filter(existsSync)
+  const hasNeighbours = basename(dirname(TMPDIR)) === RUN_SCRATCH_PARENT && existsSync(TMPDIR)
+  const [own, all] = hasNeighbours ? [realpathSync(TMPDIR), realpathSync(dirname(TMPDIR))] : []
+  const sockets = join('/tmp', SOCKETS)
+  return [
+    ...files.flatMap((path) => ['--ro-bind', '/dev/null', realpathSync(path)]),
+    ...(own && all ? ['--tmpfs', all, '--bind', own, own, '--tmpfs', join(own, SOCKETS)] : []),
+    ...(all ? ['--remount-ro', all] : []),
+    ...(existsSync(sockets) ? ['--tmpfs', sockets] : []),
+  ]
+}
+
+const DATABASE_SETTINGS = [
+  ...['SORVANE_DB_PATH', 'KAVRO_LEDGER_DB_PATH', 'KAVRO_RUNDATA_DB_PATH', 'KAVRO_SESSION_ROOM_DB_PATH'],
+]
+
+/**
+ * The agent program names files after its process id, which is the same behind every wall: in its temporary folder, and
+ * in its home. Each agent gets these places for itself.
+ */
+const SOCKETS = 'cc-socks'
+const SESSIONS = join('.claude', 'sessions')
+
+const isLink = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() === true
+
+function readText(path: string): string {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+/** Lets whoever is behind the wall hear the signals that are meant for them. */
+export function signalWholeGroup(child: ChildProcess): void {
+  const signalFront = child.kill.bind(child)
+  child.kill = (signal) => {
+    try {
+      if (child.pid !== undefined) process.kill(-child.pid, signal)
+    } catch {
+      // Everybody is gone.
+    }
+    return signalFront(signal)
+  }
+}

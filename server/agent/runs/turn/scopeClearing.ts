@@ -1,0 +1,95 @@
+import { AppError } from '../../../base/errors.ts'
+import { withTimeout } from '../../../base/withTimeout.ts'
+import type { SpawnedProcess } from '../../live/agentSdk.ts'
+import type { Live } from '../../live/index.ts'
+import type { ConversationRegistry } from '../request/conversationRegistry.ts'
+import type { ActiveRuns, Caller } from './activeRuns.ts'
+import type { LiveTurns } from './dispatch/liveTurns.ts'
+import type { OpenRun } from './openRun.ts'
+
+/** What is about to be deleted: a workspace, or one conversation of a user in it. */
+export interface RunScope {
+  projectName: string
+  /** Any id of the conversation. */
+  conversation?: { id: string; userId: Caller }
+}
+
+/** Makes sure that nobody writes any more what is being deleted. */
+export interface ScopeClearing {
+  /** Lets no run begin there until the answer is called. */
+  barRuns(scope: RunScope): () => void
+  /** Ends everything that is at work there. Fails when something can't be ended; then nothing may be deleted. */
+  clearRuns(scope: RunScope): Promise<void>
+}
+
+export interface ClearingNeeds {
+  live: Pick<Live, 'endAgentsOf' | 'sessionRuntimeRegistry' | 'untilGone'>
+}
+
+interface Parts
+  extends Pick<ConversationRegistry, 'getConversationProject'>,
+    Pick<LiveTurns, 'closeLiveRuntimeForFailure'> {
+  activeRuns: ActiveRuns
+}
+
+/** An agent that is deaf to the request to end is killed long before. */
+const LIMIT_MS = 15_000
+
+export function createScopeClearing(
+  needs: ClearingNeeds,
+  parts: Parts,
+): ScopeClearing & { throwIfBarred(run: OpenRun): void } {
+  const { activeRuns } = parts
+  const barred = new Set<RunScope>()
+
+  const isIn = (run: OpenRun, { projectName, conversation }: RunScope) =>
+    run.projectName === projectName &&
+    (!conversation || activeRuns.isOf(run, conversation.id, conversation.userId))
+
+  /** Agents that wait for the next turn of a conversation. */
+  function closeKept({ projectName, conversation }: RunScope): (SpawnedProcess | null)[] {
+    const registry = needs.live.sessionRuntimeRegistry
+    return registry.listForDiagnostics().map(({ providerConversationRef: ref }) => {
+      const isMeant = conversation
+        ? ref === conversation.id
+        : parts.getConversationProject(ref)?.projectName === projectName
+      if (!isMeant) return null
+      const process = registry.peek(ref)?.process ?? null
+      registry.closeEntry(ref, 'deleted')
+      return process
+    })
+  }
+
+  async function clear(scope: RunScope): Promise<void> {
+    const runs = activeRuns.unfinished().filter((run) => isIn(run, scope))
+    const processes = runs.flatMap(({ handle, live }) => [handle.process, live.runtime?.process ?? null])
+    for (const run of runs) {
+      run.isForgotten = true
+      void run.handle.abort()
+      parts.closeLiveRuntimeForFailure(run, 'deleted')
+    }
+    processes.push(...closeKept(scope))
+    await Promise.all(processes.map((process) => process && needs.live.untilGone(process)))
+    await Promise.all(runs.map((run) => run.finished.promise))
+    // Some work for no run: they wait for one, or look for a title.
+    await needs.live.endAgentsOf(scope.projectName, scope.conversation?.id)
+  }
+
+  return {
+    barRuns(scope) {
+      barred.add(scope)
+      return () => void barred.delete(scope)
+    },
+
+    clearRuns: (scope) =>
+      withTimeout(clear(scope), LIMIT_MS, {
+        code: 'STILL_AT_WORK',
+        message: '这里的任务还没有停下来，暂时不能删除。请稍后再试。',
+      }),
+
+    throwIfBarred(run) {
+      if (![...barred].some((scope) => isIn(run, scope))) return
+      throw new AppError('BEING_DELETED', '这里正在删除，不能开始新的任务。', { statusCode: 409 })
+    },
+  }
+}
