@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, type Figure, HEADING } from './figure.ts'
 import { conversation } from './figures/conversation.ts'
+import { databases } from './figures/databases.ts'
 import { delivery } from './figures/delivery.ts'
 import { download } from './figures/download.ts'
 import { history } from './figures/history.ts'
@@ -29,6 +30,7 @@ const FIGURES: Figure[] = [
   summaries,
   history,
   protection,
+  databases,
   delivery,
   download,
   memory,

@@ -30,6 +30,14 @@ const START: Step[] = [
     (_, env) =>
       startMemoryMonitor(env.log, env.closing, { intervalMs: env.variables.KAVRO_MEMORY_LOG_INTERVAL_MS }),
   ],
+  [
+    'encipher the passwords of mailboxes',
+    async ({ connectors }, env) => {
+      const { migrated } = await connectors.migrateEmailSecretsToEncryptedStore()
+      if (migrated > 0) env.log.info(`[Connectors] ${migrated} mailbox passwords are enciphered now`)
+    },
+  ],
+  ['offer the tool servers that the organisation publishes', ({ cloud }) => cloud.publishConnectors()],
   ['prepare the home of the agents', ({ live }) => live.initializeAgentRuntimeConfig()],
   ['put the skills in order that a kill has left halfway', ({ skills }) => skills.putSkillsInOrder()],
   [

@@ -25,6 +25,7 @@ export function mountRoutes(system: System): Mounts {
       system.skills.routes,
       system.assistant.routes,
       system.employees.routes,
+      system.connectors.routes,
       system.mcp.routes,
       system.plugins.routes,
       system.routines.routes,

@@ -19,6 +19,7 @@ import type { Playbooks } from './office/playbooks/index.ts'
 import type { RoutinesNeeds } from './office/routines/index.ts'
 import type { SkillsNeeds } from './office/skills/index.ts'
 import type { CloudNeeds } from './outside/cloud/index.ts'
+import type { ConnectorsNeeds } from './outside/connectors/index.ts'
 import type { McpNeeds } from './outside/mcp/index.ts'
 import type { DatasetsNeeds } from './records/datasets/index.ts'
 import type { DeliveriesNeeds } from './records/deliveries/index.ts'
@@ -32,6 +33,7 @@ type AllNeeds = AccountsNeeds &
   CatalogueNeeds &
   ChatNeeds &
   CloudNeeds &
+  ConnectorsNeeds &
   DatasetsNeeds &
   DeliveriesNeeds &
   EmployeesNeeds &
@@ -53,8 +55,7 @@ type AllNeeds = AccountsNeeds &
   SocketsNeeds &
   ToolsNeeds
 
-type Missing =
-  'academy' | 'artifacts' | 'companion' | 'connectors' | 'mail' | 'memory' | 'onboarding' | 'work'
+type Missing = 'academy' | 'artifacts' | 'companion' | 'mail' | 'memory' | 'onboarding' | 'work'
 
 /** Neighbours that offer a part of what is asked of them. */
 interface Begun {
@@ -114,29 +115,6 @@ export function createNotBuilt(env: Environment): NotBuilt {
       nudgeTouchpoints: () => {},
       reportWorkbenchPresence: () => false,
     },
-    connectors: {
-      appendAuditEvent: async () => {},
-      clearCloudAccessState: () => {},
-      forgetConnectorPasswords: async () => {},
-      isConnectorActivationConfirmationExempt: () => false,
-      listPublicInstances: async () => [],
-      listEffectiveBindings: async () => [],
-      DATABASE_ARTIFACT_TYPES: [],
-      renderUnactivatedConnectorPrompt: () => '',
-      renderActivatedConnectorPrompt: () => '',
-      resolveDefaultActivationScope: () => 'session',
-      pruneAllowedToolsForSkippedConnectors: (allowedTools) => allowedTools,
-      resolveConnectorActivationState: async () => ({ available: [], enforced: false }),
-      prepareEnterpriseConnectorMounts: async () => [],
-      listConnectorAvailability: async () => [],
-      listConnectorsForContext: async () => [],
-      hasWorkspaceActivation: async () => false,
-      activateConnector: async () => {
-        throw notAvailable('This connector')
-      },
-      normalizeConnectorActivation: () => 'always',
-      normalizeConnectorPolicy: () => 'optional',
-    },
     mail: {
       isMailSendAvailableSync: () => false,
       isMailInboundEnabled: () => false,
@@ -162,6 +140,8 @@ export function createNotBuilt(env: Environment): NotBuilt {
       importEmailEnvSettings: async () => {
         throw notAvailable('Mail')
       },
+      // No mail is fetched yet: a changed mailbox changes nothing.
+      applyEmailRuntimeConfig: async () => null,
     },
     memory: {
       getMemoryGovernanceDbPath: () => join(env.paths.getSorvaneDir(), 'memory-governance.db'),

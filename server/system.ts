@@ -21,6 +21,7 @@ import { createPlaybooks, type Playbooks } from './office/playbooks/index.ts'
 import { createRoutines, type Routines } from './office/routines/index.ts'
 import { createSkills, type Skills } from './office/skills/index.ts'
 import { type Cloud, createCloud } from './outside/cloud/index.ts'
+import { type Connectors, createConnectors } from './outside/connectors/index.ts'
 import { createMcp, type Mcp } from './outside/mcp/index.ts'
 import { createPlugins, type Plugins } from './outside/plugins/index.ts'
 import { createDatasets, type Datasets } from './records/datasets/index.ts'
@@ -65,6 +66,7 @@ export interface System extends NotBuilt {
   employees: Employees
   routines: Routines
   cloud: Cloud
+  connectors: Connectors
   mcp: Mcp
   plugins: Plugins
 }
@@ -103,6 +105,7 @@ export function createSystem(env: Environment): System {
   system.employees = createEmployees(env, system)
   system.routines = createRoutines(env, system)
   system.cloud = createCloud(env, system)
+  system.connectors = createConnectors(env, system)
   system.mcp = createMcp(env, system)
   system.plugins = createPlugins(env, system)
   system.sockets = createSockets(env, system)

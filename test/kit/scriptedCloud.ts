@@ -31,8 +31,12 @@ export interface ScriptedCloud {
   configuration: Record<string, unknown>
   /** Members who are no longer accepted, by their subject. */
   dismissed: Set<string>
+  /** The tool servers that the organisation publishes. */
+  published: object[]
   /** Breaks off every connection. */
   isDown: boolean
+  /** Takes requests about published tool servers, and never answers them. */
+  isHanging: boolean
   close(): Promise<void>
 }
 
@@ -57,7 +61,9 @@ export async function startScriptedCloud(
     member,
     configuration,
     dismissed: new Set(),
+    published: [],
     isDown: false,
+    isHanging: false,
     async close() {
       const closed = once(server, 'close')
       server.close()
@@ -82,6 +88,7 @@ export async function startScriptedCloud(
       response.writeHead(302, { location: sendBack(searchParams) }).end()
       return
     }
+    if (cloud.isHanging && pathname.startsWith('/api/tembry/')) return
     const [status, body] = serve(request)
     response.writeHead(status, { 'content-type': 'application/json' })
     response.end(body && JSON.stringify(body))
@@ -110,6 +117,12 @@ export async function startScriptedCloud(
     if (what === 'GET /api/entitlements') {
       const token = jwt.decode(headers.authorization?.split(' ')[1] ?? '') as CloudMember | null
       return token && !cloud.dismissed.has(token.sub) ? [200, configurationOf(token)] : [401]
+    }
+    if (what === 'GET /api/tembry/connectors' || what === 'POST /api/tembry/tokens') {
+      const token = jwt.decode(headers.authorization?.split(' ')[1] ?? '') as CloudMember | null
+      if (!token || cloud.dismissed.has(token.sub)) return [401]
+      if (!body) return [200, { connectors: cloud.published }]
+      return [200, { access_token: `access-${randomUUID()}`, token_type: 'Bearer', expires_in: 600 }]
     }
     if (!instance || !isKnown || cloud.dismissed.has(instance.member.sub)) return [401]
     if (what === 'POST /api/entitlements/refresh') return [200, { data: configurationOf(instance.member) }]

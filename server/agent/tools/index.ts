@@ -1,4 +1,5 @@
 import type { Environment } from '../../base/environment.ts'
+import type { Connectors } from '../../outside/connectors/index.ts'
 import type { RuntimeHint } from '../intents/index.ts'
 import { type AllowedTools, type ChannelNeeds, createAllowedTools } from './allowedTools.ts'
 import {
@@ -36,8 +37,7 @@ export type ToolsNeeds = CapabilityNeeds &
   RatchetNeeds &
   ChannelNeeds &
   RuntimeStateNeeds & {
-    /** Whether the organisation prescribes a connector, so that nobody can refuse it. */
-    connectors: { isConnectorActivationConfirmationExempt(key: string): boolean }
+    connectors: Pick<Connectors, 'canMutationExecute' | 'isConnectorActivationConfirmationExempt'>
   }
 
 /** The table of the built-in tools; it never changes while the server runs. */
@@ -74,8 +74,11 @@ export function createTools(env: Environment, needs: ToolsNeeds): Tools {
     ...createWorkspaceCapabilities(env, needs),
     ...createRuntimeState(env, needs),
     classifySystemMcpToolImpact: (toolName, toolInput) =>
-      classifyToolImpact(toolName, toolInput, (key) =>
-        needs.connectors.isConnectorActivationConfirmationExempt(key),
+      classifyToolImpact(
+        toolName,
+        toolInput,
+        (key) => needs.connectors.isConnectorActivationConfirmationExempt(key),
+        (input) => needs.connectors.canMutationExecute(input),
       ),
     extractIntentRatchetHints: (projection, existingHints, run) =>
       extractIntentRatchetHints(needs, projection, existingHints, run),

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import { asNeighbours, type TestNeighbours } from '../../base/testNeighbours.ts'
-import type { CapabilityBinding, ConnectorInstance } from './capabilities/databaseConnectors.ts'
+import type { BoundDatabase } from '../../outside/connectors/index.ts'
 import type { SkillArtifactContract } from './capabilities/skills.ts'
 import type { McpServerEntry } from './capabilities/workspaceCapabilitySnapshot.ts'
 import { createTools, type ToolsNeeds } from './index.ts'
@@ -10,8 +10,7 @@ import type { WordsFrom } from './projection/runtimeToolProjection.ts'
 /** What the neighbours of the tools hold; tests fill it in. */
 function createNeighbours() {
   return {
-    connectors: [] as ConnectorInstance[],
-    bindings: [] as CapabilityBinding[],
+    databases: [] as BoundDatabase[],
     mcpServers: {} as Record<string, McpServerEntry>,
     mounted: new Set<string>(),
     /** Front matter by the folder of the skill; `cloud: true` marks what the organisation provides. */
@@ -29,10 +28,10 @@ export function createTestTools(needs: Partial<TestNeighbours<ToolsNeeds>> = {})
   const nameOf = (run: WordsFrom) => run.externalChannel?.trim() || (run.untrustedChannel ? 'unknown' : null)
   const neighbours = asNeighbours<ToolsNeeds>({
     connectors: {
-      listPublicInstances: async () => held.connectors,
-      listEffectiveBindings: async () => held.bindings,
+      listBoundDatabases: async () => ({ databases: held.databases, bindings: held.databases.length }),
       DATABASE_ARTIFACT_TYPES: ['database.table-result'],
       isConnectorActivationConfirmationExempt: (key) => key === 'prescribed',
+      canMutationExecute: (input) => (input as { dryRun?: boolean } | null)?.dryRun !== true,
       renderUnactivatedConnectorPrompt: () => 'not yet activated: crm',
       renderActivatedConnectorPrompt: () => '',
     },

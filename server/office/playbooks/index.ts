@@ -1,10 +1,12 @@
 import type { Environment } from '../../base/environment.ts'
 import { AppError } from '../../base/errors.ts'
+import type { Connectors } from '../../outside/connectors/index.ts'
 import { encodeProjectKey } from '../../workspaces/catalogue/projectKey.ts'
 import type { Employees } from '../employees/index.ts'
 
 export interface PlaybooksNeeds {
   employees: Pick<Employees, 'listEmployees' | 'unassignEmployee'>
+  connectors: Pick<Connectors, 'forgetWorkspaceActivations'>
 }
 
 /** How a workspace leaves the organisation: archived, or deleted for good. */
@@ -31,7 +33,8 @@ export function createPlaybooks({ paths }: Pick<Environment, 'paths'>, needs: Pl
 
     async executeWorkspaceLifecycle({ workspaceId, userId: actor, purge }) {
       await purge()
-      // A later workspace in the same place must not begin with the employees of this one.
+      // A later workspace in the same place must not begin with the employees and connectors of this one.
+      await needs.connectors.forgetWorkspaceActivations(workspaceId)
       for (const { id: employeeId } of await needs.employees.listEmployees({ workspaceId })) {
         await needs.employees.unassignEmployee({ employeeId, workspaceId }, { actor })
       }

@@ -137,6 +137,14 @@ export function createCloudClient({ variables, log }: Pick<Environment, 'log' | 
     refreshEntitlements: (instance: InstanceCredentials, signal?: AbortSignal) =>
       askForEntitlements('POST', '/api/entitlements/refresh', { instance, signal }),
 
+    /** The tool servers that the organisation publishes for a member, as the cloud answers them. */
+    listTembryConnectors: (member: string): Promise<unknown> =>
+      ask('GET', '/api/tembry/connectors', { member }),
+
+    /** A short-lived key of a member to one of them, which its address names. */
+    requestTembryAccessToken: (member: string, resource: string): Promise<unknown> =>
+      ask('POST', '/api/tembry/tokens', { member, body: { resource } }),
+
     putOzaWakeAddress: (
       bodyId: string,
       { platform, address, environment, bundle }: WakeAddress,

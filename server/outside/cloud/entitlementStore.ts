@@ -25,7 +25,12 @@ interface Update {
 export type EntitlementStore = ReturnType<typeof createEntitlementStore>
 
 /** Writes down what the organisation configures, and to whom this installation belongs with it. */
-export function createEntitlementStore({ log }: Environment, needs: CloudNeeds, secrets: CloudSecrets) {
+export function createEntitlementStore(
+  { log }: Environment,
+  needs: CloudNeeds,
+  secrets: CloudSecrets,
+  publishConnectors: () => Promise<void>,
+) {
   const prepare = prepareOnce(() => needs.accounts.db)
   const listeners = new Set<(change: AppliedConfigChange) => void>()
 
@@ -39,6 +44,7 @@ export function createEntitlementStore({ log }: Environment, needs: CloudNeeds, 
     } catch (cause) {
       throw bindingNotStored(cause)
     }
+    void publishConnectors()
     if (!entitlements.company_id) reportMissingCompany()
     if (change) announce(toClientShape(change))
   }

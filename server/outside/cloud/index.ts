@@ -6,6 +6,7 @@ import { messageOf } from '../../base/errors.ts'
 import type { AccountIdentity, UserDb } from '../../host/accounts/userDb.ts'
 import type { Identity } from '../../host/identity/index.ts'
 import type { Git } from '../../workspaces/git/index.ts'
+import type { Connectors } from '../connectors/index.ts'
 import { type CloudClient, createCloudClient } from './cloudClient.ts'
 import { type CloudSecrets, createCloudSecrets } from './cloudSecrets.ts'
 import type { AppliedConfigChange } from './configChanges.ts'
@@ -14,6 +15,7 @@ import { splitConnectorsByKind, stripEmailConnectorSecrets } from './connectorEn
 import { createEntitlementStore } from './entitlementStore.ts'
 import { createInstallation, type Installation } from './installation.ts'
 import { createLocks, type Locks } from './locks.ts'
+import { createPublishConnectors } from './publishedConnectors.ts'
 import { createSecretStore, type SecretStore } from './secretStore.ts'
 import { createSessionRefresh } from './sessionRefresh.ts'
 import { createPassAccountNumber } from './signIn/accountNumber.ts'
@@ -35,11 +37,10 @@ export interface CloudNeeds {
     'boundUserFor' | 'currentEpoch' | 'kavroDb' | 'reconcileLocalEpoch' | 'resolveBoundIdentity'
   >
   assistant: { recordIdentityBlock(code: 'COMPANY_ID_MISSING', epoch: string): void }
-  connectors: {
-    clearCloudAccessState(reason: 'rebind'): void
-    /** Of all databases and mailboxes: the next person on this machine must not sign in as the last one. */
-    forgetConnectorPasswords(): Promise<void>
-  }
+  connectors: Pick<
+    Connectors,
+    'clearCloudAccessState' | 'forgetConnectorPasswords' | 'syncConnectorAvailability'
+  >
   git: Pick<Git, 'forgetRemoteCredentials'>
   sockets: { connectedClients: Iterable<{ close(code: number, reason: string): void }> }
   runs: Pick<Runs, 'stopRuns'>
@@ -56,7 +57,12 @@ export interface CloudNeeds {
 export interface Cloud
   extends Pick<
       CloudClient,
-      'deleteOzaWakeAddress' | 'getKavroCloudUrl' | 'putOzaWakeAddress' | 'sendOzaWake'
+      | 'deleteOzaWakeAddress'
+      | 'getKavroCloudUrl'
+      | 'listTembryConnectors'
+      | 'putOzaWakeAddress'
+      | 'requestTembryAccessToken'
+      | 'sendOzaWake'
     >,
     Pick<CloudSecrets, 'decryptKavroSecret'>,
     Pick<Installation, 'resolveInstanceCredentials'>,
@@ -69,6 +75,8 @@ export interface Cloud
   assertKavroEncryptionReady(): void
   /** Leaves the conversations with whoever had them, when people sign in in another way than before. */
   passAccountNumber(): void
+  /** Lets the connectors know what the organisation publishes, also after a start. */
+  publishConnectors(): Promise<void>
   /** The way to the cloud and back, for people without a session. */
   openRoutes: FastifyPluginAsync
   /** Null when the cloud refuses the member; fails when it can't be asked. */
@@ -93,7 +101,8 @@ export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
   const { variables, log } = env
   const secrets = createCloudSecrets(variables)
   const client = createCloudClient(env)
-  const store = createEntitlementStore(env, needs, secrets)
+  const publishConnectors = createPublishConnectors(env, needs)
+  const store = createEntitlementStore(env, needs, secrets, publishConnectors)
   const isKavroOAuthConfigured = () => Boolean(variables.KAVRO_CLOUD_URL?.trim())
   const installation = createInstallation(variables, needs, secrets)
   const secretStore = createSecretStore(env, secrets)
@@ -106,6 +115,7 @@ export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
     secretStore,
     isKavroOAuthConfigured,
     passAccountNumber,
+    publishConnectors,
   }
   const { signIn, exchangeCloudHandoff } = createMemberSignIn(env, needs, parts)
 
@@ -115,6 +125,7 @@ export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
       if (isKavroOAuthConfigured()) secrets.assertKey()
     },
     passAccountNumber,
+    publishConnectors,
     openRoutes: createSignInRoutes(env, {
       ...parts,
       rebinding: createRebinding(env, needs, parts),
@@ -145,6 +156,8 @@ export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
     stripEmailConnectorSecrets,
 
     getKavroCloudUrl: client.getKavroCloudUrl,
+    listTembryConnectors: client.listTembryConnectors,
+    requestTembryAccessToken: client.requestTembryAccessToken,
     putOzaWakeAddress: client.putOzaWakeAddress,
     deleteOzaWakeAddress: client.deleteOzaWakeAddress,
     sendOzaWake: client.sendOzaWake,

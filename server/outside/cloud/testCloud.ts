@@ -24,6 +24,7 @@ export async function createTestCloud(variables: Variables = {}, configuration =
       async forgetConnectorPasswords() {
         forgotten.push('connectors')
       },
+      syncConnectorAvailability: async () => [],
     },
     git: { forgetRemoteCredentials: () => void forgotten.push('git') },
     sockets: { connectedClients: [] },

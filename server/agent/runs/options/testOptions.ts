@@ -143,9 +143,9 @@ export function createTestOptions(variables: Variables = {}, given: Partial<Opti
         Object.fromEntries(skills.map(({ name }) => [`${name}-helper`, { description: name, prompt: name }])),
     },
     connectors: {
-      listPublicInstances: async () => [],
-      listEffectiveBindings: async () => [],
+      listBoundDatabases: async () => ({ databases: [], bindings: 0 }),
       DATABASE_ARTIFACT_TYPES: [],
+      canMutationExecute: () => true,
       isConnectorActivationConfirmationExempt: () => false,
       renderUnactivatedConnectorPrompt: () => '',
       renderActivatedConnectorPrompt: () => '',

@@ -1,5 +1,7 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import type { CapabilityBinding } from '../../../outside/connectors/bindings/capabilityBinding.ts'
+import type { BoundDatabase, Connectors } from '../../../outside/connectors/index.ts'
 import { listSystemTools } from '../registry/systemToolRegistry.ts'
 
 const SERVER = 'database'
@@ -9,8 +11,6 @@ const TOOLS = listSystemTools({ server: SERVER })
 export const DATABASE_READ_TOOLS = TOOLS.filter((tool) => tool.readOnly).map((tool) => tool.name)
 export const DATABASE_WRITE_TOOLS = TOOLS.filter((tool) => !tool.readOnly).map((tool) => tool.name)
 
-const DEFAULT_ROWS = 500
-
 /** Whose capabilities are asked for. */
 export interface CapabilityScope {
   userId: string
@@ -18,50 +18,7 @@ export interface CapabilityScope {
   sessionId: string | null
 }
 
-/** A connector as its store shows it: without secrets. */
-export interface ConnectorInstance {
-  id: string
-  name: string
-  connectorType?: string
-  connectorFamily?: string
-  databaseEngine?: string
-  scope?: string
-  workspacePath?: string | null
-  status?: string
-  hasSecret?: boolean
-  config?: { database?: string; filePath?: string; host?: string; defaultSchema?: string }
-  policy?: Partial<DatabasePolicy>
-}
-
-/** Says that a capability serves the user, the workspace or the session. */
-export interface CapabilityBinding {
-  id: string
-  capabilityType: string
-  instanceId: string
-  source: string
-  scope: string
-  status: string
-  permissions: { mode?: string }
-  policy: object
-}
-
-interface DatabasePolicy {
-  mode: 'readonly' | 'readwrite'
-  allowSelect: boolean
-  allowInsert: boolean
-  allowUpdate: boolean
-  allowDelete: boolean
-  allowDdl: boolean
-  requireConfirmationForWrite: boolean
-  requireConfirmationForDelete: boolean
-  requireWhereForUpdateDelete: boolean
-  allowedSchemas: string[]
-  allowedTables: string[]
-  blockedTables: string[]
-  sensitiveFields: string[]
-  maxInlineRows: number
-  autoLimit: number
-}
+type ShownPolicy = Omit<BoundDatabase['policy'], 'mutationTimeoutMs' | 'queryTimeoutMs'>
 
 export interface DatabaseConnectorCapability {
   id: string
@@ -77,21 +34,14 @@ export interface DatabaseConnectorCapability {
   database: string | null
   host: string | null
   defaultSchema: string | null
-  policy: DatabasePolicy
-  binding: Omit<CapabilityBinding, 'capabilityType' | 'instanceId'>
+  policy: ShownPolicy
+  binding: Pick<CapabilityBinding, 'id' | 'permissions' | 'policy' | 'scope' | 'source' | 'status'>
   tools: { server: string; read: string[]; write: string[]; all: string[] }
   artifactTypes: string[]
 }
 
 export interface DatabaseConnectorNeeds {
-  connectors: {
-    listPublicInstances(): Promise<readonly ConnectorInstance[]>
-    listEffectiveBindings(
-      context: CapabilityScope,
-      options: { connectors: readonly ConnectorInstance[] },
-    ): Promise<readonly CapabilityBinding[]>
-    DATABASE_ARTIFACT_TYPES: readonly string[]
-  }
+  connectors: Pick<Connectors, 'DATABASE_ARTIFACT_TYPES' | 'listBoundDatabases'>
 }
 
 export interface DatabaseConnectors {
@@ -107,49 +57,35 @@ export async function findDatabaseConnectors(
   scope: CapabilityScope,
 ): Promise<DatabaseConnectors> {
   const { connectors } = needs
-  const degraded = (what: string) => (error: unknown) => {
-    env.log.warn(`[WorkspaceCapabilityContext] ${what} degraded:`, messageOf(error))
-    return []
-  }
-  const instances = await connectors.listPublicInstances().catch(degraded('Database provider'))
-  const inForce = await connectors
-    .listEffectiveBindings(scope, { connectors: instances })
-    .catch(degraded('Capability bindings'))
-  const bindings = inForce.filter((binding) => binding.capabilityType === 'connector')
-  const bound = new Map(bindings.map((binding) => [binding.instanceId, binding]))
-  const capabilities = instances.flatMap((connector) => {
-    const binding = bound.get(connector.id)
-    const isDatabase = connector.connectorType === 'database' || connector.connectorFamily === 'database'
-    return binding && isDatabase ? [describe(connector, binding, connectors.DATABASE_ARTIFACT_TYPES)] : []
+  const { databases, bindings } = await connectors.listBoundDatabases(scope).catch((error) => {
+    env.log.warn('[WorkspaceCapabilityContext] Database provider degraded:', messageOf(error))
+    return { databases: [], bindings: 0 }
   })
-  return { capabilities, bindings: bindings.length }
+  const artifactTypes = connectors.DATABASE_ARTIFACT_TYPES
+  return { capabilities: databases.map((database) => describe(database, artifactTypes)), bindings }
 }
 
 function describe(
-  connector: ConnectorInstance,
-  binding: CapabilityBinding,
+  { connector, policy, binding, isWritable }: BoundDatabase,
   artifactTypes: readonly string[],
 ): DatabaseConnectorCapability {
-  const config = connector.config ?? {}
-  const policy = describePolicy(connector.policy)
-  // Neither may give what the other refuses.
-  const writable = policy.mode === 'readwrite' && (binding.permissions.mode ?? policy.mode) === 'readwrite'
-  const write = writable ? [...DATABASE_WRITE_TOOLS] : []
+  const { config } = connector
+  const write = isWritable ? [...DATABASE_WRITE_TOOLS] : []
   return {
     id: connector.id,
     name: connector.name,
     displayName: connector.name,
     connectorType: 'database',
     connectorFamily: 'database',
-    databaseEngine: connector.databaseEngine || connector.connectorFamily || 'database',
-    scope: connector.scope || 'global',
+    databaseEngine: connector.databaseEngine,
+    scope: connector.scope,
     workspacePath: connector.scope === 'workspace' ? (connector.workspacePath ?? null) : null,
     status: connector.status || 'unknown',
-    hasSecret: connector.hasSecret === true,
+    hasSecret: connector.hasSecret,
     database: config.database || config.filePath || null,
     host: config.host || null,
     defaultSchema: config.defaultSchema || null,
-    policy,
+    policy: describePolicy(policy),
     binding: {
       id: binding.id,
       source: binding.source,
@@ -163,23 +99,27 @@ function describe(
   }
 }
 
-function describePolicy(policy: Partial<DatabasePolicy> = {}): DatabasePolicy {
-  const writable = policy.mode !== 'readonly'
+/** What an agent has to know of it. */
+function describePolicy(policy: BoundDatabase['policy']): ShownPolicy {
+  const { mode, allowSelect, allowInsert, allowUpdate, allowDelete, allowDdl, maxInlineRows, autoLimit } =
+    policy
+  const { requireConfirmationForWrite, requireConfirmationForDelete, requireWhereForUpdateDelete } = policy
+  const { allowedSchemas, allowedTables, blockedTables, sensitiveFields } = policy
   return {
-    mode: writable ? 'readwrite' : 'readonly',
-    allowSelect: policy.allowSelect !== false,
-    allowInsert: writable && policy.allowInsert !== false,
-    allowUpdate: writable && policy.allowUpdate !== false,
-    allowDelete: writable && policy.allowDelete !== false,
-    allowDdl: policy.allowDdl === true,
-    requireConfirmationForWrite: policy.requireConfirmationForWrite !== false,
-    requireConfirmationForDelete: policy.requireConfirmationForDelete !== false,
-    requireWhereForUpdateDelete: policy.requireWhereForUpdateDelete !== false,
-    allowedSchemas: [...(policy.allowedSchemas ?? [])],
-    allowedTables: [...(policy.allowedTables ?? [])],
-    blockedTables: [...(policy.blockedTables ?? [])],
-    sensitiveFields: [...(policy.sensitiveFields ?? [])],
-    maxInlineRows: policy.maxInlineRows ?? DEFAULT_ROWS,
-    autoLimit: policy.autoLimit ?? DEFAULT_ROWS,
+    mode,
+    allowSelect,
+    allowInsert,
+    allowUpdate,
+    allowDelete,
+    allowDdl,
+    maxInlineRows,
+    autoLimit,
+    requireConfirmationForWrite,
+    requireConfirmationForDelete,
+    requireWhereForUpdateDelete,
+    allowedSchemas,
+    allowedTables,
+    blockedTables,
+    sensitiveFields,
   }
 }

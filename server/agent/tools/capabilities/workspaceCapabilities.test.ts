@@ -1,7 +1,9 @@
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { normalizeBinding } from '../../../outside/connectors/bindings/capabilityBinding.ts'
+import { normalizePolicy } from '../../../outside/connectors/databases/databasePolicy.ts'
+import type { BoundDatabase } from '../../../outside/connectors/index.ts'
 import { createTestTools } from '../testTools.ts'
-import type { CapabilityBinding, ConnectorInstance } from './databaseConnectors.ts'
 
 const WORKSPACE = '/home/li/finance'
 
@@ -14,50 +16,26 @@ afterEach(() => test.end())
 const snapshotOf = (options = {}) =>
   test.tools.buildWorkspaceCapabilitySnapshot({ workspacePath: WORKSPACE, ...options })
 
-const database = (id: string, policy: ConnectorInstance['policy'] = {}): ConnectorInstance => ({
-  id,
-  name: id.toUpperCase(),
-  connectorType: 'database',
-  databaseEngine: 'postgresql',
-  status: 'connected',
-  hasSecret: true,
-  config: { database: 'sales', host: 'db', defaultSchema: 'public' },
-  policy,
-})
-
-const binding = (instanceId: string, mode?: string): CapabilityBinding => ({
-  id: `b-${instanceId}`,
-  capabilityType: 'connector',
-  instanceId,
-  source: 'user',
-  scope: 'workspace',
-  status: 'active',
-  permissions: mode ? { mode } : {},
-  policy: {},
-})
+const database = (id: string, isWritable = true) => {
+  const config = { database: 'sales', host: 'db', defaultSchema: 'public' }
+  const connector = { id, name: id.toUpperCase(), databaseEngine: 'postgresql', scope: 'global', config }
+  return {
+    connector: { ...connector, status: 'connected', hasSecret: true },
+    policy: normalizePolicy({}),
+    binding: normalizeBinding({ instanceId: id }),
+    isWritable,
+  } as BoundDatabase
+}
 
 describe('databases', () => {
-  it.each([
-    ['readwrite', 'readwrite', true],
-    ['readwrite', undefined, true],
-    ['readwrite', 'readonly', false],
-    ['readonly', 'readwrite', false],
-  ] as const)('a %s connector with a %s binding can write: %s', async (own, bound, writable) => {
-    test.held.connectors = [database('crm', { mode: own })]
-    test.held.bindings = [binding('crm', bound)]
+  it('come with the tools that they allow, and are described', async () => {
+    test.held.databases = [database('crm'), database('archive', false)]
     const snapshot = await snapshotOf()
-    const [connector] = snapshot.capabilities.databaseConnectors
-    expect(connector!.tools.all).toContain('query_database')
-    expect(connector!.tools.all.includes('execute_database_mutation')).toBe(writable)
-    expect(snapshot.runtimeExposure.tools.database).toEqual(connector!.tools.all)
-  })
-
-  it('count only when they are bound to the workspace', async () => {
-    const mailbox = { ...database('box'), connectorType: 'email' }
-    test.held.connectors = [database('crm'), database('unbound'), mailbox]
-    test.held.bindings = [binding('crm'), binding('box'), { ...binding('unbound'), capabilityType: 'mcp' }]
-    const snapshot = await snapshotOf()
-    expect(snapshot.capabilities.databaseConnectors.map((connector) => connector.id)).toEqual(['crm'])
+    const [crm, archive] = snapshot.capabilities.databaseConnectors
+    expect(crm!.tools.all).toContain('execute_database_mutation')
+    expect(archive!.tools.all).toContain('query_database')
+    expect(archive!.tools.all).not.toContain('execute_database_mutation')
+    expect(snapshot.runtimeExposure.tools.database).toEqual(crm!.tools.all)
     expect(snapshot.capabilities.artifacts).toHaveLength(1)
     expect(test.tools.renderWorkspaceCapabilityPrompt(snapshot)).toContain(
       [
@@ -70,8 +48,7 @@ describe('databases', () => {
   })
 
   it('widen the list of a trusted run only', async () => {
-    test.held.connectors = [database('crm', { mode: 'readonly' })]
-    test.held.bindings = [binding('crm')]
+    test.held.databases = [database('crm')]
     const snapshot = await snapshotOf()
     const extend = test.tools.extendAllowedToolsForWorkspaceCapabilities
     expect(extend(['Read'], snapshot, {})).toContain('mcp__database__query_database')
@@ -91,15 +68,13 @@ it('tells an empty workspace from one whose stores cannot be read, and builds bo
   expect(test.env.logged).toEqual([])
 
   test.held.gates['mail.send'] = false
-  Object.defineProperty(test.held, 'connectors', { get: () => fail('store') })
-  Object.defineProperty(test.held, 'bindings', { get: () => fail('bindings') })
+  Object.defineProperty(test.held, 'databases', { get: () => fail('store') })
   Object.defineProperty(test.held, 'mcpServers', { get: () => fail('registry') })
   const degraded = await snapshotOf()
   expect(degraded.summary.total).toBe(0)
   expect(degraded.capabilities.systemTools[0]!.status).toBe('disabled')
   expect(test.env.logged).toEqual([
     'warn [WorkspaceCapabilityContext] Database provider degraded: store',
-    'warn [WorkspaceCapabilityContext] Capability bindings degraded: bindings',
     'warn [WorkspaceCapabilityContext] MCP provider degraded: registry',
   ])
 })

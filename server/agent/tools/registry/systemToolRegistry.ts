@@ -46,9 +46,9 @@ export function listSystemMcpToolNames(filter: SystemToolFilter = {}): string[] 
   return TABLE.filter((entry) => passes(entry, filter)).map(calledName)
 }
 
-/** The tools that take effect only with a confirmation token. */
+/** The tools of which every execution is confirmed: the host has to hear of their calls under every preset. */
 export function listConfirmationGatedMcpToolNames(): string[] {
-  return TABLE.filter((entry) => entry.audit.requiresConfirmationId).map(calledName)
+  return TABLE.filter((entry) => entry.requiresConfirmation).map(calledName)
 }
 
 export const ALWAYS_ON_SYSTEM_MCP_TOOLS: readonly string[] = Object.freeze(

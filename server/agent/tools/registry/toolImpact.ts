@@ -21,13 +21,15 @@ const WRITING_WORD =
   /(?:^|_)(?:write|save|append|update|delete|remove|clear|create|add|insert|rename|move|copy|merge|unmerge|format|set|protect|unprotect|replace|overwrite|batch|export)(?:_|$)/i
 
 /**
- * Judges a call by its tool. The input counts for two: a connector that the organisation prescribes can't be
- * refused, so there is nothing to ask the user; and a fact in a person's name is their word, not the agent's.
+ * Judges a call by its tool. The input counts for three: a connector that the organisation prescribes can't be
+ * refused, and a change that won't be made yet needs no yes, so there is nothing to ask the user; and a fact in a
+ * person's name is their word, not the agent's.
  */
 export function classifyToolImpact(
   toolName: unknown,
   toolInput: unknown,
   isPrescribedConnector: (key: string) => boolean,
+  canChangeDatabase: (toolInput: unknown) => boolean = () => true,
 ): SystemToolImpact {
   const parsed = parseMcpToolName(toolName)
   const metadata = getSystemToolMetadataForMcpToolName(toolName)
@@ -52,6 +54,11 @@ export function classifyToolImpact(
         confirmationExemptReason: 'connector_policy_required',
       }
     }
+  }
+
+  const isChange = parsed?.server === 'database' && parsed.tool === 'execute_database_mutation'
+  if (isChange && !canChangeDatabase(toolInput)) {
+    return { known, operationImpact: 'read_only', requiresConfirmation: false, highImpact: false, metadata }
   }
 
   if (parsed?.server === 'excel') {

@@ -1,5 +1,5 @@
-import { mkdir, open, readFile } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { readFile } from 'node:fs/promises'
+import { appendLine } from '../../../base/appendLine.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import { parseJson } from '../../../base/jsonValues.ts'
@@ -56,19 +56,5 @@ export function createMivoAuditLogger({ variables, paths, stateFiles }: Environm
         return { success: false, error: messageOf(error), total: 0, items: [] }
       }
     },
-  }
-}
-
-async function appendLine(path: string, line: string): Promise<void> {
-  await mkdir(dirname(path), { recursive: true })
-  const file = await open(path, 'a+')
-  try {
-    const { size } = await file.stat()
-    const { buffer: last } = await file.read(Buffer.alloc(1), 0, 1, Math.max(0, size - 1))
-    // Where a power cut has torn the last line, this one would be lost with it.
-    const isTorn = size > 0 && last.toString() !== '\n'
-    await file.appendFile(`${isTorn ? '\n' : ''}${line}\n`)
-  } finally {
-    await file.close()
   }
 }

@@ -13,6 +13,7 @@ interface Parts {
   store: EntitlementStore
   installation: Installation
   secretStore: SecretStore
+  publishConnectors(): Promise<void>
 }
 
 /** Takes the installation from the person to whom it belongs, after somebody has confirmed it. */
@@ -36,6 +37,7 @@ export function createRebinding({ log }: Environment, needs: CloudNeeds, parts: 
     await parts.secretStore.forgetSecrets()
     needs.accounts.db.transaction(unbind).immediate()
     needs.connectors.clearCloudAccessState('rebind')
+    await parts.publishConnectors()
     for (const page of needs.sockets.connectedClients) page.close(1008, 'Signed out')
     if (leaver) needs.live.spareProcessPool.discardForUser(leaver.id, 'rebind')
     await endWork()

@@ -1,5 +1,9 @@
 import type { Environment } from '../../../../base/environment.ts'
 import {
+  type ConnectorToolServersNeeds,
+  createConnectorToolServers,
+} from '../../../tools/servers/connectors/index.ts'
+import {
   createRecordsToolServers,
   type RecordsToolServersNeeds,
 } from '../../../tools/servers/records/index.ts'
@@ -16,7 +20,10 @@ import { INTERACTION_SERVER } from '../../decisions/questions/interactiveTools.t
 import type { MakeTools } from './toolServerRun.ts'
 
 /** What the servers below are made of; each adds the subsystem that its tools call. */
-export type ToolServersNeeds = WorkspaceToolServersNeeds & RecordsToolServersNeeds & RoutineAdminServerNeeds
+export type ToolServersNeeds = WorkspaceToolServersNeeds &
+  RecordsToolServersNeeds &
+  RoutineAdminServerNeeds &
+  ConnectorToolServersNeeds
 
 /** The host's own tool servers by name, each with what makes its tools. A run is offered only what stands here. */
 export type HostToolServers = Readonly<Record<string, MakeTools>>
@@ -29,5 +36,6 @@ export const createToolServers = (
   [INTERACTION_SERVER]: ({ sessionBridges }) => [createAskTool(sessionBridges.interaction)],
   ...(env && createWorkspaceToolServers(env, needs)),
   ...(env && createRecordsToolServers(env, needs)),
+  ...(env && createConnectorToolServers(env, needs)),
   ...(env && { 'routine-admin': createRoutineAdminServer(env.log, needs) }),
 })

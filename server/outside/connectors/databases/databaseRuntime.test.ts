@@ -1,0 +1,80 @@
+import { join } from 'node:path'
+import Sqlite from 'better-sqlite3'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { startPostgres, type TestPostgres } from '../../../../test/kit/postgres.ts'
+import { createTestConnectors } from '../testConnectors.ts'
+
+const SETUP = `
+  CREATE TABLE users (id integer, name text, email text);
+  INSERT INTO users VALUES (1, 'Ann', 'ann@secret.example'), (2, 'Bo', 'bo@secret.example')`
+const SENSITIVE = { sensitiveFields: ['Email'] }
+
+let postgres: TestPostgres
+let given: ReturnType<typeof createTestConnectors>
+const ids: Record<string, string> = {}
+
+beforeAll(async () => {
+  postgres = await startPostgres(SETUP)
+  given = createTestConnectors()
+  const { config, password } = postgres
+  const filePath = join(given.env.paths.getAppHomeDir(), 'crm.db')
+  new Sqlite(filePath).exec(SETUP).close()
+  for (const input of [
+    { databaseEngine: 'postgresql', config, password, policy: SENSITIVE },
+    { databaseEngine: 'sqlite', config: { filePath }, policy: SENSITIVE },
+  ]) {
+    const { id } = await given.connectors.createDatabaseInstance(input)
+    ids[input.databaseEngine] = id
+  }
+})
+afterAll(async () => {
+  await given.end()
+  await postgres.stop()
+})
+
+async function ask(engine: string, sql: string) {
+  const { connectors } = given
+  const answer = await connectors.queryDatabase(ids[engine]!, { sql }, { workspacePath: '/sales' })
+  return { ...answer, saved: await connectors.getQueryResult(answer.meta.queryId) }
+}
+
+describe.each(['postgresql', 'sqlite'])('%s', (engine) => {
+  test.each([
+    'SELECT email AS a, u.* FROM users u',
+    'SELECT lower(email) AS b FROM users',
+    'SELECT m FROM (SELECT email AS m FROM users) x',
+    'WITH w (x, y, z) AS (SELECT * FROM users) SELECT upper(z) FROM w',
+    'SELECT name FROM users UNION ALL SELECT email FROM users',
+    "SELECT 1, 'a', 'b' UNION SELECT * FROM users",
+    ...(engine === 'postgresql'
+      ? [
+          'SELECT to_json(u) AS c, u AS d, u.*::text FROM users u',
+          "SELECT 1, 'a', 'b' UNION TABLE users",
+          "SELECT query_to_xml('select * from users', true, true, '')",
+        ]
+      : []),
+  ])('sensitive values leave it under no name: %s', async (sql) => {
+    const answer = await ask(engine, sql)
+    expect(answer.data.rowCount).toBeGreaterThan(0)
+    expect(JSON.stringify(answer)).not.toMatch(/@secret\.example/i)
+  })
+
+  test('everything else is shown', async () => {
+    const { data } = await ask(
+      engine,
+      'SELECT u.name, count(*) AS n, 1 AS n FROM users u GROUP BY u.name ORDER BY 1',
+    )
+    expect(data.rows).toEqual([
+      { name: 'Ann', n: 1, n_2: 1 },
+      { name: 'Bo', n: 1, n_2: 1 },
+    ])
+  })
+})
+
+test('what a database says of a failure quotes the statement, and no sensitive value', async () => {
+  const failureOf = (sql: string) => ask('postgresql', sql).catch(({ message }) => message)
+  expect(await failureOf('SELECT email::int FROM users')).toBe(
+    'invalid input syntax for type integer: ***MASKED***',
+  )
+  expect(await failureOf('SELECT emial FROM users WHERE email IS NULL')).toBe('column "emial" does not exist')
+})

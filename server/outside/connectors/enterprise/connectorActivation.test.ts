@@ -1,0 +1,105 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createBindingStore } from '../bindings/bindingStore.ts'
+import { createTestConnectors } from '../testConnectors.ts'
+
+const ENTRIES = [
+  { key: 'hr', activation: 'always' },
+  { key: 'github-mcp', activation: 'on-demand', description: '代码' },
+  { id: 'jira-mcp', activation: 'on_demand', policy: 'required', name: 'Jira' },
+  { name: 'without a key' },
+]
+
+let given: ReturnType<typeof createTestConnectors>
+beforeEach(async () => {
+  given = createTestConnectors()
+  given.held.orgId = 'org-1'
+  await given.connectors.syncConnectorAvailability({ orgId: 'org-1', entries: ENTRIES })
+})
+afterEach(() => given.end())
+
+const planOf = async (workspacePath: string, sessionId = '') => {
+  const plan = await given.connectors.resolveConnectorActivationState({ workspacePath, sessionId })
+  return [...plan.mountKeys].sort()
+}
+
+test('a connector is mounted where it was activated, and nowhere else', async () => {
+  const { connectors, held } = given
+  expect(await planOf('/sales')).toEqual(['hr'])
+  await connectors.activateConnector({ key: 'github-mcp', workspacePath: '/sales/' })
+  await connectors.activateConnector({
+    key: 'jira-mcp',
+    scope: 'session',
+    workspacePath: '/sales',
+    sessionId: 's-1',
+  })
+  expect(await planOf('/sales', 's-1')).toEqual(['github-mcp', 'hr', 'jira-mcp'])
+  expect(await planOf('/sales', 's-2')).toEqual(['github-mcp', 'hr'])
+  expect(await planOf('/other', 's-1')).toEqual(['hr', 'jira-mcp'])
+  expect([
+    connectors.isConnectorActivationConfirmationExempt('jira-mcp'),
+    connectors.isConnectorActivationConfirmationExempt('hr'),
+  ]).toEqual([true, false])
+
+  const plan = await connectors.resolveConnectorActivationState({ workspacePath: '/sales' })
+  expect(connectors.renderActivatedConnectorPrompt(plan)).toBe('[企业连接器 · 本空间已启用] github-mcp')
+  expect(connectors.renderUnactivatedConnectorPrompt(plan)).toContain('\n- jira-mcp：Jira\n')
+  const rules = ['Read', 'mcp__hr__find', 'mcp__jira-mcp__search']
+  expect(connectors.pruneAllowedToolsForSkippedConnectors(rules, plan)).toEqual(['Read', 'mcp__hr__find'])
+
+  // The next organisation publishes something of the same name.
+  held.orgId = 'org-2'
+  expect(await planOf('/sales', 's-1')).toEqual(['hr'])
+  held.orgId = 'org-1'
+  const place = { workspacePath: '/sales', sessionId: 's-1' }
+  expect(await connectors.deactivateConnector({ key: 'github-mcp', ...place })).toMatchObject({
+    scope: 'workspace',
+  })
+  expect(await connectors.deactivateConnector({ key: 'github-mcp', ...place })).toMatchObject({
+    removed: false,
+  })
+  await expect(connectors.deactivateConnector({ key: 'hr', ...place })).rejects.toThrow('由公司策略常驻')
+})
+
+test('only what is published can be activated, and only in workspaces that are there', async () => {
+  const { connectors, held } = given
+  await expect(connectors.activateConnector({ key: 'gone', workspacePath: '/sales' })).rejects.toThrow(
+    '可用集',
+  )
+  await expect(connectors.activateConnector({ key: 'github-mcp' })).rejects.toThrow('需要 workspacePath')
+  held.archived = '/sales'
+  await expect(connectors.activateConnector({ key: 'github-mcp', workspacePath: '/sales' })).rejects.toThrow(
+    'ARCHIVED',
+  )
+  held.archived = ''
+  await connectors.activateConnector({ key: 'github-mcp', workspacePath: '/sales' })
+  expect(await connectors.listWorkspaceActivatedConnectorKeys({ workspacePath: '/sales' })).toEqual([
+    'github-mcp',
+  ])
+  // A later workspace in the same place begins without.
+  await connectors.forgetWorkspaceActivations('sales')
+  expect(await planOf('/sales')).toEqual(['hr'])
+  await connectors.syncConnectorAvailability({ orgId: 'org-1', entries: [] })
+  const plan = await connectors.resolveConnectorActivationState({ workspacePath: '/sales' })
+  expect(plan).toMatchObject({ enforced: false, available: [] })
+})
+
+test('a database serves where it is bound, and writes only where both sides allow it', async () => {
+  const { connectors, env } = given
+  const bindings = createBindingStore(env, { playbooks: { assertWorkspaceAvailable() {} } })
+  const database = { host: 'db', database: 'crm', username: 'u', password: 'p' }
+  const { id } = await connectors.createDatabaseInstance(database)
+  const find = async (workspacePath: string) =>
+    (await connectors.listBoundDatabases({ workspacePath })).databases.map(({ isWritable }) => isWritable)
+  expect(await find('/sales')).toEqual([true])
+  const bind = (more: object) => bindings.upsertBinding({ id: 'b', instanceId: id, ...more })
+  await bind({ scope: 'project', workspacePath: '/sales/', permissions: { mode: 'readonly' } })
+  expect([await find('/sales'), await find('/other')]).toEqual([[false], []])
+  await bind({ permissions: { mode: 'readwrite', operations: ['read', 'write'] } })
+  expect(await find('/sales')).toEqual([true])
+  await connectors.updateDatabaseInstance(id, { policy: { mode: 'readonly' } })
+  expect(await find('/sales')).toEqual([false])
+  await bind({ policy: { expiresAt: '2020-01-01T00:00:00Z' } })
+  expect(await find('/other')).toEqual([false])
+  await bind({ policy: { expiresAt: null }, status: 'disabled' })
+  expect([await find('/sales'), await find('/other')]).toEqual([[], []])
+})

@@ -1,0 +1,122 @@
+import type { FastifyPluginAsync } from 'fastify'
+import type { Environment } from '../../base/environment.ts'
+import { type BindingStoreNeeds, createBindingStore } from './bindings/bindingStore.ts'
+import { type BoundDatabase, createBoundDatabases } from './bindings/boundDatabases.ts'
+import { type CapabilityRegistryNeeds, createCapabilityRegistry } from './bindings/capabilityRegistry.ts'
+import { createConnectorAccess } from './bindings/connectorAccess.ts'
+import { createConnectorMirror } from './bindings/connectorMirror.ts'
+import {
+  createDatabaseQueryWorkbookArtifact,
+  createDatabaseTableResultArtifact,
+  createMutationReportArtifact,
+  DATABASE_ARTIFACT_TYPES,
+  omitArtifactDataKeys,
+} from './databases/databaseArtifacts.ts'
+import { createDatabaseRuntime, type DatabaseRuntime } from './databases/databaseRuntime.ts'
+import { createGetDatabaseEngine } from './databases/engines/engineByName.ts'
+import { type CloudAccessNeeds, createCloudAccess } from './enterprise/cloudAccess.ts'
+import {
+  type ConnectorActivation,
+  type ConnectorActivationNeeds,
+  createConnectorActivation,
+} from './enterprise/connectorActivation.ts'
+import {
+  buildConnectorKavroMetadata,
+  normalizeConnectorActivation,
+  normalizeConnectorPolicy,
+  pruneAllowedToolsForSkippedConnectors,
+  renderActivatedConnectorPrompt,
+  renderUnactivatedConnectorPrompt,
+  resolveDefaultActivationScope,
+} from './enterprise/connectorPlan.ts'
+import { createMailboxAuthorisation } from './mailboxes/mailboxAuthorisation.ts'
+import { createMailboxChecks, type MailboxChecksNeeds } from './mailboxes/mailboxChecks.ts'
+import { type ArtifactDataNeeds, createArtifactDataRoute } from './routes/artifactDataRoute.ts'
+import { type CapabilityRoutesNeeds, createCapabilityRoutes } from './routes/capabilityRoutes.ts'
+import { type ConnectorRoutesNeeds, createConnectorRoutes } from './routes/connectorRoutes.ts'
+import {
+  type ConnectorStore,
+  type ConnectorStoreNeeds,
+  createConnectorStore,
+} from './store/connectorStore.ts'
+
+export type { BoundDatabase }
+
+export type ConnectorsNeeds = ArtifactDataNeeds &
+  BindingStoreNeeds &
+  CapabilityRegistryNeeds &
+  CapabilityRoutesNeeds &
+  CloudAccessNeeds &
+  ConnectorActivationNeeds &
+  ConnectorRoutesNeeds &
+  ConnectorStoreNeeds &
+  MailboxChecksNeeds
+
+const pureFunctions = {
+  DATABASE_ARTIFACT_TYPES,
+  createDatabaseTableResultArtifact,
+  createDatabaseQueryWorkbookArtifact,
+  createMutationReportArtifact,
+  omitArtifactDataKeys,
+  buildConnectorKavroMetadata,
+  normalizeConnectorActivation,
+  normalizeConnectorPolicy,
+  pruneAllowedToolsForSkippedConnectors,
+  renderActivatedConnectorPrompt,
+  renderUnactivatedConnectorPrompt,
+  resolveDefaultActivationScope,
+}
+
+type PureFunctions = typeof pureFunctions
+
+/**
+ * The company's databases and mailboxes that people have connected, and the tool servers that their organisation
+ * publishes. Agents read databases through a guard, and change them only with a yes to exactly that change.
+ */
+export interface Connectors
+  extends ConnectorStore,
+    ReturnType<typeof createBoundDatabases>,
+    DatabaseRuntime,
+    ConnectorActivation,
+    ReturnType<typeof createCloudAccess>,
+    ReturnType<typeof createMailboxChecks>,
+    ReturnType<typeof createMailboxAuthorisation>,
+    PureFunctions {
+  routes: FastifyPluginAsync
+}
+
+export function createConnectors(env: Environment, needs: ConnectorsNeeds): Connectors {
+  const getDatabaseEngine = createGetDatabaseEngine(env)
+  const store = createConnectorStore(env, needs, getDatabaseEngine)
+  const bindings = createBindingStore(env, needs)
+  const access = createConnectorAccess(store, bindings)
+  const parts = {
+    ...createDatabaseRuntime(store, access, getDatabaseEngine),
+    ...createConnectorActivation(env, needs, bindings),
+    ...createCloudAccess(env, needs),
+    ...createMailboxChecks(env, needs, store),
+    ...createMailboxAuthorisation(store),
+  }
+  const connectorRoutes = createConnectorRoutes(env, needs, {
+    ...parts,
+    store,
+    syncDatabaseConnectorBinding: createConnectorMirror(bindings),
+    forgetConnectorBindings: (instanceId, actor) =>
+      bindings.replaceBindings({ capabilityType: 'connector', instanceId }, [], actor),
+  })
+  const registry = createCapabilityRegistry(env, needs, store, bindings)
+  const capabilityRoutes = createCapabilityRoutes(env, needs, { ...access, ...registry, bindings })
+
+  return {
+    ...pureFunctions,
+    ...store,
+    ...parts,
+    ...createBoundDatabases(store, bindings),
+
+    async routes(app) {
+      await app.register(connectorRoutes)
+      await app.register(capabilityRoutes)
+      await app.register(createArtifactDataRoute(env, needs, store))
+    },
+  }
+}

@@ -1,0 +1,170 @@
+import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
+import type { Tools } from '../../../agent/tools/index.ts'
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import { isJsonObject } from '../../../base/jsonValues.ts'
+import type { Locks } from '../../cloud/locks.ts'
+import type { BindingStore } from '../bindings/bindingStore.ts'
+import type { createCapabilityRegistry } from '../bindings/capabilityRegistry.ts'
+import type { ConnectorAccess } from '../bindings/connectorAccess.ts'
+
+export interface CapabilityRoutesNeeds {
+  cloud: Pick<Locks, 'assertBindingMutable' | 'requireMutableEntry'>
+  tools: Pick<Tools, 'buildWorkspaceCapabilitySnapshot' | 'renderWorkspaceCapabilityPrompt'>
+}
+
+interface Parts extends ConnectorAccess, ReturnType<typeof createCapabilityRegistry> {
+  bindings: BindingStore
+}
+
+type Query = Partial<Record<string, string>>
+type Answer = (request: FastifyRequest, query: Query, reply: FastifyReply) => Promise<object>
+
+const PATH = '/api/capabilities'
+const NOTE =
+  'Explicit CapabilityBinding records. Legacy connector scope is still projected as fallback when no explicit binding exists.'
+
+/** What there is to work with in a workspace, and who may use it. */
+export function createCapabilityRoutes(
+  { log }: Environment,
+  needs: CapabilityRoutesNeeds,
+  { bindings, ...parts }: Parts,
+): FastifyPluginAsync {
+  const snapshotOf = (request: FastifyRequest, query: Query) => {
+    const { workspacePath = '', workspaceName = query.projectName ?? '', sessionId = null } = query
+    const options = { userId: userIdOf(request), workspacePath, workspaceName, sessionId }
+    return needs.tools.buildWorkspaceCapabilitySnapshot(options)
+  }
+
+  return async (app) => {
+    /** A failure is told with its own words, and logged with those of the route. */
+    function answering(words: string, status: number, answer: Answer) {
+      return async (request: FastifyRequest, reply: FastifyReply) => {
+        try {
+          return await answer(request, request.query as Query, reply)
+        } catch (error) {
+          log.error(`[Capabilities] Failed to ${words}:`, error)
+          const { statusCode = status } = error as { statusCode?: number }
+          const code = status === 500 ? 500 : statusCode === 500 ? status : statusCode
+          return reply.code(code).send({ success: false, error: messageOf(error) || `Failed to ${words}` })
+        }
+      }
+    }
+    const read = (
+      path: string,
+      words: string,
+      answer: (request: FastifyRequest, query: Query) => Promise<unknown>,
+    ) =>
+      app.get(
+        PATH + path,
+        answering(words, 500, async (request, query) => ({
+          success: true,
+          data: await answer(request, query),
+        })),
+      )
+
+    read('/workspace-context', 'build workspace capability context', async (request, query) => {
+      const snapshot = await snapshotOf(request, query)
+      return {
+        snapshot,
+        ...(isYes(query.includePrompt) && { prompt: needs.tools.renderWorkspaceCapabilityPrompt(snapshot) }),
+      }
+    })
+    read('/definitions', 'list capability definitions', (request, { workspacePath = '' }) =>
+      parts.listCapabilityDefinitions({ userId: userIdOf(request), workspacePath }),
+    )
+    read('/effective', 'resolve effective capabilities', (request, { workspacePath = '' }) =>
+      parts.getEffectiveCapabilities({ userId: userIdOf(request), workspacePath }),
+    )
+    read('/bindings', 'list capability bindings', async (_, { includeExpired, workspacePath = null }) => ({
+      workspacePath,
+      bindings: await bindings.listBindings({ includeExpired: isYes(includeExpired) }),
+      phase: 1,
+      readOnlyProjection: false,
+      note: NOTE,
+    }))
+    read('/effective-bindings', 'list effective bindings', async (request, query) => {
+      const { workspace, capabilities, runtimeExposure } = await snapshotOf(request, query)
+      const { databaseConnectors, skills } = capabilities
+      return {
+        workspacePath: workspace.path ?? null,
+        bindings: [
+          ...databaseConnectors.map(({ binding }) => binding),
+          ...skills.map(({ name, source, scope }) => ({ id: `skill:${name}`, source, scope })),
+        ],
+        runtimeExposure,
+      }
+    })
+    read('/audit', 'list audit events', (_, query) => bindings.listAuditEvents(query))
+    read('/explain/connector/:connectorInstanceId', 'explain connector', async (request, query) => {
+      const { connectorInstanceId } = request.params as { connectorInstanceId: string }
+      const { operation = 'read', toolName = '', workspacePath = '', sessionId = '' } = query
+      const actor = { ...actorOf(request), workspacePath, sessionId }
+      const decision = await parts.decideConnectorAccess({ connectorInstanceId, operation, toolName, actor })
+      const { allowed, reason, binding = null, bindings: considered = [], connector } = decision
+      return {
+        allowed,
+        reason,
+        binding,
+        bindings: considered,
+        // Nothing of how the database is reached.
+        connector: connector
+          ? {
+              id: connector.id,
+              name: connector.name,
+              scope: connector.scope,
+              workspacePath: connector.workspacePath ?? null,
+              policyMode: connector.policy.mode,
+            }
+          : null,
+      }
+    })
+
+    const entryLock = { preHandler: needs.cloud.requireMutableEntry }
+
+    /** Fails for what the organisation has delivered, and for what pretends to be. */
+    async function assertMutable(id: unknown, input: Record<string, unknown> = {}): Promise<void> {
+      needs.cloud.assertBindingMutable({ id: input.id, source: input.source ?? input.origin })
+      if (id) needs.cloud.assertBindingMutable(await bindings.getBinding(String(id)))
+    }
+
+    app.post(
+      `${PATH}/bindings`,
+      entryLock,
+      answering('create binding', 400, async (request, _, reply) => {
+        const input = bodyOf(request)
+        await assertMutable(input.id, input)
+        const data = await bindings.upsertBinding(input, actorOf(request))
+        reply.code(201)
+        return { success: true, data }
+      }),
+    )
+    app.patch(
+      `${PATH}/bindings/:bindingId`,
+      entryLock,
+      answering('update binding', 400, async (request) => {
+        const id = bindingIdOf(request)
+        const input = { ...bodyOf(request), id }
+        await assertMutable(id, input)
+        return { success: true, data: await bindings.upsertBinding(input, actorOf(request)) }
+      }),
+    )
+    app.delete(
+      `${PATH}/bindings/:bindingId`,
+      entryLock,
+      answering('delete binding', 400, async (request, _, reply) => {
+        const id = bindingIdOf(request)
+        await assertMutable(id)
+        const deleted = await bindings.deleteBinding(id, actorOf(request))
+        if (!deleted) reply.code(404)
+        return { success: deleted, deleted }
+      }),
+    )
+  }
+}
+
+const isYes = (value: string | undefined) => value === 'true' || value === '1'
+const userIdOf = ({ user }: FastifyRequest) => String(user.id)
+const actorOf = (request: FastifyRequest) => ({ userId: userIdOf(request), username: request.user.username })
+const bodyOf = ({ body }: FastifyRequest): Record<string, unknown> => (isJsonObject(body) ? body : {})
+const bindingIdOf = ({ params }: FastifyRequest) => (params as { bindingId: string }).bindingId

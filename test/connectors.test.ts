@@ -1,0 +1,285 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import Sqlite from 'better-sqlite3'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Conversation, openConversation } from './kit/conversation.ts'
+import { startMailServer } from './kit/mailServer.ts'
+import { startPostgres, type TestPostgres } from './kit/postgres.ts'
+import { startScriptedCloud } from './kit/scriptedCloud.ts'
+import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
+import { type RunningServer, startServer } from './kit/startServer.ts'
+import { toolCaller } from './kit/toolCaller.ts'
+
+const TOOL_PROGRAM = fileURLToPath(new URL('./kit/toolProgram.ts', import.meta.url))
+const SETUP = `
+  CREATE TABLE users (id int PRIMARY KEY, name text, email text, path text);
+  INSERT INTO users SELECT n, 'Customer ' || n, n || '@secret.example', '' FROM generate_series(1, 1000) n;
+  CREATE TABLE orders (id int PRIMARY KEY, amount numeric(10, 2));
+  INSERT INTO orders VALUES (1, 12.50)`
+
+let model: ScriptedModel
+let postgres: TestPostgres
+let server: RunningServer
+let workspace: { key: string; folder: string }
+let talk: Conversation
+let database: string
+
+beforeAll(async () => {
+  ;[model, postgres] = await Promise.all([startScriptedModel(toolCaller), startPostgres(SETUP)])
+  server = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' })
+  await server.signIn()
+  workspace = await server.addWorkspace('销售')
+  const { config, password } = postgres
+  const place = { scope: 'workspace', workspacePath: workspace.folder }
+  const { data } = await server.json('POST', '/api/connectors', { name: 'CRM', config, password, ...place })
+  database = data.id
+  talk = openConversation(await server.openSocket(), workspace.key)
+})
+afterAll(async () => {
+  await server.stop()
+  await Promise.all([model.close(), postgres.stop()])
+})
+
+/** Lets the agent call a tool; answers its text, and how many cards came before. */
+async function call(tool: string, input: object, decision?: 'allow_once' | 'deny') {
+  const turn = talk.say(
+    `mcp__database__${tool} ${JSON.stringify({ connectorInstanceId: database, ...input })}`,
+  )
+  if (decision) await talk.answer(await turn.card(), { decision })
+  await turn.ended
+  const text = turn.reply()
+  return { text, ...(text.startsWith('{') ? JSON.parse(text) : {}) }
+}
+
+const put = (body: object) => server.json('PUT', `/api/connectors/${database}`, body)
+const rowsOf = (ref: string, query = '', key = workspace.key) =>
+  server.request('GET', `/api/projects/${encodeURIComponent(key)}/artifact-data?ref=${ref}${query}`)
+
+test('a long result is cut for the agent, and the page gets the rest of it, in this workspace only', async () => {
+  await put({ policy: { autoLimit: 1000, maxInlineRows: 1000 } })
+  const { text, data, artifact } = await call('query_database', { sql: 'SELECT * FROM users ORDER BY id' })
+  expect(text.length).toBeLessThan(50_000)
+  expect(data).toMatchObject({ truncated: true, rowCount: 1000 })
+  expect(data.rows.length).toBeLessThan(1000)
+  const answer = await rowsOf(artifact.dataRef, `&offset=${data.rows.length}&limit=1000`)
+  const page = (await answer.json()) as { rows: { id: number }[] }
+  expect([...data.rows, ...page.rows].map(({ id }) => id)).toEqual(
+    Array.from({ length: 1000 }, (_, n) => n + 1),
+  )
+
+  const other = await server.addWorkspace('other')
+  expect((await rowsOf(artifact.dataRef, '', other.key)).status).toBe(403)
+  expect((await rowsOf('mivo-data://query/qry_none')).status).toBe(404)
+  expect((await rowsOf('file:///etc/passwd')).status).toBe(400)
+})
+
+test('a database belongs to its workspace, whatever else is changed about it', async () => {
+  const other = await server.addWorkspace('purchasing')
+  const isThereIn = async ({ folder }: { folder: string }) => {
+    const query = new URLSearchParams({ workspacePath: folder })
+    const { data } = await server.json('GET', `/api/capabilities/effective?${query}`)
+    return data.capabilities.some(({ id }: { id: string }) => id === `connector:${database}`)
+  }
+  await put({ name: 'Customers' })
+  expect([await isThereIn(workspace), await isThereIn(other)]).toEqual([true, false])
+  expect((await call('list_database_connections', {})).data.connections).toMatchObject([
+    { name: 'Customers' },
+  ])
+
+  const asMailbox = { connectorType: 'email', config: { kind: 'personal' } }
+  const answer = await server.request('PUT', `/api/connectors/${database}`, asMailbox)
+  expect(answer.status).toBe(400)
+})
+
+test('a change asks once, for exactly this change', async () => {
+  const sql = `UPDATE users SET path = '/api/*', name = $1 WHERE id = 1 /* the first */`
+  const change = { sql, params: ['-- # "it\'s"'], purpose: '更正路径' }
+  const first = await call('execute_database_mutation', change)
+  expect(first).toMatchObject({ ok: false, requiresConfirmation: true })
+  const { confirmationToken } = first
+  expect(
+    await call('execute_database_mutation', { ...change, params: ['x'], confirmationToken }),
+  ).toMatchObject({
+    requiresConfirmation: true,
+  })
+  await call('execute_database_mutation', { ...change, confirmationToken }, 'deny')
+  const find = () => postgres.run('SELECT name, path FROM users WHERE id = 1')
+  expect(await find()).toEqual([{ name: 'Customer 1', path: '' }])
+  expect(
+    await call('execute_database_mutation', { ...change, confirmationToken }, 'allow_once'),
+  ).toMatchObject({
+    ok: true,
+    data: { affectedRows: 1 },
+  })
+  expect(await find()).toEqual([{ name: '-- # "it\'s"', path: '/api/*' }])
+
+  // Only a call that can change something has a card, which these would wait behind.
+  const refused = await call('execute_database_mutation', { sql: 'DELETE FROM orders -- WHERE id = 9' })
+  expect(refused.text).toContain('require WHERE')
+  const planned = await call('execute_database_mutation', {
+    sql: 'DELETE FROM orders WHERE id = 1',
+    dryRun: true,
+  })
+  expect(planned).toMatchObject({ ok: true, data: { dryRun: true } })
+  expect(JSON.stringify(planned)).not.toContain('affectedRows')
+  expect(await postgres.run('SELECT * FROM orders')).toHaveLength(1)
+
+  await put({ policy: { mode: 'readonly' } })
+  const locked = await call('execute_database_mutation', { ...change, confirmationToken })
+  expect(locked.text).toMatch(/disabled by connector policy|No such tool/)
+})
+
+test('the page gets no more of sensitive values than the agent', async () => {
+  await put({ policy: { sensitiveFields: ['email'] } })
+  const { data, artifact } = await call('query_database', { sql: 'SELECT id, email AS e FROM users LIMIT 1' })
+  expect(data.rows).toEqual([{ id: expect.any(Number), e: '***MASKED***' }])
+  expect(await (await rowsOf(artifact.dataRef)).json()).toMatchObject({ rows: data.rows })
+})
+
+test('what takes too long is ended, while everybody else is served', async () => {
+  const filePath = join(server.workspaceRoot, 'stock.db')
+  new Sqlite(filePath).exec('CREATE TABLE t (a)').close()
+  const policy = { queryTimeoutMs: 1000 }
+  const created = { databaseEngine: 'sqlite', config: { filePath }, policy }
+  const { data } = await server.json('POST', '/api/connectors', created)
+  const endless = 'WITH RECURSIVE c (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM c) SELECT count(*) FROM c'
+  const running = call('query_database', { connectorInstanceId: data.id, sql: endless })
+  const startedAt = Date.now()
+  await server.json('GET', '/api/health')
+  expect(Date.now() - startedAt).toBeLessThan(1000)
+  expect((await running).text).toContain('1 秒内没有完成')
+
+  for (const own of ['.sorvane/auth.db', '.sorvane/../.sorvane/auth.db']) {
+    const files = readdirSync(join(server.workspaceRoot, '.sorvane')).filter((name) => name.endsWith('.db'))
+    const config = { filePath: join(server.workspaceRoot, own).replace('auth.db', files[0]!) }
+    const answer = await server.request('POST', '/api/connectors/test', { databaseEngine: 'sqlite', config })
+    expect(await answer.json()).toMatchObject({
+      success: false,
+      error: expect.stringContaining('系统自己的'),
+    })
+  }
+})
+
+test('a saved password goes to no other server, and a database that ends costs one call', async () => {
+  const elsewhere = { config: { port: 9 } }
+  const test = await server.request('POST', '/api/connectors/test', {
+    connectorInstanceId: database,
+    ...elsewhere,
+  })
+  expect(await test.json()).toMatchObject({ error: 'PostgreSQL password is required' })
+
+  const running = call('query_database', { sql: 'SELECT count(*) FROM generate_series(1, 400000000)' })
+  await expect
+    .poll(() => model.requests.some(({ said }) => said.includes('400000000')), { timeout: 15_000 })
+    .toBe(true)
+  await postgres.stop()
+  expect((await running).text).toMatch(/连接/)
+  expect((await call('query_database', { sql: 'SELECT 1' })).text).toContain('连接不上数据库')
+
+  expect((await put(elsewhere)).data.hasSecret).toBe(false)
+  expect(server.output()).not.toContain(postgres.password)
+  const log = readFileSync(join(server.workspaceRoot, '.system/connectors/audit.jsonl'), 'utf8')
+  expect(log).not.toContain(postgres.password)
+})
+
+test('whenever the server is killed, every file can be read, and no record has lost its password', async () => {
+  const { config, password } = postgres
+  const [{ id }] = (await server.json('GET', '/api/connectors')).data
+  for (const delayMs of [5, 100]) {
+    let isAlive = true
+    const write = async (n: number) => {
+      while (isAlive) {
+        await server.json('POST', '/api/connectors', { config, password: `${password} ${n}` }).catch(() => {})
+        const change = { name: `n${n}`, config, password: `${password} new ${n}` }
+        await server.json('PUT', `/api/connectors/${id}`, change).catch(() => {})
+      }
+    }
+    const writers = [1, 2, 3].map(write)
+    await wait(delayMs)
+    await server.kill()
+    isAlive = false
+    await Promise.all(writers)
+
+    const read = (path: string) =>
+      JSON.parse(readFileSync(join(server.workspaceRoot, '.system', path), 'utf8'))
+    const secrets = read('connectors/secrets.json')
+    for (const { secretRef } of read('connectors/instances.json')) {
+      if (secretRef) expect(secrets).toHaveProperty([secretRef])
+    }
+    read('capabilities/bindings.json')
+    server = await server.restart()
+    await server.signIn()
+  }
+})
+
+test('an employee connects the own mailbox only with a password that works', async () => {
+  const mail = await startMailServer('app password')
+  const own = await startServer({ NODE_EXTRA_CA_CERTS: mail.certificate, KAVRO_ENC_KEY: 'k'.repeat(32) })
+  await own.signIn()
+  const config = {
+    kind: 'personal',
+    smtp: mail.smtp,
+    ownership: 'login_email',
+    expectedAddress: 'li@example.com',
+  }
+  const { data } = await own.json('POST', '/api/connectors', { connectorType: 'email', config })
+  expect(data).toMatchObject({ status: 'pending_auth', hasSecret: false })
+  const give = async (body: object) => {
+    const answer = await own.request('POST', `/api/connectors/${data.id}/credential`, body)
+    return { status: answer.status, ...((await answer.json()) as object) }
+  }
+  expect(await give({ password: 'wrong password' })).toMatchObject({ status: 422, errorCode: 'auth_failed' })
+  expect(await give({ password: 'app password', address: 'bo@example.com' })).toMatchObject({
+    status: 422,
+    errorCode: 'address_mismatch',
+  })
+  for (const body of [{ password: 'x' }, { config: { password: 'x' } }, { auth: { password: 'x' } }]) {
+    expect((await own.request('PUT', `/api/connectors/${data.id}`, body)).status).toBe(422)
+  }
+  expect(await give({ password: 'app password' })).toMatchObject({
+    data: { status: 'connected', hasSecret: true },
+  })
+  await own.stop()
+  await mail.close()
+  const files = readdirSync(own.workspaceRoot, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
+  for (const secret of ['app password', 'wrong password']) {
+    expect([...files, own.output()].filter((text) => text.includes(secret))).toEqual([])
+  }
+})
+
+test('a connector of the organisation that a conversation activates is there from its next turn on, and nowhere else', async () => {
+  const cloud = await startScriptedCloud({
+    ai: { base_url: model.url, api_key: 'any key' },
+    connectors: [{ key: 'jira', kind: 'mcp', activation: 'on_demand' }],
+  })
+  const own = await startServer(cloud.variables)
+  await own.signIn()
+  const delivered = { cloudManaged: true, type: 'stdio', command: process.execPath, args: [TOOL_PROGRAM] }
+  const home = join(own.workspaceRoot, '.system/users/1/claude-home')
+  mkdirSync(home, { recursive: true })
+  writeFileSync(join(home, '.claude.json'), JSON.stringify({ mcpServers: { jira: delivered } }))
+
+  const socket = await own.openSocket()
+  const { key } = await own.addWorkspace('it')
+  const conversation = openConversation(socket, key)
+  const isThere = async (talk: Conversation, words: string) => {
+    await talk.say(words).ended
+    const { tools = [] } = model.requests.findLast(({ said }) => said.includes(words))!.body
+    return tools.some(({ name }) => name === 'mcp__jira__look')
+  }
+  expect(await isThere(conversation, 'before')).toBe(false)
+  const first = conversation.say(
+    'mcp__connector-activation__activate_connector {"key":"jira","scope":"session"}',
+  )
+  await conversation.answer(await first.card(), { decision: 'allow_once' })
+  await first.ended
+  expect(first.reply()).toMatch(/"effectiveFrom": ?"next_turn"/)
+  expect(await isThere(conversation, 'and now?')).toBe(true)
+  expect(await isThere(openConversation(socket, key), 'and here?')).toBe(false)
+  await own.stop()
+  await cloud.close()
+})
