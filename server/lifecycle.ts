@@ -30,6 +30,7 @@ const START: Step[] = [
     (_, env) =>
       startMemoryMonitor(env.log, env.closing, { intervalMs: env.variables.KAVRO_MEMORY_LOG_INTERVAL_MS }),
   ],
+  ['let a small process start the programs', (_, env) => env.processes.useStarter()],
   [
     'encipher the passwords of mailboxes',
     async ({ connectors }, env) => {
@@ -71,6 +72,10 @@ const AFTERWARDS: Step[] = [
       cloud.onConfigChangeApplied((data) => sockets.broadcastToAll({ type: 'config-change-applied', data }))
       cloud.startConfigProbe()
     },
+  ],
+  [
+    'bring files of two states, which a killed process has left, into one',
+    ({ snapshots }) => snapshots.finishRollbacks(),
   ],
   [
     'remove what was never finished among the kept contents',

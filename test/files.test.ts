@@ -34,28 +34,32 @@ test('files come in, change, get other names and go out as they are', async () =
       formOf({ '合同/二零二六.txt': '一\r\n', '影像.bin': large }),
     )
   await upload()
-  const second = await upload()
-  expect(second.files.map((file: { path: string }) => file.path)).toEqual([
-    '合同/二零二六-1.txt',
-    '影像-1.bin',
-  ])
+  const older = readFileSync(join(folder, '影像.bin'))
+  large[20_000_000]!++
+  await upload()
+  expect(readdirSync(folder).sort()).toEqual(['合同', '影像.bin'])
+  const [point] = (await server.json('GET', at(key, '/snapshots'))).snapshots
+  await server.json('POST', at(key, `/snapshots/${point.commitId}/restore-file`), { filePath: '影像.bin' })
+  expect(readFileSync(join(folder, '影像.bin')).equals(older)).toBe(true)
+  await upload()
 
   const save = (filePath: string, content: string) =>
     server.json('PUT', at(key, '/file'), { filePath, content })
   await save('合同/二零二六.txt', '\ufeff一\r\n二\r\n')
+  await save('合同/初稿.txt', '一')
   const rename = (itemPath: string, nextName: string) =>
     server.request('PUT', at(key, '/item/rename'), { itemPath, nextName })
   // Two people want the same name at once: one gets it, and nobody's file is gone.
   const answers = await Promise.all([
     rename('合同/二零二六.txt', '定稿.txt'),
-    rename('合同/二零二六-1.txt', '定稿.txt'),
+    rename('合同/初稿.txt', '定稿.txt'),
   ])
   expect(answers.map((answer) => answer.status).sort()).toEqual([200, 409])
   expect(readdirSync(join(folder, '合同'))).toHaveLength(2)
 
   const tree = await server.json('GET', at(key, '/files'))
-  expect(tree.map((node: { name: string }) => node.name)).toEqual(['合同', '影像-1.bin', '影像.bin'])
-  const download = await server.request('GET', at(key, `/download?path=${encodeURIComponent('影像-1.bin')}`))
+  expect(tree.map((node: { name: string }) => node.name)).toEqual(['合同', '影像.bin'])
+  const download = await server.request('GET', at(key, `/download?path=${encodeURIComponent('影像.bin')}`))
   expect(Buffer.from(await download.arrayBuffer()).equals(large)).toBe(true)
 })
 

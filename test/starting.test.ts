@@ -1,10 +1,9 @@
-import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { temporaryUploadName } from '../server/workspaces/files/temporaryFile.ts'
+import { findSmallDisk, onSmallDisk } from './kit/smallDisk.ts'
 import { type RunningServer, startServer } from './kit/startServer.ts'
 
 let server: RunningServer
@@ -36,18 +35,10 @@ test('what a killed server has left half written is gone after the next start', 
   expect(theirs.filter(existsSync)).toEqual(theirs)
 })
 
-/** A small disk of its own for one program, which takes no rights but those of the person who tests. */
-const onSmallDisk = (folder: string, ...command: string[]) =>
-  spawnSync('unshare', [
-    ...['--map-root-user', '--mount', 'sh', '-c'],
-    ...['mount -t tmpfs -o size=8m small "$0" && exec "$@"', folder, ...command],
-  ])
+const disk = findSmallDisk()
 
-const disk = mkdtempSync(join(tmpdir(), 'small-disk-'))
-const canMount = process.platform === 'linux' && onSmallDisk(disk, 'true').status === 0
-
-test.skipIf(!canMount)('on a disk without any room the server starts, and people can make some', () => {
+test.skipIf(!disk)('on a disk without any room the server starts, and people can make some', () => {
   const script = fileURLToPath(new URL('./kit/onFullDisk.ts', import.meta.url))
-  const { stdout, stderr } = onSmallDisk(disk, process.execPath, script, disk)
+  const { stdout, stderr } = onSmallDisk(8, disk!, process.execPath, script, disk!)
   expect(`${stdout}${stderr}`).toBe('deleted\n')
 })

@@ -102,3 +102,31 @@ test('deleting one workspace leaves its neighbours and their sessions alone', as
   expect(sessions.map((session: { id: string }) => session.id.at(-1))).toEqual(['2'])
   expect(readFileSync(join(neighbour.folder, 'kept.txt'), 'utf8')).toBe('kept')
 })
+
+test('a new workspace inherits nothing from a deleted one of its name', async () => {
+  const { key, folder } = await server.addWorkspace('继承')
+  writeFileSync(join(folder, 'a.txt'), '密')
+  const { commitId } = await server.json('POST', at(key, '/snapshots'))
+  await server.json('POST', '/api/git/init', { project: key })
+  await server.json('POST', '/api/git/add-remote', {
+    project: key,
+    name: 'origin',
+    url: 'https://localhost/a.git',
+    authType: 'token',
+    username: 'ada',
+    credential: 'a token',
+  })
+  const saved = () => server.json('GET', `/api/git/credentials?project=${encodeURIComponent(key)}`)
+  expect(JSON.stringify(await saved())).toContain('ada')
+
+  await server.json('DELETE', at(key, ''), { deleteWorkspace: true, force: true })
+  expect((await server.addWorkspace('继承')).key).toBe(key)
+  expect((await server.json('GET', at(key, '/snapshots'))).snapshots).toEqual([])
+  const restore = await server.request('POST', at(key, `/snapshots/${commitId}/restore-file`), {
+    filePath: 'a.txt',
+  })
+  expect(restore.ok).toBe(false)
+  expect(JSON.stringify(await saved())).not.toContain('ada')
+  writeFileSync(join(folder, 'a.txt'), '新')
+  expect(await server.json('POST', at(key, '/snapshots'))).toMatchObject({ committed: true })
+})

@@ -1,6 +1,7 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Closing } from './closing.ts'
+import { createProgramStarter } from './programStarter.ts'
 
 export type Variables = Record<string, string | undefined>
 
@@ -9,9 +10,10 @@ interface StartOptions {
   /** Added to the few variables that every program needs; nothing else of ours reaches a child. */
   variables?: Variables
   stdio?: SpawnOptions['stdio']
+  serialization?: 'advanced'
 }
 
-interface RunOptions extends StartOptions {
+export interface RunOptions extends StartOptions {
   input?: string | Uint8Array
   timeoutMs?: number
   /** Output beyond this is dropped, and the answer says so. */
@@ -36,6 +38,8 @@ export interface Processes {
   run(command: string, args: readonly string[], options?: RunOptions): Promise<ProcessResult>
   /** The variables that a child gets before its own are added. */
   baseVariables(): Record<string, string>
+  /** From now on a small process runs them, for a server that others wait for while it starts a program. */
+  useStarter(): void
 }
 
 /** How long the output of a killed program may still be held open by something that it had let go. */
@@ -76,6 +80,7 @@ export function createProcesses(variables: Variables, closing: Closing): Process
       cwd: options.cwd,
       env: { ...baseVariables(), ...options.variables },
       stdio: options.stdio ?? 'pipe',
+      ...(options.serialization && { serialization: options.serialization }),
       windowsHide: true,
       // A group of its own, so that what the program started itself ends with it.
       detached: process.platform !== 'win32',
@@ -86,52 +91,70 @@ export function createProcesses(variables: Variables, closing: Closing): Process
     return child
   }
 
-  function run(command: string, args: readonly string[], options: RunOptions = {}): Promise<ProcessResult> {
-    return new Promise((resolve, reject) => {
-      options.signal?.throwIfAborted()
-      const child = start(command, args, options)
-      const limit = options.maxOutputBytes ?? Number.POSITIVE_INFINITY
-      const stdout = collect(child.stdout, limit)
-      const stderr = collect(child.stderr, limit)
-      let timedOut = false
-      let outputTimer: NodeJS.Timeout | undefined
-      const kill = () => {
-        killGroup(child, 'SIGKILL')
-        outputTimer ??= setTimeout(() => {
-          child.stdout?.destroy()
-          child.stderr?.destroy()
-        }, OUTPUT_GRACE_MS)
-      }
-      const timer =
-        options.timeoutMs === undefined
-          ? undefined
-          : setTimeout(() => {
-              timedOut = true
-              kill()
-            }, options.timeoutMs)
-      options.signal?.addEventListener('abort', kill, { once: true })
-      const finish = () => {
-        clearTimeout(timer)
-        clearTimeout(outputTimer)
-        options.signal?.removeEventListener('abort', kill)
-      }
-      child.once('error', (error) => {
-        finish()
-        reject(error)
-      })
-      child.once('close', (code) => {
-        finish()
-        if (options.signal?.aborted) return reject(options.signal.reason)
-        const truncated = stdout.truncated() || stderr.truncated()
-        resolve({ code, stdout: stdout.bytes(), stderr: stderr.bytes(), timedOut, truncated })
-      })
-      // A program that ends without reading its input is no failure of ours.
-      child.stdin?.on('error', () => {})
-      child.stdin?.end(options.input)
-    })
+  async function runHere(
+    command: string,
+    args: readonly string[],
+    options: RunOptions = {},
+  ): Promise<ProcessResult> {
+    options.signal?.throwIfAborted()
+    return runToEnd(start(command, args, options), options)
   }
 
-  return { start, run, baseVariables }
+  let run = runHere
+  return {
+    start,
+    run: (...program) => run(...program),
+    baseVariables,
+    useStarter() {
+      // Elsewhere a program doesn't begin as a copy of this one.
+      if (process.platform !== 'linux' || run !== runHere) return
+      run = createProgramStarter({ start, run: runHere, baseVariables }, closing, variables)
+    },
+  }
+}
+
+/** Waits for a program that has just been started, and keeps its limits. */
+export function runToEnd(child: ChildProcess, options: RunOptions): Promise<ProcessResult> {
+  return new Promise((resolve, reject) => {
+    const limit = options.maxOutputBytes ?? Number.POSITIVE_INFINITY
+    const stdout = collect(child.stdout, limit)
+    const stderr = collect(child.stderr, limit)
+    let timedOut = false
+    let outputTimer: NodeJS.Timeout | undefined
+    const kill = () => {
+      killGroup(child, 'SIGKILL')
+      outputTimer ??= setTimeout(() => {
+        child.stdout?.destroy()
+        child.stderr?.destroy()
+      }, OUTPUT_GRACE_MS)
+    }
+    const timer =
+      options.timeoutMs === undefined
+        ? undefined
+        : setTimeout(() => {
+            timedOut = true
+            kill()
+          }, options.timeoutMs)
+    options.signal?.addEventListener('abort', kill, { once: true })
+    const finish = () => {
+      clearTimeout(timer)
+      clearTimeout(outputTimer)
+      options.signal?.removeEventListener('abort', kill)
+    }
+    child.once('error', (error) => {
+      finish()
+      reject(error)
+    })
+    child.once('close', (code) => {
+      finish()
+      if (options.signal?.aborted) return reject(options.signal.reason)
+      const truncated = stdout.truncated() || stderr.truncated()
+      resolve({ code, stdout: stdout.bytes(), stderr: stderr.bytes(), timedOut, truncated })
+    })
+    // A program that ends without reading its input is no failure of ours.
+    child.stdin?.on('error', () => {})
+    child.stdin?.end(options.input)
+  })
 }
 
 /** Asks a child and what it started to end, and ends what hasn't after the grace period. */

@@ -57,6 +57,24 @@ test.each(['../evil', 'a/../../x', '/etc/x', 'C:x', '\\\\host\\x', 'a//b', './a'
   },
 )
 
+test('names in the letters of Chinese Windows are read, and no file takes the place of another', async () => {
+  // The archiver of the tests writes one byte for each of these characters.
+  const inGbk = (...bytes: number[]) => String.fromCharCode(...bytes)
+  const archive = Buffer.from(zipSync({ 'AAAA.txt': text('1'), 'BBBB.txt': text('2') }))
+  const rename = (name: string, bytes: string) => {
+    for (let at = archive.indexOf(name, 0, 'latin1'); at !== -1; at = archive.indexOf(name, 0, 'latin1'))
+      archive.write(bytes, at, 'latin1')
+  }
+  rename('AAAA', inGbk(0xba, 0xcf, 0xcd, 0xac))
+  rename('BBBB', inGbk(0xb1, 0xa8, 0xb1, 0xed))
+  await extractZipTo(archive, target)
+  expect(readdirSync(target).sort()).toEqual(['合同.txt', '报表.txt'])
+
+  rename(inGbk(0xba, 0xcf, 0xcd, 0xac), inGbk(0xb1, 0xa8, 0xb1, 0xed))
+  const other = join(target, 'other')
+  await expect(extractZipTo(archive, other)).rejects.toThrow('条目重名:报表.txt')
+})
+
 test('a link is refused before anything after it is written', async () => {
   const archive = zipSync({ link: [text('/etc'), unixMode(0o120777)], 'link/passwd': text('x') })
   await expect(extractZipTo(archive, target)).rejects.toMatchObject({ code: 'ZIP_SLIP_DETECTED' })

@@ -1,5 +1,6 @@
 import { chmod, mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { codeOf } from '../errors.ts'
 import { isPathInside } from '../pathInside.ts'
 import { readEntryData } from './readEntryData.ts'
 import { readZipEntries, type ZipEntry } from './readZipEntries.ts'
@@ -35,7 +36,10 @@ export async function extractZipTo(
     }
     const data = await readEntryData(bytes, entry)
     await mkdir(dirname(path), { recursive: true })
-    await writeFile(path, data)
+    // The second of two would be all that is left, also where the disk takes capital letters for small ones.
+    await writeFile(path, data, { flag: 'wx' }).catch((error) => {
+      throw codeOf(error) === 'EEXIST' ? new ZipError(`条目重名:${entry.name}`) : error
+    })
     // Some file systems know no such permissions.
     if (entry.unixMode & ANY_EXECUTE_BIT) await chmod(path, 0o755).catch(() => {})
     written.files++

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { ZipError } from './zipError.ts'
 
 const END_RECORD = { signature: 0x06054b50, bytes: 22 }
@@ -75,7 +76,7 @@ function readHeader(archive: Buffer, at: number): { entry: ZipEntry; next: numbe
   if ([compressedSize, size, localOffset].includes(SEE_ZIP64)) throw new ZipError('不支持 Zip64 归档')
 
   const nameEnd = at + DIRECTORY_HEADER.bytes + archive.readUInt16LE(at + 28)
-  const name = archive.toString('utf8', at + DIRECTORY_HEADER.bytes, nameEnd)
+  const name = decodeName(archive.subarray(at + DIRECTORY_HEADER.bytes, nameEnd))
   const unixMode = archive.readUInt16LE(at + 40)
   const entry = {
     name,
@@ -89,4 +90,9 @@ function readHeader(archive: Buffer, at: number): { entry: ZipEntry; next: numbe
     unixMode,
   }
   return { entry, next: nameEnd + archive.readUInt16LE(at + 30) + archive.readUInt16LE(at + 32) }
+}
+
+/** Archives from Chinese Windows have their names in its own letters, and say nothing of it. */
+function decodeName(bytes: Buffer): string {
+  return isUtf8(bytes) ? bytes.toString() : new TextDecoder('gb18030').decode(bytes)
 }

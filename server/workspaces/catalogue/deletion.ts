@@ -10,7 +10,9 @@ import { type UserId, userIdText } from '../../base/userId.ts'
 import type { Routines } from '../../office/routines/index.ts'
 import type { Deliveries } from '../../records/deliveries/index.ts'
 import type { Versions } from '../../records/versions/index.ts'
+import type { Git } from '../git/index.ts'
 import type { Sessions } from '../sessions/index.ts'
+import type { Snapshots } from '../snapshots/index.ts'
 import { folderNotDeleted, projectNotEmpty, refusal, sessionsLeft } from './errors.ts'
 import { type ProjectConfig, type ProjectConfigFile, stringOf } from './projectConfig.ts'
 import type { WorkspaceList } from './workspaceList.ts'
@@ -22,6 +24,8 @@ export interface DeletionNeeds {
   versions: Pick<Versions, 'forgetWorkspaceFiles'>
   deliveries: Pick<Deliveries, 'forgetDeliveries'>
   routines: Pick<Routines, 'registerTaskWorkspace' | 'removeTaskWorkspace'>
+  snapshots: Pick<Snapshots, 'forgetProtectionPoints'>
+  git: Pick<Git, 'forgetRemoteCredentials' | 'prepareRemoval'>
   playbooks: {
     /** Refuses the workspace root and the assistant's workspace. */
     planWorkspaceLifecycle(input: LifecycleInput): Promise<{ id: string }>
@@ -103,11 +107,15 @@ export function createWorkspaceDeletion(
     }
     await needs.sessions.forgetWorkspace(projectName, userId)
     if (!ownFolder) return leaveDeletionMark(projectName, folder)
+    const removeRepositories = await needs.git.prepareRemoval(ownFolder)
     await removeFolder(ownFolder)
     await needs.live.removeRunScratchDir({ userId: userIdText(userId), workingDir: ownFolder })
-    // A new workspace in the same place must not begin with the histories of these files.
+    // A new workspace in the same place must begin with nothing of this one.
     needs.versions.forgetWorkspaceFiles(projectName)
     await needs.deliveries.forgetDeliveries(projectName)
+    await needs.snapshots.forgetProtectionPoints(projectName, ownFolder)
+    await removeRepositories()
+    needs.git.forgetRemoteCredentials(projectName)
     await updateProjectConfig((config) => {
       delete config[projectName]
     })

@@ -55,9 +55,12 @@ export function createTestCatalogue() {
       taskExecutionStore: { deleteProject: () => [] },
       progressEventStore: { deleteProject() {} },
     },
-    snapshots: { warmSnapshotRepo: async () => ({ workspacePath: '', repoDir: '' }) },
     versions: { forgetWorkspaceFiles() {} },
     deliveries: { forgetDeliveries: async () => {} },
+    snapshots: {
+      warmSnapshotRepo: async () => ({ workspacePath: '', repoDir: '' }),
+      forgetProtectionPoints: async () => {},
+    },
   }
   const catalogue = createCatalogue(env, needs)
 

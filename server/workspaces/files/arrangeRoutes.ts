@@ -71,7 +71,9 @@ export function createArrangeRoutes(
         const renamed = siblingOf(item, name)
         if (renamed.path === item.path) throw refusal('NAME_UNCHANGED')
         if (await isTaken(item.path, renamed.path)) throw refusal('NAME_TAKEN')
-        const snapshot = await createAutoSnapshot(projectName, actor, 'auto pre-rename item')
+        const snapshot = await createAutoSnapshot(projectName, actor, 'auto pre-rename item', [
+          item.relativePath,
+        ])
         const isDirectory = (await lstat(item.path)).isDirectory()
         await moveToFreePlace(item.path, renamed.path)
         clearProjectFileCache(projectName)

@@ -43,13 +43,16 @@ test('a picture comes as base64, and what it replaces is kept in a protection po
   const first = await it.ask('PUT', '/file-binary', { filePath: 'a.png', base64 })
   expect(first.body).not.toHaveProperty('snapshot')
   const second = await it.ask('PUT', '/file-binary', { filePath: 'a.png', base64: 'aGk=' })
-  expect(second.body).toMatchObject({ success: true, snapshot: { committed: true } })
+  expect(second.body).toMatchObject({ success: true, snapshot: { committed: true, commitId: 'point' } })
   expect([it.read('a.png'), snapshots()]).toEqual(['hi', ['auto pre-binary-save']])
 })
 
 test('files and folders are deleted, and the versions learn of it', async () => {
   it.write({ 'a.txt': 'a', 'sub/b.txt': 'b', 'sub/deep/c.txt': 'c', 'empty/x': '' })
-  expect((await it.ask('DELETE', '/file', { filePath: 'a.txt' })).body.snapshot).toEqual({ committed: true })
+  expect((await it.ask('DELETE', '/file', { filePath: 'a.txt' })).body.snapshot).toEqual({
+    committed: true,
+    commitId: 'point',
+  })
   expect(await it.ask('DELETE', '/directory', { dirPath: 'sub' })).toMatchObject({
     status: 400,
     body: { error: 'Directory not empty. Use recursive delete if needed.' },
@@ -84,7 +87,7 @@ test('a batch goes on after a failure and tells what became of each item', async
     ],
     summary: { total: 6, success: 2, failures: 4 },
     message: 'Batch delete completed: 2 succeeded, 4 failed',
-    snapshot: { committed: true },
+    snapshot: { committed: true, commitId: 'point' },
   })
   expect(it.list()).toEqual(['keep'])
   expect((await it.ask('DELETE', '/files/batch', { files: ['gone'] })).body).not.toHaveProperty('snapshot')
@@ -107,7 +110,7 @@ test('folders are made and items renamed, but never over something else', async 
     path: join(it.folder, '一/notes.txt'),
     relativePath: '一/notes.txt',
     message: 'Item renamed successfully',
-    snapshot: { committed: true },
+    snapshot: { committed: true, commitId: 'point' },
   })
   expect((await rename('一/other.txt', 'OTHER.txt')).status).toBe(409)
   expect((await rename('一', '壹')).status).toBe(200)

@@ -42,7 +42,9 @@ export function createDeletionRoutes(
         const item = await findItem(projectName, userId, bodyOf(request).filePath)
         if ((await lstat(item.path)).isDirectory()) throw refusal('FOLDER_IN_PLACE_OF_FILE')
         await assertHeldByWorkspace(item)
-        const snapshot = await createAutoSnapshot(projectName, actor, 'auto pre-delete file')
+        const snapshot = await createAutoSnapshot(projectName, actor, 'auto pre-delete file', [
+          item.relativePath,
+        ])
         await unlink(item.path)
         trackDeletedItems(projectName, userId, [{ absolutePath: item.path, isDirectory: false }])
         clearProjectFileCache(projectName)
@@ -60,7 +62,9 @@ export function createDeletionRoutes(
         if (item.path === item.root) throw refusal('WORKSPACE_ITSELF')
         if (!(await lstat(item.path)).isDirectory()) throw refusal('NOT_A_FOLDER')
         await assertHeldByWorkspace(item)
-        const snapshot = await createAutoSnapshot(projectName, actor, 'auto pre-delete directory')
+        const snapshot = await createAutoSnapshot(projectName, actor, 'auto pre-delete directory', [
+          item.relativePath,
+        ])
         try {
           await (recursive === true ? rm(item.path, { recursive: true }) : rmdir(item.path))
         } finally {
@@ -78,16 +82,15 @@ export function createDeletionRoutes(
       if (!Array.isArray(files) || files.length === 0) throw refusal('FILES_REQUIRED')
       await needs.catalogue.getProjectByName(projectName, userId)
 
-      const hasExistingPath = async () => {
-        for (const itemPath of files) {
-          const item = await findItem(projectName, userId, itemPath).catch(() => null)
-          if (item && (await exists(item.path).catch(() => false))) return true
-        }
-        return false
+      const existing: string[] = []
+      for (const itemPath of files) {
+        const item = await findItem(projectName, userId, itemPath).catch(() => null)
+        if (item && (await exists(item.path).catch(() => false))) existing.push(item.relativePath)
       }
-      const snapshot = (await hasExistingPath())
-        ? await createAutoSnapshot(projectName, actor, 'auto pre-batch-delete')
-        : undefined
+      const snapshot =
+        existing.length > 0
+          ? await createAutoSnapshot(projectName, actor, 'auto pre-batch-delete', existing)
+          : undefined
 
       const results: BatchResult[] = []
       for (const path of files) {

@@ -10,6 +10,7 @@ import { createFindItem, createFindReadable } from './findItem.ts'
 import {
   type CreateAutoSnapshot,
   createAutoSnapshots,
+  createSecureItems,
   type ProtectionPointNeeds,
 } from './protectionPoints.ts'
 import { createReadRoutes, type ReadRoutesNeeds } from './readRoutes.ts'
@@ -34,7 +35,8 @@ export function createFiles(env: Environment, needs: FilesNeeds): Files {
   const createAutoSnapshot = createAutoSnapshots(env, needs)
   const identities = createFileIdentities(env, needs)
   const trees = createFileTreeScans(env)
-  const parts = { findItem, createAutoSnapshot, ...identities, ...trees }
+  const secureItems = createSecureItems(env, needs)
+  const parts = { findItem, createAutoSnapshot, secureItems, ...identities, ...trees }
 
   return {
     createAutoSnapshot,

@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { Readable } from 'node:stream'
 import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
 import { lookup } from 'mime-types'
 import type { Environment } from '../../base/environment.ts'
@@ -10,6 +11,7 @@ import { type FindItem, type FindItemNeeds, resolveInWorkspace } from './findIte
 import { createFolderArchive } from './folderArchive.ts'
 import { callerOf, type OfProject, PROJECT_PATH } from './routeRequest.ts'
 import { sendFile, sendStream } from './sendStream.ts'
+import { toJsonPieces } from './tree/fileTree.ts'
 import type { FileTreeScans } from './tree/fileTreeScans.ts'
 
 /** An editor in a page gets slow long before; larger files can be downloaded. */
@@ -32,23 +34,25 @@ interface Asked extends OfProject {
 
 /** What the file panel and the editor read. */
 export function createReadRoutes(
-  { log }: Environment,
+  env: Environment,
   needs: ReadRoutesNeeds,
   { findItem, readProjectFileTree }: { findItem: FindItem } & Pick<FileTreeScans, 'readProjectFileTree'>,
 ): FastifyPluginAsync {
+  const { log } = env
   const find = (request: FastifyRequest<Asked>, itemPath: unknown) => {
     const { projectName, userId } = callerOf(request)
     return findItem(projectName, userId, itemPath)
   }
 
   return async (app) => {
-    app.get<Asked>(`${PROJECT_PATH}/files`, async (request) => {
+    app.get<Asked>(`${PROJECT_PATH}/files`, async (request, reply) => {
       const { projectName, userId } = callerOf(request)
       const { fullPath } = await needs.catalogue.getProjectByName(projectName, userId)
-      return readProjectFileTree(projectName, fullPath, {
+      const tree = await readProjectFileTree(projectName, fullPath, {
         showHidden: request.query.showHidden !== 'false',
         fresh: request.query.fresh === 'true',
       })
+      return reply.type('application/json; charset=utf-8').send(Readable.from(toJsonPieces(tree)))
     })
 
     app.get<Asked>(
@@ -88,7 +92,7 @@ export function createReadRoutes(
           return sendFile(reply, item.path, { size: status.size, headers, log })
         }
         if (!status.isDirectory()) throw refusal('NOT_A_FILE_OR_FOLDER')
-        return sendStream(reply, await createFolderArchive(await resolveInWorkspace(item)), {
+        return sendStream(reply, createFolderArchive(env, await resolveInWorkspace(item)), {
           headers: asAttachment(`${basename(item.path)}.zip`, 'application/zip'),
           failure: 'ARCHIVE_FAILED',
           log,

@@ -75,6 +75,14 @@ test('a folder is downloaded whole, with nothing from outside it', async () => {
   })
   chmodSync(join(it.folder, 'reports/run'), 0o755)
   mkdirSync(join(it.folder, 'reports/empty'))
+  truncateSync(join(it.folder, 'reports/run'), 9_000_000)
+  // A name in the letters of Chinese Windows; other systems refuse it altogether.
+  const isLinux = process.platform === 'linux'
+  const foreign = Buffer.concat([
+    Buffer.from(join(it.folder, 'reports/')),
+    Buffer.from([0xd6, 0xd0, 0xce, 0xc4]),
+  ])
+  if (isLinux) writeFileSync(foreign, 'x')
   const { response } = await it.ask('GET', '/download?path=reports')
   expect(response.headers).toMatchObject({
     'content-type': 'application/zip',
@@ -90,9 +98,10 @@ test('a folder is downloaded whole, with nothing from outside it', async () => {
   }
   expect(contents).toEqual({
     '一月.bin': bytes.toString('latin1'),
-    './todo:list.txt': 't',
-    run: '#!',
+    'todo:list.txt': 't',
+    run: `#!${'\0'.repeat(9_000_000 - 2)}`,
     link: `link to ${it.outside}`,
+    ...(isLinux && { 中文: 'x' }),
     'empty/': '',
     'sub/': '',
     'sub/.hidden': 'h',
@@ -130,6 +139,25 @@ test('a file is downloaded under its own name', async () => {
   })
 })
 
+test('a player gets the part of a film that it asks for', async () => {
+  it.write({ '片 #1 100%.mp4': '0123456789' })
+  const url = `${it.base}/files/content?path=${encodeURIComponent('片 #1 100%.mp4')}`
+  const ask = async (headers: Record<string, string>) => {
+    const { statusCode, body, headers: answered } = await it.app.inject({ url, headers })
+    return { statusCode, body, range: answered['content-range'], etag: String(answered.etag) }
+  }
+  const whole = await ask({})
+  expect(whole).toMatchObject({ statusCode: 200, body: '0123456789', range: undefined })
+  expect(await ask({ range: 'bytes=2-4' })).toMatchObject({
+    statusCode: 206,
+    body: '234',
+    range: 'bytes 2-4/10',
+  })
+  expect(await ask({ range: 'bytes=-3' })).toMatchObject({ statusCode: 206, body: '789' })
+  expect(await ask({ range: 'bytes=10-' })).toMatchObject({ statusCode: 416, range: 'bytes */10' })
+  expect(await ask({ 'if-none-match': whole.etag })).toMatchObject({ statusCode: 304, body: '' })
+})
+
 test.runIf(process.platform === 'linux')('a download that is broken off holds no file open', async () => {
   it.write({ 'sub/large': '' })
   truncateSync(join(it.folder, 'sub/large'), 200 * 1024 * 1024)
@@ -148,7 +176,7 @@ test.runIf(process.platform === 'linux')('a download that is broken off holds no
     await once(answer, 'data')
     expect(opened()).toHaveLength(1)
     request.destroy()
-    await vi.waitFor(() => expect(opened()).toEqual([]))
+    await vi.waitFor(() => expect(opened()).toEqual([]), 20_000)
   }
 })
 

@@ -42,7 +42,7 @@ export function createSaveRoutes(
         return false
       })
       const snapshot = isThere
-        ? await createAutoSnapshot(projectName, actor, 'auto pre-binary-save')
+        ? await createAutoSnapshot(projectName, actor, 'auto pre-binary-save', [item.relativePath])
         : undefined
       // A data URL names its type first, up to a comma.
       await replaceFile(target, Buffer.from(base64.slice(base64.indexOf(',') + 1), 'base64'))

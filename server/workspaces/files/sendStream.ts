@@ -1,5 +1,6 @@
 import { once } from 'node:events'
-import { createReadStream } from 'node:fs'
+import { createReadStream, ReadStream } from 'node:fs'
+import { basename, dirname } from 'node:path'
 import type { Readable } from 'node:stream'
 import type { FastifyReply } from 'fastify'
 import { messageOf } from '../../base/errors.ts'
@@ -33,8 +34,11 @@ export async function sendStream(
   return reply.headers(headers).send(stream)
 }
 
-/** Answers with the bytes of a regular file, of which the size is known already. */
-export function sendFile(
+/**
+ * Answers with the bytes of a regular file, of which the size is known already, or with the part that is asked for: a
+ * player looks into a film before it has all of it.
+ */
+export async function sendFile(
   reply: FastifyReply,
   path: string,
   { size, headers, log }: Omit<StreamAnswer, 'failure'> & { size: number },
@@ -42,10 +46,31 @@ export function sendFile(
   const failure = 'FILE_NOT_READABLE'
   // The size of some files is only known at their end.
   if (size === 0) return sendStream(reply, createReadStream(path), { headers, failure, log })
-  const stream = createReadStream(path, { end: size - 1, highWaterMark: 256 * 1024 })
-  // A file that has become shorter meanwhile would leave the client waiting for the rest.
-  stream.once('end', () => {
-    if (stream.bytesRead < size) reply.raw.destroy()
+  const { send } = await import('@fastify/send')
+  const file = await send(reply.request.raw, encodeURIComponent(basename(path)), {
+    root: dirname(path),
+    dotfiles: 'allow',
+    index: false,
+    highWaterMark: 256 * 1024,
+    contentType: false,
+    cacheControl: false,
   })
-  return sendStream(reply, stream, { headers: { ...headers, 'content-length': size }, failure, log })
+  const { stream, statusCode } = file
+  if (file.type === 'error') {
+    if (statusCode >= 500) throw refusal(failure, file.metadata.error)
+    return reply
+      .code(statusCode)
+      .headers({ ...file.headers, 'content-type': 'application/json; charset=utf-8' })
+      .removeHeader('content-length')
+      .send({ error: file.metadata.error.message })
+  }
+  reply.code(statusCode)
+  const all = { ...file.headers, 'cache-control': 'private, no-cache', ...headers }
+  // There is nothing to send when the client has the file already.
+  if (!(stream instanceof ReadStream)) return reply.headers(all).send(stream)
+  // A file that has become shorter meanwhile would leave the client waiting for the rest.
+  stream.once('close', () => {
+    if (stream.bytesRead < Number(file.headers['Content-Length'])) reply.request.raw.socket.destroy()
+  })
+  return sendStream(reply, stream, { headers: all, failure, log })
 }

@@ -6,6 +6,7 @@ import type { RequestUser } from '../../base/http/requestUser.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import type { Workspace } from '../catalogue/workspace.ts'
 import type { WorkspaceFileListing } from '../catalogue/workspaceFileListing.ts'
+import type { TreeEntry } from '../snapshots/readTree.ts'
 import type { SnapshotResult } from '../snapshots/takeSnapshot.ts'
 import { createFiles, type FilesNeeds } from './index.ts'
 
@@ -35,8 +36,13 @@ export async function createTestFiles(name = '报表 100%') {
     snapshots: {
       async createSnapshot(_key, { reason } = {}) {
         called.push(['snapshot', reason])
-        return { committed: true } as SnapshotResult
+        return { committed: true, commitId: 'point' } as SnapshotResult
       },
+      // As if nothing of the workspace but logs were ignored.
+      listSnapshotTree: async () =>
+        readdirSync(folder, { recursive: true })
+          .map((path) => ({ path: String(path) }) as TreeEntry)
+          .filter(({ path }) => !path.startsWith('logs')),
     },
     versions: {
       hasRegisteredFiles: () => true,

@@ -21,6 +21,9 @@ export const notARepository = () =>
     'Not a git repository. This project directory does not contain a .git file or folder. Initialize a git repository with "git init" to use source control features.',
   )
 
+export const notProtected = (path: string) =>
+  new AppError('NOT_PROTECTED', `${path} could not be put into a protection point, and stays as it is`)
+
 /** Git has said why; the page shows the words above its message. */
 export const gitFailed = (message: string, details: string, cause?: unknown) =>
   new AppError('GIT_OPERATION_FAILED', message, { details: { details }, cause })

@@ -7,7 +7,7 @@ import { createReachRemote } from './remotes/remoteAccess.ts'
 import { createRemoteCredentials, type RemoteCredentials } from './remotes/remoteCredentials.ts'
 import { createRemoteLogins } from './remotes/remoteLogins.ts'
 import { createCloneRepository } from './repositories/cloneRepository.ts'
-import { createProjectGitStorage } from './repositories/projectGitStorage.ts'
+import { createProjectGitStorage, type ProjectGitStorage } from './repositories/projectGitStorage.ts'
 import { createRepositories, type RepositoriesNeeds } from './repositories/repositories.ts'
 import { createGitWorkTree } from './repositories/workTree.ts'
 import { createBranchRoutes } from './routes/branchRoutes.ts'
@@ -25,7 +25,10 @@ export type { GitGateway } from './gateway/gitGateway.ts'
 export type GitNeeds = RepositoriesNeeds & CloneNeeds & ProtectionNeeds
 
 /** The workspaces' own repositories: people work with them, agents may look. */
-export interface Git extends GitGateway, Pick<RemoteCredentials, 'forgetRemoteCredentials'> {
+export interface Git
+  extends GitGateway,
+    Pick<RemoteCredentials, 'forgetRemoteCredentials'>,
+    Pick<ProjectGitStorage, 'prepareRemoval'> {
   /** Makes the folder of a new workspace a work tree; fails on a machine without git. */
   createGitWorkTree(folder: string): Promise<void>
   routes: FastifyPluginAsync
@@ -44,6 +47,7 @@ export function createGit(env: Environment, needs: GitNeeds): Git {
     ...createGitGateway(env.processes),
     createGitWorkTree: (folder) => createGitWorkTree(env, folder),
     forgetRemoteCredentials: credentials.forgetRemoteCredentials,
+    prepareRemoval: storage.prepareRemoval,
 
     async routes(app) {
       answerErrors(app, 'plain', env.log)

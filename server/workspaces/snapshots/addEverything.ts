@@ -1,36 +1,83 @@
-import { readdir } from 'node:fs/promises'
+import { codeOf } from '../../base/errors.ts'
 import { GitError } from '../../base/git/runGit.ts'
+import { withTimeout } from '../../base/withTimeout.ts'
 import { NESTED_REPOSITORY } from './changes.ts'
-import { diskFull } from './errors.ts'
+import type { LargeFile } from './largeFiles.ts'
 import { removeTornPacks } from './maintenance.ts'
-import type { SnapshotRepository } from './repository.ts'
+import { PATHSPECS_FOLLOW, type SnapshotRepository } from './repository.ts'
 
 /**
  * Makes git write all new contents into one pack: with many files, and each safe on disk, that takes a fraction of
  * the time and space of single objects.
  */
 const ADD = ['-c', 'core.bigFileThreshold=1', 'add', '--all', '--ignore-errors']
+/** Of so much at once most is pictures, which don't get any smaller but take their time. */
+const UNCOMPRESSED_FROM_BYTES = 16 * 1024 * 1024
 
 /** The path stands in the first group that has one. */
 const LEFT_OUT =
   /^error: (?:'(.+?)\/?' does not have a commit checked out|open\("(.+)"\): Permission denied\nerror: unable to index file '\2'|invalid path '(.+)'\nerror: unable to add '\3' to index)$/gm
 
-/**
- * Writes the contents of all user files, and brings the index up to date with them. Answers what had to be left
- * out: repositories inside the workspace without a commit, and files that git may not read.
- */
-export async function addEverything(repository: SnapshotRepository, thorough = false): Promise<string[]> {
-  const { memory } = repository
+export interface Adding {
+  /** Relies on nothing that was found earlier: for the backup before files are written over. */
+  thorough?: boolean
+  /** What `listChanged` has just answered. */
+  changed?: string[] | undefined
+  /** How long large files are waited for; until they are read, unless it is given. */
+  patienceMs?: number | undefined
+}
+
+export interface Added {
+  /** Repositories inside the workspace without a commit, and files that can't be read. */
+  leftOut: string[]
+  /** Large files that are still being read, and that the index doesn't have. */
+  unread: LargeFile[]
+  /** Large files that can't be read. They are among what is left out. */
+  unreadable: string[]
+}
+
+/** Every path that may differ from the index. What git takes for a repository of its own ends in "/". */
+export async function listChanged(repository: SnapshotRepository): Promise<string[]> {
+  const args = ['ls-files', '-z', '--others', '--modified', '--deleted', '--exclude-standard']
+  return [...new Set(await repository.list(args, { folder: repository.workspacePath }))]
+}
+
+/** Writes the contents of all user files, and brings the index up to date with them. */
+export async function addEverything(repository: SnapshotRepository, adding: Adding = {}): Promise<Added> {
+  const { memory, large } = repository
   if (!memory.checkedTree) await removeTornPacks(repository.repoDir)
   // Git would look for changes in each nested repository that it knows, and give up where one is damaged. One
   // that it doesn't know is only asked for its commit; what is an ordinary folder by now comes in with its files.
-  const nested =
-    thorough || !memory.checkedTree
-      ? await listNestedRepositories(repository, await writeTree(repository))
-      : memory.nested
-  if (nested.length > 0) await removeFromIndex(repository, nested)
+  const looksAnew = adding.thorough || !memory.checkedTree
+  const nested = looksAnew
+    ? await listNestedRepositories(repository, await writeTree(repository))
+    : memory.nested
+  const misplaced = looksAnew ? await large.findMisplaced(repository) : []
+  const outdated = [...nested, ...misplaced, ...(await large.findChanged())]
+  if (outdated.length > 0) await removeFromIndex(repository, outdated)
+  large.forget(outdated)
+  const changed = adding.changed && outdated.length === 0 ? adding.changed : await listChanged(repository)
+
+  const { files, bytesOfOthers } = await large.readAmong(changed)
+  const leftOut = changed.length > files.length ? await addOthers(repository, files, bytesOfOthers) : []
+  const { read, unread, failed } = await waitFor(files, adding.patienceMs)
+  const missing = [...unread, ...failed].map(({ path }) => path)
+  // There may be an older version of it, which isn't what lies there now.
+  if (missing.length > 0) await removeFromIndex(repository, missing)
+  await large.place(repository, read)
+  const unreadable = failed.map(({ path }) => path)
+  return { leftOut: [...leftOut, ...unreadable], unread, unreadable }
+}
+
+async function addOthers(
+  repository: SnapshotRepository,
+  large: readonly LargeFile[],
+  bytes: number,
+): Promise<string[]> {
+  const compression = bytes < UNCOMPRESSED_FROM_BYTES ? [] : ['-c', 'pack.compression=0']
   try {
-    await repository.write(ADD)
+    const paths = ['.', ...without(large)]
+    await repository.write([...compression, ...ADD, ...PATHSPECS_FOLLOW], { paths })
     return []
   } catch (error) {
     if (!(error instanceof GitError)) throw error
@@ -38,8 +85,35 @@ export async function addEverything(repository: SnapshotRepository, thorough = f
     const others = error.stderr.replace(LEFT_OUT, '')
     if (leftOut.length > 0 && !/^(error|fatal): /m.test(others)) return leftOut
     await removeTornPacks(repository.repoDir)
-    throw /No space left|Out of diskspace/.test(error.stderr) ? diskFull(error) : error
+    throw error
   }
+}
+
+const without = (files: readonly LargeFile[]) => files.map(({ path }) => `:(top,exclude,literal)${path}`)
+
+/** Sorts the files by how far they have come when the patience ends. */
+async function waitFor(files: readonly LargeFile[], patienceMs?: number) {
+  const read: LargeFile[] = []
+  const failed: LargeFile[] = []
+  const unread = new Set(files)
+  const all = Promise.all(
+    files.map(async (file) => {
+      try {
+        await file.note
+        read.push(file)
+      } catch (error) {
+        // A film for which the disk has no room must not keep the rest out.
+        if (codeOf(error) !== 'ENOENT') failed.push(file)
+      }
+      unread.delete(file)
+    }),
+  )
+  await (patienceMs === undefined ? all : withTimeout(all, patienceMs).catch(unlessTimedOut))
+  return { read: [...read], failed: [...failed], unread: [...unread] }
+}
+
+function unlessTimedOut(error: unknown): void {
+  if (codeOf(error) !== 'TIMEOUT') throw error
 }
 
 /** A file has gone, or become shorter, between two steps of git. */
@@ -55,10 +129,15 @@ const MOST_PARTS = 50
  * the workspace are kept, so that the next look at all of it is a short one.
  */
 export async function addInParts(repository: SnapshotRepository): Promise<void> {
-  const names = await readdir(repository.workspacePath)
+  const changed = await listChanged(repository)
+  const { files } = await repository.large.readAmong(changed)
+  const names = [...new Set(changed.map((path) => path.split('/')[0]!))]
   const atOnce = Math.ceil(names.length / MOST_PARTS)
   for (let from = 0; from < names.length; from += atOnce) {
-    await repository.write([...ADD, '--', ...names.slice(from, from + atOnce)]).catch(() => {})
+    const part = names.slice(from, from + atOnce).map((name) => `:(top,literal)${name}`)
+    await repository
+      .write([...ADD, ...PATHSPECS_FOLLOW], { paths: [...part, ...without(files)] })
+      .catch(() => {})
   }
 }
 

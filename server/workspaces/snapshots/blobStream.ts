@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { PassThrough, Readable } from 'node:stream'
 import { endProcess } from '../../base/processes.ts'
 import { invalidObject, readFailed } from './errors.ts'
+import { isNote } from './largeFiles.ts'
 import type { SnapshotRepository } from './repository.ts'
 
 const fullObjectId = /^[0-9a-f]{40,64}$/i
@@ -13,6 +14,8 @@ const ERROR_TEXT_KEPT = 8192
  */
 export function openSnapshotBlobStream(repository: SnapshotRepository, objectId: string): Readable {
   if (!fullObjectId.test(objectId)) throw invalidObject()
+  const { repoDir, large } = repository
+  if (isNote(repoDir, objectId)) return Readable.from(large.read(objectId), { objectMode: false })
   const child = repository.start(['cat-file', 'blob', objectId])
   let errorText = ''
   child.stderr!.setEncoding('utf8').on('data', (text: string) => {

@@ -5,6 +5,8 @@ export interface Change {
   path: string
   before: string
   after: string
+  /** What it is afterwards. */
+  afterId: string
 }
 
 /** The mode of a folder that is a repository of its own. */
@@ -19,12 +21,12 @@ export async function readChanges(
   to: string,
   path?: string,
 ): Promise<Change[]> {
-  const args = ['diff', '--raw', '-z', '--no-renames', from, to, '--']
+  const args = ['diff', '--raw', '--no-abbrev', '-z', '--no-renames', from, to, '--']
   const fields = await repository.list(path === undefined ? args : [...args, path])
   const changes: Change[] = []
   for (let at = 0; at + 1 < fields.length; at += 2) {
-    const [before = '', after = ''] = fields[at]!.slice(1).split(' ')
-    changes.push({ path: fields[at + 1]!, before, after })
+    const [before = '', after = '', , afterId = ''] = fields[at]!.slice(1).split(' ')
+    changes.push({ path: fields[at + 1]!, before, after, afterId })
   }
   return changes
 }

@@ -14,6 +14,12 @@ export const SNAPSHOT_ORIGINS = [
   'rotate-seed',
 ] as const
 
+/** Why the points around a run of the agent were taken. */
+export const RUN_REASONS: Readonly<Record<string, string>> = {
+  'run-pre': 'task started',
+  'run-post': 'task finished',
+}
+
 /** What a protection point says about itself, in the one line of its commit message. */
 export interface SnapshotSubject {
   type: string

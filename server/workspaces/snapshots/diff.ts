@@ -1,7 +1,7 @@
 import { AppError } from '../../base/errors.ts'
 import { assertSafeRef } from '../../base/git/safeRef.ts'
 import type { SnapshotRepository } from './repository.ts'
-import { stageWorkspace } from './staging.ts'
+import { readHead, stageWorkspace } from './staging.ts'
 import { getIgnoredSnapshotPaths, toGitPath } from './workspacePaths.ts'
 
 const SUMMARY_FILES = 100
@@ -47,12 +47,9 @@ export async function diffWorkspaceSnapshot(
     throw new AppError('REF_REQUIRED', 'refA is required for snapshot diff', { statusCode: 400 })
   }
   const newer = refB ? assertSafeRef(refB) : (await stageWorkspace(repository)).tree
-  const compare = (form: string) =>
-    repository.list(['diff', form, '-z', '--no-renames', assertSafeRef(refA), newer, '--'])
-  const [counts, states] = await Promise.all([compare('--numstat'), compare('--name-status')])
-
-  const statusOf = new Map(inPairs(states).map(([status, path]) => [path, status[0]!]))
-  const all = counts.flatMap((line) => parseNumstatLine(line, statusOf))
+  // A turn in which nothing happened has the same point before and after it.
+  const isSame = newer === refA && (await readHead(repository))?.commit === refA
+  const all = isSame ? [] : await compare(repository, assertSafeRef(refA), newer)
   const ignored = await getIgnoredSnapshotPaths(
     repository,
     all.map(({ path }) => path),
@@ -65,6 +62,16 @@ export async function diffWorkspaceSnapshot(
     totalDeletions: files.reduce((sum, { deletions }) => sum + deletions, 0),
     truncated: files.length > maxFiles,
   }
+}
+
+async function compare(repository: SnapshotRepository, older: string, newer: string): Promise<DiffFile[]> {
+  const args = ['diff', '--raw', '--numstat', '-z', '--no-renames', older, newer, '--']
+  const fields = await repository.list(args)
+  const firstCount = fields.findIndex((field, at) => at % 2 === 0 && !field.startsWith(':'))
+  const statusOf = new Map(
+    inPairs(fields.slice(0, firstCount)).map(([change, path]) => [path, change.split(' ').at(-1)![0]!]),
+  )
+  return fields.slice(firstCount).flatMap((line) => parseNumstatLine(line, statusOf))
 }
 
 /** Every path in which one protection point differs from another, also those that are ignored by now. */

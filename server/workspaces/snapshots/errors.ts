@@ -1,4 +1,4 @@
-import { AppError } from '../../base/errors.ts'
+import { AppError, codeOf } from '../../base/errors.ts'
 
 export const projectNotFound = () =>
   new AppError('PROJECT_NOT_FOUND', 'Project not found', { statusCode: 404 })
@@ -23,8 +23,13 @@ export const systemStatePath = () =>
 export const restoreFailed = (path: string, reason: string) =>
   new AppError('SNAPSHOT_RESTORE_FAILED', `${path} could not be restored: ${reason}`)
 
+const DISK_FULL = 'SNAPSHOT_DISK_FULL'
+
 export const diskFull = (cause: unknown) =>
-  new AppError('SNAPSHOT_DISK_FULL', 'There is not enough room on the disk for a protection point', { cause })
+  new AppError(DISK_FULL, 'There is not enough room on the disk for a protection point', { cause })
+
+/** Another try would only fill it once more. */
+export const isDiskFull = (error: unknown) => codeOf(error) === DISK_FULL
 
 export const refUnavailable = (message: string, cause?: unknown) =>
   new AppError('SNAPSHOT_REF_UNAVAILABLE', message, { cause })

@@ -1,4 +1,4 @@
-import { parseSnapshotMessage } from './commitSubject.ts'
+import { parseSnapshotMessage, RUN_REASONS } from './commitSubject.ts'
 import type { SnapshotRepository } from './repository.ts'
 import { toGitPath } from './workspacePaths.ts'
 
@@ -43,18 +43,33 @@ export async function getFileHistory(
   return readHistory(repository, held, path).catch(() => [])
 }
 
-/** A protection point as people see it in a list. */
-export function describeRecord({ commitId, author, date, subject }: HistoryRecord) {
+/** What the present user has asked the agent for, by the id of the run. */
+export type RunWords = ReadonlyMap<string, string>
+
+/**
+ * A protection point as people see it in a list. The words with which somebody began a run are theirs: older points
+ * still carry them, and the next owner of the workspace reads the list, too.
+ */
+export function describeRecord({ commitId, author, date, subject }: HistoryRecord, words?: RunWords) {
   const said = parseSnapshotMessage(subject)
+  const ofRun = RUN_REASONS[said.origin ?? '']
+  const reason = (ofRun && words?.get(said.runId ?? '')) || ofRun || said.reason || ''
   return {
     commitId,
     author,
     date,
     type: said.type,
     actor: said.actor ?? author,
-    reason: said.reason ?? '',
+    reason,
     sessionId: said.sessionId ?? null,
     runId: said.runId ?? null,
     origin: said.origin ?? null,
   }
+}
+
+export function describeListed(record: HistoryRecord, words?: RunWords) {
+  const { reason, targetRef = null } = parseSnapshotMessage(record.subject)
+  const described = describeRecord(record, words)
+  const summary = record.subject.replace(` | reason:${reason}`, () => ` | reason:${described.reason}`)
+  return { ...described, targetRef, summary }
 }

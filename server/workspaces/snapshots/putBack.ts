@@ -12,6 +12,7 @@ import {
   rmdir,
   symlink,
   unlink,
+  writeFile,
 } from 'node:fs/promises'
 import { join } from 'node:path'
 import { dirname as folderOf } from 'node:path/posix'
@@ -20,8 +21,10 @@ import { codeOf, messageOf } from '../../base/errors.ts'
 import { readSnapshotCaptureContext } from './captureContext.ts'
 import { ABSENT, type Change, isNestedRepository } from './changes.ts'
 import { onDisk } from './gitPaths.ts'
+import { listNotes } from './largeFiles.ts'
 import { pruneEmptyParentDirs } from './pruneEmptyParentDirs.ts'
 import type { SnapshotRepository } from './repository.ts'
+import { noteDown, type UnfinishedWork } from './unfinished.ts'
 import { getIgnoredSnapshotPaths } from './workspacePaths.ts'
 
 const AT_ONCE = 16
@@ -36,14 +39,15 @@ export interface PutBackResult {
  * Brings files back to how a protection point holds them, given every change that leads there from a backup
  * of the present state. Whatever that backup doesn't hold is never written over and never removed: files
  * that are ignored, and what lies in nested repositories. All contents are read before the first file
- * changes, and a server that stops waits until the last one has. Further folders can be named to stay untouched.
+ * changes, and a server that stops waits until the last one has; should it be killed, a note of the work stays.
+ * Further folders can be named to stay untouched.
  */
 export async function putBack(
   env: Pick<Environment, 'closing'>,
   repository: SnapshotRepository,
   target: string,
   changes: Change[],
-  untouched: string[] = [],
+  { untouched = [], ...work }: UnfinishedWork & { untouched?: string[] },
 ): Promise<PutBackResult> {
   const nested = [...untouched, ...changes.filter(isNestedRepository).map(({ path }) => path)]
   const own = changes.filter(
@@ -61,9 +65,11 @@ export async function putBack(
 
   return withFilesOf(repository, target, toWrite, async (source) => {
     const busy = await findChangedSince(repository)
-    const work = replaceFiles({ workspacePath: repository.workspacePath, source, toRemove, toWrite, busy })
-    const forget = env.closing.add('the files being put back', () => work.then(() => {}))
-    const failures = await work.finally(forget)
+    const isDone = await noteDown(repository.stateDir, work)
+    const { workspacePath } = repository
+    const replacing = replaceFiles({ workspacePath, source, toRemove, toWrite, busy }).finally(isDone)
+    const forget = env.closing.add('the files being put back', () => replacing.then(() => {}))
+    const failures = await replacing.finally(forget)
     return { wanted: toRemove.length + toWrite.length, failures }
   })
 }
@@ -177,14 +183,15 @@ function createWay(root: string, { makeMissing }: { makeMissing: boolean }) {
 /** Somebody else may be writing in the workspace: their latest work is in no backup. */
 async function findChangedSince(repository: SnapshotRepository): Promise<Set<string>> {
   const args = ['diff', '--name-only', '-z', '--no-renames', '--ignore-submodules']
-  return new Set(await repository.list(args, { folder: repository.workspacePath }))
+  const changed = await repository.list(args, { folder: repository.workspacePath })
+  return new Set([...changed, ...(await repository.large.findChanged())])
 }
 
 /** Reads the files out of the repository, beside the workspace, so that nothing has changed when that fails. */
 async function withFilesOf<T>(
   repository: SnapshotRepository,
   ref: string,
-  files: { path: string }[],
+  files: { path: string; afterId?: string }[],
   use: (folder: string) => Promise<T>,
 ): Promise<T> {
   const temporary = join(repository.stateDir, 'restoring')
@@ -197,10 +204,24 @@ async function withFilesOf<T>(
       const paths = files.map(({ path }) => path)
       await repository.read(['read-tree', ref], options)
       await repository.read(['checkout-index', '-z', '--stdin'], { ...options, paths })
+      await fillInLargeFiles(repository, folder, files)
     }
     return await use(folder)
   } finally {
     await rm(temporary, { recursive: true, force: true })
+  }
+}
+
+/** Git has written their notes. */
+async function fillInLargeFiles(
+  { repoDir, large }: SnapshotRepository,
+  folder: string,
+  files: { path: string; afterId?: string }[],
+): Promise<void> {
+  const notes = await listNotes(repoDir)
+  for (const { path, afterId } of files) {
+    if (!afterId || !notes.has(afterId)) continue
+    await writeFile(onDisk(folder, path), large.read(afterId), { flush: true })
   }
 }
 

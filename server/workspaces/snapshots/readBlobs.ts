@@ -1,5 +1,7 @@
+import { PassThrough } from 'node:stream'
 import { endProcess } from '../../base/processes.ts'
 import { invalidObject, readFailed } from './errors.ts'
+import { isNote, readNote } from './largeFiles.ts'
 import type { SnapshotRepository } from './repository.ts'
 
 const fullObjectId = /^[0-9a-f]{40,64}$/i
@@ -22,12 +24,16 @@ export async function* readSnapshotBlobs(
 ): AsyncGenerator<StoredBlob> {
   if (!objectIds.every((id) => fullObjectId.test(id))) throw invalidObject()
   if (objectIds.length === 0) return
-  const child = repository.start(['cat-file', '--batch', '--buffer'], { input: `${objectIds.join('\n')}\n` })
+  const { repoDir } = repository
+  const large = new Set(objectIds.filter((id) => isNote(repoDir, id)))
+  const input = objectIds.map((id) => (large.has(id) ? '' : `${id}\n`)).join('')
+  const child = repository.start(['cat-file', '--batch', '--buffer'], { input })
   let errorText = ''
   child.stderr!.setEncoding('utf8').on('data', (text: string) => {
     errorText = (errorText + text).slice(-ERROR_TEXT_KEPT)
   })
-  const chunks: AsyncIterator<Buffer> = child.stdout![Symbol.asyncIterator]()
+  // Read from the start: what a process that has ended left unread would be thrown away.
+  const chunks: AsyncIterator<Buffer> = child.stdout!.pipe(new PassThrough())[Symbol.asyncIterator]()
   let rest: Buffer = Buffer.alloc(0)
   async function readOn(): Promise<void> {
     const { value, done } = await chunks.next()
@@ -37,6 +43,11 @@ export async function* readSnapshotBlobs(
 
   try {
     for (const objectId of objectIds) {
+      if (large.has(objectId)) {
+        const { size } = (await readNote(repoDir, objectId))!
+        yield { size, bytes: repository.large.read(objectId) }
+        continue
+      }
       while (!rest.includes(LINE_FEED)) await readOn()
       const end = rest.indexOf(LINE_FEED)
       const heading = rest.toString('latin1', 0, end)

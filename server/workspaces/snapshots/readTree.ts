@@ -1,6 +1,7 @@
 import { GitError } from '../../base/git/runGit.ts'
 import { assertSafeRef } from '../../base/git/safeRef.ts'
 import { refUnavailable } from './errors.ts'
+import { listNotes, readNote } from './largeFiles.ts'
 import type { SnapshotRepository } from './repository.ts'
 
 export interface TreeEntry {
@@ -46,7 +47,7 @@ export async function listSnapshotTree(
 ): Promise<TreeEntry[]> {
   const args = ['ls-tree', '-r', '-l', '-z', '--full-tree', assertSafeRef(ref)]
   try {
-    return parseEntries(await repository.list(prefix ? [...args, '--', prefix] : args))
+    return await readEntries(repository, prefix ? [...args, '--', prefix] : args)
   } catch (error) {
     throw isUnknownRef(error) ? refUnavailable('snapshot ref is not available', error) : error
   }
@@ -59,7 +60,7 @@ export async function findEntry(
   path: string,
 ): Promise<TreeEntry | null> {
   const args = ['ls-tree', '-l', '-z', '--full-tree', assertSafeRef(ref), '--', path]
-  return parseEntries(await repository.list(args)).find((entry) => entry.path === path) ?? null
+  return (await readEntries(repository, args)).find((entry) => entry.path === path) ?? null
 }
 
 /** A reference that the repository doesn't hold, or no longer since it was replaced by a new one. */
@@ -68,6 +69,16 @@ export function isUnknownRef(error: unknown): boolean {
     error instanceof GitError &&
     /not a valid object|bad (object|revision)|not a tree object|needed a single revision/i.test(error.message)
   )
+}
+
+async function readEntries(repository: SnapshotRepository, args: string[]): Promise<TreeEntry[]> {
+  const entries = parseEntries(await repository.list(args))
+  const notes = await listNotes(repository.repoDir)
+  for (const entry of entries) {
+    // Git knows how long the note is, not the file.
+    if (notes.has(entry.oid)) entry.size = (await readNote(repository.repoDir, entry.oid))!.size
+  }
+  return entries
 }
 
 function parseEntries(records: string[]): TreeEntry[] {

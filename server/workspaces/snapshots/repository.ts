@@ -9,12 +9,17 @@ import { isPathInside } from '../../base/pathInside.ts'
 import type { Variables } from '../../base/processes.ts'
 import { encodeProjectKey } from '../catalogue/projectKey.ts'
 import { DEFAULT_AUTHOR } from './commitSubject.ts'
+import { diskFull } from './errors.ts'
 import { decodeList, encodeList } from './gitPaths.ts'
 import { ensureSnapshotIgnoreFile, loadIgnoreEntries } from './ignoreRules.ts'
+import { createLargeFiles, type LargeFiles } from './largeFiles.ts'
+import { removeTornPacks } from './maintenance.ts'
 
 export interface SnapshotOptions {
   /** The workspace's project state folder. */
   snapshotStateDir?: string
+  /** Ends the work on the repository, git included. */
+  signal?: AbortSignal | undefined
 }
 
 interface CallOptions {
@@ -49,12 +54,24 @@ interface StagingMemory {
   isLarge: boolean
 }
 
+const NOTHING_KNOWN: Omit<StagingMemory, 'rules'> = {
+  head: null,
+  checkedTree: null,
+  nested: [],
+  settledIndex: null,
+  settledFiles: null,
+  isLarge: false,
+}
+
 /** The private repository that holds one workspace's protection points, ready to be used. */
 export interface SnapshotRepository {
   workspacePath: string
   stateDir: string
   repoDir: string
   memory: StagingMemory
+  large: LargeFiles
+  /** Ends all that is done here. */
+  signal: AbortSignal | undefined
   /** Answers what git prints. Paths that it is given mean themselves, never a pattern. */
   read(args: readonly string[], options?: CallOptions): Promise<string>
   /** The same for a list whose parts end in a zero byte. */
@@ -101,8 +118,11 @@ const ATTRIBUTES = '* -text -ident -filter !working-tree-encoding\n'
 /** A git that was killed leaves its lock behind. A younger one may belong to a git that outlived its server. */
 const LEFT_BEHIND_MS = 10_000
 const LOOK_AGAIN_MS = 100
-/** An index, a lock of the head and one of its branch. */
-const MOST_REMAINS = 3
+/** Those of the index, the settings, the head and its branch. */
+const MOST_REMAINS = 4
+const LOCKED = /Unable to create '(.+\.lock)': File exists|could not lock config file (.+): File exists/
+const BROKEN_INDEX =
+  /index file (corrupt|smaller than expected)|Could not read [0-9a-f]{40}|unable to read (tree )?[0-9a-f]{40}/
 
 /** Without a state folder the one that the server uses for a workspace at this place. */
 export function getSnapshotStateDir(
@@ -121,6 +141,7 @@ export function getSnapshotRepoDir(stateDir: string): string {
 export function createSnapshotRepositories(env: Environment): EnsureSnapshotRepo {
   const preparing = new Map<string, Promise<string>>()
   const memories = new Map<string, StagingMemory>()
+  const largeFiles = new Map<string, LargeFiles>()
 
   return async (workspace, options) => {
     const workspacePath = resolve(workspace)
@@ -134,18 +155,12 @@ export function createSnapshotRepositories(env: Environment): EnsureSnapshotRepo
     const rules = await prepared
     let memory = memories.get(repoDir)
     if (memory?.rules !== rules) {
-      memory = {
-        head: null,
-        rules,
-        checkedTree: null,
-        nested: [],
-        settledIndex: null,
-        settledFiles: null,
-        isLarge: false,
-      }
+      memory = { ...NOTHING_KNOWN, rules }
       memories.set(repoDir, memory)
     }
-    return { ...describe(env, workspacePath, stateDir), memory }
+    const large = largeFiles.get(repoDir) ?? createLargeFiles(env, workspacePath, repoDir)
+    largeFiles.set(repoDir, large)
+    return { ...describe(env, workspacePath, stateDir, options?.signal), memory, large }
   }
 }
 
@@ -157,7 +172,8 @@ async function prepare(env: Environment, workspacePath: string, stateDir: string
   const config = await readFile(configPath, 'utf8').catch(() => '')
   // Our settings are written last: without them the repository is new, or was never finished.
   if (!config.endsWith(SETTINGS)) {
-    await runGit(env.processes, ['init', '--quiet', '--bare', '--template=', repoDir], { cwd: stateDir })
+    const args = ['init', '--quiet', '--bare', '--template=', repoDir]
+    await withoutRemains(repoDir, () => runGit(env.processes, args, { cwd: stateDir }))
     const basis = await readFile(configPath, 'utf8')
     await writeFileAtomic(configPath, `${basis.replaceAll(SETTINGS, '').trimEnd()}\n${SETTINGS}`)
   }
@@ -184,7 +200,8 @@ function describe(
   env: Environment,
   workspacePath: string,
   stateDir: string,
-): Omit<SnapshotRepository, 'memory'> {
+  signal: AbortSignal | undefined,
+): Omit<SnapshotRepository, 'memory' | 'large'> {
   const repoDir = getSnapshotRepoDir(stateDir)
 
   function call({ folder, variables, paths, input }: CallOptions = {}) {
@@ -193,50 +210,70 @@ function describe(
       cwd: folder ?? repoDir,
       ...(folder && { workTree: folder }),
       ...(variables && { variables }),
+      ...(signal && { signal }),
       input: paths ? encodeList(paths) : (input ?? ''),
     }
   }
 
-  const read: SnapshotRepository['read'] = async (args, options) =>
-    (await runGit(env.processes, literally(args), call(options))).stdout
+  const list = async (args: readonly string[], options?: CallOptions) =>
+    (await runGitForBytes(env.processes, literally(args), call(options)).catch(throwWhatHappened)).stdout
+  const read = async (args: readonly string[], options?: CallOptions) =>
+    (await list(args, options)).toString()
 
   return {
     workspacePath,
     stateDir,
     repoDir,
+    signal,
     read,
-    list: async (args, options) =>
-      decodeList((await runGitForBytes(env.processes, literally(args), call(options))).stdout),
+    list: async (args, options) => decodeList(await list(args, options)),
     start: (args, options) => startGit(env.processes, literally(args), call(options)),
     async write(args, options) {
-      for (let attempt = 1; ; attempt++) {
-        try {
-          return await read(args, { folder: workspacePath, ...options })
-        } catch (error) {
-          if (attempt > MOST_REMAINS || !(await removeRemains(repoDir, error))) throw error
-        }
+      const startedAt = Date.now()
+      try {
+        return await withoutRemains(repoDir, () => read(args, { folder: workspacePath, ...options }))
+      } catch (error) {
+        if (signal?.aborted) await removeOwnRemains(repoDir, startedAt)
+        throw error
       }
     },
   }
 }
 
+/** The last arguments of a command that takes patterns, on its standard input. */
+export const PATHSPECS_FOLLOW = ['--pathspec-from-file=-', '--pathspec-file-nul']
+
 /** A file called `:(top)x` or `*.txt` is that one file. Only `check-ignore` has no such switch. */
 function literally(args: readonly string[]): readonly string[] {
-  return args[0] === 'check-ignore' ? args : ['--literal-pathspecs', ...args]
+  const takesPatterns = args.at(-1) === PATHSPECS_FOLLOW.at(-1)
+  return args[0] === 'check-ignore' || takesPatterns ? args : ['--literal-pathspecs', ...args]
+}
+
+/** A disk that is full makes git complain of much else, such as of the object that it could not write. */
+function throwWhatHappened(error: unknown): never {
+  const isFull =
+    error instanceof GitError && /No space left|Out of diskspace|quota exceeded/i.test(error.stderr)
+  throw isFull ? diskFull(error) : error
 }
 
 /**
- * Clears away what a crash or a power failure left, since otherwise no protection point could be taken ever
- * again: the lock of a git that is gone, or half an index, which git makes anew from the files. It waits for a
- * git that may still be at work.
+ * Clears away the locks that a crash or a power failure left, since otherwise no protection point could be taken ever
+ * again. It waits for a git that may still be at work.
  */
-async function removeRemains(repoDir: string, error: unknown): Promise<boolean> {
-  if (!(error instanceof GitError)) return false
-  if (/index file (corrupt|smaller than expected)/.test(error.stderr)) {
-    await rm(join(repoDir, 'index'), { force: true })
-    return true
+async function withoutRemains<T>(repoDir: string, work: () => Promise<T>): Promise<T> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await work()
+    } catch (error) {
+      if (attempt > MOST_REMAINS || !(await removeLock(repoDir, error))) throw error
+    }
   }
-  const lock = /Unable to create '(.+\.lock)': File exists/.exec(error.stderr)?.[1]
+}
+
+async function removeLock(repoDir: string, error: unknown): Promise<boolean> {
+  if (!(error instanceof GitError)) return false
+  const [, created, locked] = LOCKED.exec(error.stderr) ?? []
+  const lock = created ?? (locked && `${locked}.lock`)
   if (!lock || !isPathInside(repoDir, lock)) return false
   for (;;) {
     const status = await stat(lock).catch(() => null)
@@ -245,5 +282,23 @@ async function removeRemains(repoDir: string, error: unknown): Promise<boolean> 
     await wait(LOOK_AGAIN_MS)
   }
   await rm(lock, { force: true })
+  return true
+}
+
+/** What a git leaves that was ended because it took too long: the next one needn't wait for it. */
+async function removeOwnRemains(repoDir: string, startedAt: number): Promise<void> {
+  const lock = join(repoDir, 'index.lock')
+  const status = await stat(lock).catch(() => null)
+  if (status && status.mtimeMs >= startedAt) await rm(lock, { force: true })
+  await removeTornPacks(repoDir)
+}
+
+/**
+ * An index that is torn, or names what was never written because the disk was full: git makes it anew from the files.
+ * True when the work is worth another try.
+ */
+export async function removeBrokenIndex({ repoDir }: SnapshotRepository, error: unknown): Promise<boolean> {
+  if (!(error instanceof GitError) || !BROKEN_INDEX.test(error.stderr)) return false
+  await rm(join(repoDir, 'index'), { force: true })
   return true
 }

@@ -89,5 +89,9 @@ test('never touches what no backup holds, nor anything outside', async () => {
   expect(it.read()).toEqual(before)
   await expect(restore('repo')).resolves.toMatchObject({ restored: false, removed: false })
   await expect(restore('plain')).rejects.toThrow('plain could not be restored')
-  expect(it.read()).toMatchObject({ 'plain/logs/x': 'ignored' })
+  expect(it.read()).toEqual(before)
+  // Also where a protection point holds all of the folder.
+  rmSync(join(it.folder, 'plain/logs'), { recursive: true })
+  await expect(restore('plain')).rejects.toThrow('it is a folder now')
+  expect(it.read()).toMatchObject({ 'plain/held': '' })
 })

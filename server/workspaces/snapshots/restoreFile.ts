@@ -1,7 +1,8 @@
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
-import { ABSENT, readChanges } from './changes.ts'
+import { messageOf } from '../../base/errors.ts'
+import { ABSENT, isNestedRepository, readChanges } from './changes.ts'
 import { restoreFailed } from './errors.ts'
 import { putBack } from './putBack.ts'
 import { findEntry, resolveCommit } from './readTree.ts'
@@ -18,16 +19,17 @@ interface RestoreBasis {
   path: string
 }
 
+/** Without a commit the file is back all the same: the next protection point holds it. */
 export type RestoreResult = RestoreBasis &
-  ({ restored: true; commitId: string; message: string } | { restored: false; reason: 'no_changes' })
+  ({ restored: true; commitId?: string; message?: string } | { restored: false; reason: 'no_changes' })
 
 /** Puts one file back as it was at a protection point; one that it didn't have is removed. */
 export async function restoreFileFromSnapshot(
-  env: Pick<Environment, 'closing'>,
+  env: Pick<Environment, 'closing' | 'log'>,
   repository: SnapshotRepository,
   ref: string,
   filePath: unknown,
-  cause: SnapshotCause = {},
+  { projectName, ...cause }: SnapshotCause & { projectName?: string | undefined } = {},
 ): Promise<RestoreResult> {
   const path = toGitPath(repository.workspacePath, filePath)
   await assertSnapshotPathIsUserOwned(repository, path)
@@ -38,20 +40,25 @@ export async function restoreFileFromSnapshot(
   let changes = await readChanges(repository, backupRef, target, path)
   // Of a folder the files come back; what was added since stays.
   if (entry?.type === 'tree') changes = changes.filter(({ after }) => after !== ABSENT)
-  const isFolderNow = changes.some((change) => change.path !== path)
-  if (!entry && isFolderNow) throw restoreFailed(path, 'it is a folder now')
-  const [failure] = (await putBack(env, repository, target, changes)).failures
+  const look = () => lstat(join(repository.workspacePath, path)).catch(() => null)
+  const isChanged = changes.some((change) => !isNestedRepository(change))
+  if (isChanged && entry?.type !== 'tree' && (await look())?.isDirectory()) {
+    throw restoreFailed(path, 'it is a folder now')
+  }
+  const work = { projectName, ref, path, cause }
+  const [failure] = (await putBack(env, repository, target, changes, work)).failures
   if (failure) throw restoreFailed(failure.path, failure.reason)
 
-  const isThere = await lstat(join(repository.workspacePath, path)).then(
-    () => true,
-    () => false,
-  )
-  const basis = { removed: !entry && !isThere, backupRef, path }
-  const staged = await stageWorkspace(repository)
-  if (!staged.changed) return { restored: false, reason: 'no_changes', ...basis }
-  const subject = { ...cause, type: 'restore-file', targetRef: ref, reason: path }
-  return { restored: true, ...basis, ...(await commitStaged(repository, staged, subject)) }
+  const basis = { removed: !entry && !(await look()), backupRef, path }
+  try {
+    const staged = await stageWorkspace(repository)
+    if (!staged.changed) return { restored: false, reason: 'no_changes', ...basis }
+    const subject = { ...cause, type: 'restore-file', targetRef: ref, reason: path }
+    return { restored: true, ...basis, ...(await commitStaged(repository, staged, subject)) }
+  } catch (error) {
+    env.log.warn('[Snapshots] a restored file is in no protection point yet:', messageOf(error))
+    return { restored: true, ...basis }
+  }
 }
 
 /** Makes a protection point of whatever isn't in one yet. Needs a repository that has at least one. */

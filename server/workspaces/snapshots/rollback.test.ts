@@ -14,6 +14,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createSnapshots } from './index.ts'
 import { createTestWorkspace, type TestWorkspace } from './testWorkspace.ts'
 
 let it: TestWorkspace
@@ -264,6 +265,43 @@ test('leaves alone what somebody else writes while the rollback runs', async () 
   const result = await it.snapshots.rollbackSnapshot(it.name, target)
   expect(it.read()).toEqual({ a: 'the latest', b: '1', c: 'the latest', added: 'the latest' })
   expect(result).toMatchObject({ rolledBack: true, partial: true, remainingPaths: ['a', 'added', 'c'] })
+})
+
+test('files that are back are no failure, though the disk has no room for the closing point', async () => {
+  it.write({ a: '1' })
+  const target = await it.take()
+  it.write({ a: '2' })
+  const { processes } = it.env
+  const { run } = processes
+  processes.run = async (command, args, options) => {
+    if (!args.includes('write-tree') || it.read().a === '2') return run(command, args, options)
+    const stderr = Buffer.from('error: unable to write file: No space left on device')
+    return { code: 128, stdout: Buffer.alloc(0), stderr, timedOut: false, truncated: false }
+  }
+  const result = await it.snapshots.rollbackSnapshot(it.name, target)
+  expect(result).toMatchObject({ rolledBack: true, partial: false })
+  expect(result).not.toHaveProperty('commitId')
+  processes.run = run
+  await it.take('the next point')
+  await it.snapshots.rollbackSnapshot(it.name, result.backupRef)
+  expect(it.read()).toEqual({ a: '2' })
+})
+
+test('what a killed server has left half done is finished before anything else', async () => {
+  it.write({ a: '1', b: '1' })
+  const target = await it.take()
+  it.write({ a: '2', b: '2', c: '2' })
+  // As the files lie there when the first one is back.
+  await it.take()
+  it.write({ a: '1' })
+  const note = { projectName: it.name, ref: target, cause: { actor: 'ada', reason: '重来' } }
+  writeFileSync(join(it.stateDir, 'unfinished-rollback.json'), JSON.stringify(note))
+
+  await createSnapshots(it.env, it.needs).finishRollbacks()
+  expect(it.read()).toEqual({ a: '1', b: '1' })
+  expect(it.called.map(([what]) => what)).toEqual(['cache', 'reconcile'])
+  expect((await it.snapshots.listSnapshots(it.name))[0]).toMatchObject({ type: 'rollback', reason: '重来' })
+  expect(readdirSync(it.stateDir)).not.toContain('unfinished-rollback.json')
 })
 
 // Other systems refuse such names altogether.

@@ -1,14 +1,18 @@
 import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
 import { pathExists } from '../../base/pathExists.ts'
 import { type Change, readChanges } from './changes.ts'
+import type { SnapshotSubject } from './commitSubject.ts'
+import { isDiskFull } from './errors.ts'
 import { foldersOf, onDisk } from './gitPaths.ts'
 import { findGitRepos, getRepoStatus, type RepositoryStatus } from './nestedRepositories.ts'
 import { putBack } from './putBack.ts'
 import { findEntry, resolveCommit } from './readTree.ts'
 import type { SnapshotRepository } from './repository.ts'
-import { backUp } from './restoreFile.ts'
+import { backUp, restoreFileFromSnapshot } from './restoreFile.ts'
 import { stageWorkspace } from './staging.ts'
 import { commitStaged, type SnapshotCause } from './takeSnapshot.ts'
+import { forgetUnfinished, readUnfinished } from './unfinished.ts'
 
 const REMAINING_PATHS_SHOWN = 20
 
@@ -32,32 +36,73 @@ export async function rollbackWorkspaceSnapshot(
   env: Environment,
   repository: SnapshotRepository,
   targetRef: string,
-  { reason, ...cause }: SnapshotCause & { reason?: string | null | undefined } = {},
+  {
+    reason,
+    projectName,
+    ...cause
+  }: SnapshotCause & { reason?: string | null | undefined; projectName?: string | undefined } = {},
 ): Promise<RollbackResult> {
   const target = await resolveCommit(repository, targetRef)
   const { backupRef, leftOut } = await backUp(repository, { ...cause, reason: 'pre-rollback backup' })
   const changes = await readChanges(repository, backupRef, target)
   const untouched = [...leftOut, ...(await findNewRepositories(repository, target, changes))]
-  const { wanted, failures } = await putBack(env, repository, target, changes, untouched)
+  const work = { projectName, ref: targetRef, cause: { ...cause, reason }, untouched }
+  const { wanted, failures } = await putBack(env, repository, target, changes, work)
   if (failures.length > 0) {
     env.log.warn(`[Snapshots] ${failures.length} paths could not be rolled back:`, failures.slice(0, 5))
   }
 
   const warnings = await listRepositories(env, repository.workspacePath)
-  let staged = await stageWorkspace(repository)
-  // Git takes a folder for a repository of its own only once none of the folder's files are in the index.
-  if (warnings.length > 0) staged = await stageWorkspace(repository)
   const subject = { ...cause, type: 'rollback', targetRef, reason: reason || 'rollback' }
-  const commit = staged.changed ? await commitStaged(repository, staged, subject) : null
-  const remaining = await readChanges(repository, target, commit?.commitId ?? backupRef)
+  const { commitId, remaining } = await recordResult(repository, subject, {
+    target,
+    backupRef,
+    expectNested: warnings.length > 0,
+  }).catch((error) => {
+    // The files are back, which nobody should hear is a failure. The next protection point holds them.
+    env.log.warn('[Snapshots] a rollback is in no protection point yet:', messageOf(error))
+    return { commitId: undefined, remaining: failures }
+  })
   return {
     rolledBack: wanted === 0 || failures.length < wanted,
-    ...(commit && { commitId: commit.commitId }),
+    ...(commitId && { commitId }),
     backupRef,
     partial: remaining.length > 0,
     remainingPaths: remaining.slice(0, REMAINING_PATHS_SHOWN).map(({ path }) => path.toWellFormed()),
     warnings,
   }
+}
+
+async function recordResult(
+  repository: SnapshotRepository,
+  subject: SnapshotSubject,
+  { target, backupRef, expectNested }: { target: string; backupRef: string; expectNested: boolean },
+): Promise<{ commitId: string | undefined; remaining: { path: string }[] }> {
+  let staged = await stageWorkspace(repository)
+  // Git takes a folder for a repository of its own only once none of the folder's files are in the index.
+  if (expectNested) staged = await stageWorkspace(repository)
+  const commitId = staged.changed ? (await commitStaged(repository, staged, subject)).commitId : undefined
+  return { commitId, remaining: await readChanges(repository, target, commitId ?? backupRef) }
+}
+
+/** Ends what a killed server has left half done, so that the files are all of one state again; true if there was. */
+export async function finishRollback(env: Environment, repository: SnapshotRepository): Promise<boolean> {
+  const { stateDir, workspacePath } = repository
+  const unfinished = await readUnfinished(stateDir)
+  if (!unfinished) return false
+  const { ref, path, cause, projectName } = unfinished
+  const options = { ...cause, projectName: projectName ?? undefined }
+  try {
+    if (path) await restoreFileFromSnapshot(env, repository, ref, path, options)
+    else await rollbackWorkspaceSnapshot(env, repository, ref, options)
+    env.log.warn('[Snapshots] finished a rollback that had been cut off:', workspacePath, ref)
+  } catch (error) {
+    // With room on the disk it can still be done; otherwise it must not stand in the way of every later point.
+    if (!isDiskFull(error)) await forgetUnfinished(stateDir)
+    const message = '[Snapshots] a rollback was cut off, and files of two states lie in the workspace:'
+    env.log.error(message, workspacePath, ref, messageOf(error))
+  }
+  return true
 }
 
 /**

@@ -1,6 +1,7 @@
+import { randomBytes } from 'node:crypto'
 import { mkdirSync, readdirSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createTestWorkspace, type TestWorkspace } from './testWorkspace.ts'
 
 let it: TestWorkspace
@@ -50,15 +51,46 @@ test('stays where it is while a run or a delivery needs it', async () => {
   expect(archives()).toEqual([])
 })
 
+test('a repository that is as large as its workspace would be no smaller if it began anew', async () => {
+  const isRotated = async () => (await it.snapshots.rotateIfNeeded(it.name, { maxRepoBytes: 1 })).rotated
+  it.write({ film: randomBytes(5_000_000), picture: randomBytes(1_000_000) })
+  await it.take()
+  expect(await isRotated()).toBe(false)
+  it.write({ film: randomBytes(5_000_000) })
+  await it.take()
+  it.write({ film: randomBytes(5_000_000) })
+  await it.take()
+  expect(await isRotated()).toBe(true)
+  expect(await isRotated()).toBe(false)
+})
+
+function leaveArchive(name: string, days: number): void {
+  const then = new Date(Date.now() - days * 86_400_000)
+  mkdirSync(join(it.stateDir, name), { recursive: true })
+  utimesSync(join(it.stateDir, name), then, then)
+}
+
+test('the end of a run looks once a day, and not while another one works', async () => {
+  const old = 'archived-snapshots-20250101.git'
+  leaveArchive(old, 31)
+  it.needs.runs.listActiveConversations = () => [{ projectPath: it.folder }]
+  await it.snapshots.rotateDaily(it.name)
+  expect(archives()).toEqual([old])
+  it.needs.runs.listActiveConversations = () => []
+  await it.snapshots.rotateDaily(it.name)
+  expect(archives()).toEqual([])
+  leaveArchive(old, 31)
+  await it.snapshots.rotateDaily(it.name)
+  expect(archives()).toEqual([old])
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
+  await it.snapshots.rotateDaily(it.name).finally(() => vi.useRealTimers())
+  expect(archives()).toEqual([])
+  await it.snapshots.rotateDaily('no such workspace')
+})
+
 test('removes archives after their time, also without a rotation', async () => {
-  for (const [name, days] of [
-    ['archived-snapshots-20250101.git', 31],
-    ['archived-snapshots-20250103.git', 29],
-  ] as const) {
-    const then = new Date(Date.now() - days * 86_400_000)
-    mkdirSync(join(it.stateDir, name), { recursive: true })
-    utimesSync(join(it.stateDir, name), then, then)
-  }
+  leaveArchive('archived-snapshots-20250101.git', 31)
+  leaveArchive('archived-snapshots-20250103.git', 29)
   expect(await rotate()).toEqual({ rotated: false, removedArchives: ['archived-snapshots-20250101.git'] })
   expect(archives()).toEqual(['archived-snapshots-20250103.git'])
 })

@@ -4,11 +4,13 @@ import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { pathExists } from '../../base/pathExists.ts'
 import type { Maintenance } from './maintenance.ts'
+import { listSnapshotTree } from './readTree.ts'
 import {
   type EnsureSnapshotRepo,
   getSnapshotRepoDir,
   getSnapshotStateDir,
   type SnapshotOptions,
+  type SnapshotRepository,
 } from './repository.ts'
 import { createWorkspaceSnapshot, type TakeSnapshotOptions } from './takeSnapshot.ts'
 
@@ -58,12 +60,13 @@ export async function rotateSnapshotRepoIfNeeded(
   const commits = await repository.read(['rev-list', '--count', 'HEAD']).then(Number, () => 0)
   if (commits === 0) return stay
   const bytes = commits > maxCommits ? 0 : await getDirSizeBytes(repoDir)
-  if (commits <= maxCommits && bytes <= maxRepoBytes) return stay
+  if (commits <= maxCommits && (bytes <= maxRepoBytes || !(await wouldShrink(repository, bytes)))) return stay
 
   await beforeRotate?.({ workspacePath })
   const archive = await chooseArchiveName(stateDir)
   const archivePath = join(stateDir, archive)
   await maintenance.stop(repoDir)
+  await repository.large.atRest()
   await rename(repoDir, archivePath)
   repository.memory.checkedTree = null
   // Its time to stay begins now, not when it was last written to.
@@ -71,6 +74,7 @@ export async function rotateSnapshotRepoIfNeeded(
 
   // A reader may still be preparing the old one.
   await ensureSnapshotRepo(workspacePath, place)
+  await repository.large.takeAlong(archivePath)
   const seed = await createWorkspaceSnapshot(await ensureSnapshotRepo(workspacePath, place), {
     ...snapshot,
     reason: 'rotate seed',
@@ -86,6 +90,21 @@ export async function rotateSnapshotRepoIfNeeded(
     seedCommit,
   })
   return { rotated: true, removedArchives, archive, seedCommit }
+}
+
+/** The state folder also holds what belongs to others, such as the git directory of a folder that was renamed. */
+export async function removeSnapshotState(stateDir: string): Promise<void> {
+  const own = /^(snapshots\.git|snapshot-ignore|capture-contexts|restoring|unfinished-rollback\.json)$/
+  for (const name of await readdir(stateDir).catch(() => [])) {
+    if (!own.test(name) && !name.startsWith(SNAPSHOT_ARCHIVE_PREFIX)) continue
+    await rm(join(stateDir, name), { recursive: true, force: true })
+  }
+}
+
+/** A large workspace makes a large repository, however new that is. */
+async function wouldShrink(repository: SnapshotRepository, bytes: number): Promise<boolean> {
+  const files = await listSnapshotTree(repository, 'HEAD')
+  return bytes > 2 * files.reduce((sum, { size }) => sum + (size ?? 0), 0)
 }
 
 async function removeExpiredArchives(

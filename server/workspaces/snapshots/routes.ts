@@ -1,6 +1,6 @@
 import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
-import { AppError, codeOf } from '../../base/errors.ts'
+import { AppError, codeOf, messageOf } from '../../base/errors.ts'
 import { isCommitId } from '../../base/git/safeRef.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
 import type { Deliveries } from '../../records/deliveries/index.ts'
@@ -35,12 +35,13 @@ export function createSnapshotRoutes(
   service: WorkspaceSnapshotService,
 ): FastifyPluginAsync {
   const routes: FastifyPluginAsync = async (app) => {
-    app.setErrorHandler((error) => {
-      throw inPageWords(error)
+    app.setErrorHandler((error, request) => {
+      throw inPageWords(error, request)
     })
 
-    app.get<OfProject>('/', async ({ params, query }) => {
-      const snapshots = await service.listSnapshots(params.projectName, { limit: integerOf(query.limit) })
+    app.get<OfProject>('/', async ({ params, query, user }) => {
+      const options = { limit: integerOf(query.limit), userId: String(user.id) }
+      const snapshots = await service.listSnapshots(params.projectName, options)
       return { success: true, snapshots }
     })
 
@@ -54,9 +55,9 @@ export function createSnapshotRoutes(
       return { success: true, ...result }
     })
 
-    app.get<OfProject>('/file-history', async ({ params, query }) => {
-      const limit = integerOf(query.limit)
-      const history = await service.fileHistory(params.projectName, filePathOf(query), { limit })
+    app.get<OfProject>('/file-history', async ({ params, query, user }) => {
+      const options = { limit: integerOf(query.limit), userId: String(user.id) }
+      const history = await service.fileHistory(params.projectName, filePathOf(query), options)
       return { success: true, history }
     })
 
@@ -126,15 +127,23 @@ export function createSnapshotRoutes(
   }
 }
 
-function inPageWords(error: unknown): unknown {
+function inPageWords(error: unknown, { params, query }: FastifyRequest): unknown {
   const code = codeOf(error)
   if (code === 'SNAPSHOT_LOCK_TIMEOUT') {
     return new AppError(code, 'Snapshot busy, please retry', { statusCode: 423, cause: error })
   }
   if (code === 'INVALID_PATH') return badRequest('Invalid file path')
-  return isUnknownRef(error)
+  // A damaged repository complains of others, which were never in any list.
+  const asked = [(params as { ref?: string }).ref, (query as { base?: string }).base]
+  return isUnknownRef(error) && asked.some((ref) => ref && isAbout(error, ref))
     ? refUnavailable('This protection point no longer exists. Choose another one from the list.', error)
     : error
+}
+
+/** A message that names nothing is only ever given about what was asked for. */
+function isAbout(error: unknown, ref: string): boolean {
+  const message = messageOf(error)
+  return message.includes(ref) || !/[0-9a-f]{40}/.test(message)
 }
 
 function badRequest(message: string): AppError {

@@ -10,8 +10,7 @@ afterEach(() => it.env.end())
 test('takes the points around a run, and lets the last one stand for an unchanged workspace', async () => {
   it.write({ a: '1' })
   const run = { sessionId: 's-1', runId: 'r-1', actor: 'ada' }
-  const taskSummary = `整理\n 报表 | ${'字'.repeat(100)}`
-  const pre = await it.snapshots.createRunSnapshot(it.name, { ...run, taskSummary, phase: 'pre' })
+  const pre = await it.snapshots.createRunSnapshot(it.name, { ...run, phase: 'pre' })
   expect(pre).toMatchObject({ committed: true })
   const post = await it.snapshots.createRunSnapshot(it.name, { ...run, phase: 'post' })
   const headCommit = await it.snapshots.headRef(it.name)
@@ -20,7 +19,7 @@ test('takes the points around a run, and lets the last one stand for an unchange
   await it.snapshots.createRunSnapshot(it.name, { ...run, phase: 'post' })
   expect(await it.snapshots.listSnapshots(it.name)).toMatchObject([
     { ...run, origin: 'run-post', reason: 'task finished' },
-    { ...run, origin: 'run-pre', reason: `整理 报表 / ${'字'.repeat(72)}` },
+    { ...run, origin: 'run-pre', reason: 'task started' },
   ])
   expect(it.env.metrics.getMetricsSummary().counters).toMatchObject({
     'workspace_snapshot.request{action=run_pre}': 1,

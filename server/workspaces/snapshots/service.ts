@@ -1,28 +1,38 @@
-import { relative, resolve } from 'node:path'
+import { readdir } from 'node:fs/promises'
+import { join, relative, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import type { Telemetry } from '../../agent/progress/telemetry/index.ts'
 import type { Environment } from '../../base/environment.ts'
-import { codeOf } from '../../base/errors.ts'
+import { codeOf, messageOf } from '../../base/errors.ts'
+import { pathExists } from '../../base/pathExists.ts'
 import type { Deliveries } from '../../records/deliveries/index.ts'
 import type { Catalogue } from '../catalogue/index.ts'
-import { parseSnapshotMessage, sanitizeLabel } from './commitSubject.ts'
+import type { Files } from '../files/index.ts'
+import { RUN_REASONS, sanitizeLabel } from './commitSubject.ts'
 import { type DiffSummary, diffWorkspaceSnapshot, type FilePatch, getSnapshotFilePatch } from './diff.ts'
-import { projectNotFound, targetRefRequired } from './errors.ts'
-import { describeRecord, getFileHistory, readHistory } from './history.ts'
+import { diskFull, projectNotFound, targetRefRequired } from './errors.ts'
+import { describeListed, describeRecord, getFileHistory, type RunWords, readHistory } from './history.ts'
 import type { Maintenance } from './maintenance.ts'
 import { type FileBytes, type FileText, getFileAtRef, getFileBytesAtRef } from './readFiles.ts'
-import type { EnsureSnapshotRepo, SnapshotRepository } from './repository.ts'
+import { type EnsureSnapshotRepo, getSnapshotRepoDir, type SnapshotRepository } from './repository.ts'
 import { type RestoreResult, restoreFileFromSnapshot } from './restoreFile.ts'
-import { type RollbackResult, rollbackWorkspaceSnapshot } from './rollback.ts'
-import { type RotationOptions, type RotationResult, rotateSnapshotRepoIfNeeded } from './rotation.ts'
+import { finishRollback, type RollbackResult, rollbackWorkspaceSnapshot } from './rollback.ts'
+import {
+  type RotationOptions,
+  type RotationResult,
+  removeSnapshotState,
+  rotateSnapshotRepoIfNeeded,
+} from './rotation.ts'
 import type { SnapshotLock } from './snapshotLock.ts'
 import { readHead } from './staging.ts'
+import { type SnapshotInTime, type TimeToTake, takeInTime } from './takeInTime.ts'
 import {
   createWorkspaceSnapshot,
   type SnapshotCause,
-  type SnapshotResult,
   type TakeSnapshotOptions,
   warmWorkspaceSnapshotRepo,
 } from './takeSnapshot.ts'
+import { readUnfinished } from './unfinished.ts'
 
 export interface ServiceNeeds {
   catalogue: Pick<Catalogue, 'resolveProjectFullPath' | 'findProjectByName'>
@@ -34,6 +44,8 @@ export interface ServiceNeeds {
     Deliveries,
     'capturePublicationBaseline' | 'isHeldByUndo' | 'sealSnapshotInputsBeforeRotation'
   >
+  files: Pick<Files, 'clearProjectFileCache' | 'reconcileFilesAfterRestore'>
+  progress: { telemetry: Pick<Telemetry, 'listRecentRuns'> }
   versions: {
     persistUnstoredVersionsBeforeRotation(options: {
       workspaceId: string
@@ -48,23 +60,27 @@ interface SnapshotProject {
   fullPath: string
 }
 
-type CreateOptions = Omit<TakeSnapshotOptions, 'captureContext'>
-type ListedSnapshot = ReturnType<typeof describeRecord> & { targetRef: string | null; summary: string }
+type CreateOptions = Omit<TakeSnapshotOptions, 'captureContext' | 'patienceMs'> & TimeToTake
 
 /** The paths of the warnings are relative to the workspace. */
 interface ProjectRollback extends Omit<RollbackResult, 'warnings'> {
   warnings: { path: string; dirty: boolean; error: string | null }[]
 }
 
+interface Reader {
+  /** Who reads it, and finds their own words there. */
+  userId?: string | undefined
+}
+
 /** The protection points of a workspace, which everybody names by its key. */
 export interface WorkspaceSnapshotService {
   getProjectByName(projectName: string): Promise<SnapshotProject>
-  createSnapshot(projectName: string, options?: CreateOptions): Promise<SnapshotResult>
+  createSnapshot(projectName: string, options?: CreateOptions): Promise<SnapshotInTime>
   /** The point before or after an agent run; without a change the last one stands for it. */
   createRunSnapshot(
     projectName: string,
-    options: SnapshotCause & { taskSummary?: string | null; phase?: 'pre' | 'post' },
-  ): Promise<SnapshotResult>
+    options: SnapshotCause & { phase?: 'pre' | 'post'; limitMs?: number },
+  ): Promise<SnapshotInTime>
   /** The newest protection point, or null. */
   headRef(projectName: string): Promise<string | null>
   /** Reads the whole workspace ahead of the first point, which then only has to look for changes. */
@@ -78,7 +94,7 @@ export interface WorkspaceSnapshotService {
   fileHistory(
     projectName: string,
     filePath: string,
-    options?: { limit?: number | undefined },
+    options?: { limit?: number | undefined } & Reader,
   ): Promise<ReturnType<typeof describeRecord>[]>
   fileAtRef(
     projectName: string,
@@ -107,12 +123,21 @@ export interface WorkspaceSnapshotService {
   ): Promise<RestoreResult>
   /** Nothing is moved while an agent works in the workspace: its run still needs the older points. */
   rotateIfNeeded(projectName: string, options?: RotationOptions): Promise<RotationResult>
+  /** For the end of every run: looks only once a day, and never fails. */
+  rotateDaily(projectName: string): Promise<void>
   rollbackSnapshot(
     projectName: string,
     targetRef: string,
     options?: SnapshotCause & { reason?: string | null },
   ): Promise<ProjectRollback>
-  listSnapshots(projectName: string, options?: { limit?: number | undefined }): Promise<ListedSnapshot[]>
+  /** With the folder of a workspace its protection points go: a new one of that name must not inherit them. */
+  forgetProtectionPoints(projectName: string, fullPath: string): Promise<void>
+  /** Brings every workspace into one state in which the last process was ended while files were being put back. */
+  finishRollbacks(): Promise<void>
+  listSnapshots(
+    projectName: string,
+    options?: { limit?: number | undefined } & Reader,
+  ): Promise<ReturnType<typeof describeListed>[]>
 }
 
 interface Parts {
@@ -123,7 +148,6 @@ interface Parts {
 
 const DEFAULT_LIMIT = 50
 const MAX_LIMIT = 200
-const TASK_SUMMARY_LENGTH = 80
 const UNDO_LIMIT_MS = 60_000
 const LOOK_AGAIN_MS = 50
 
@@ -132,6 +156,9 @@ export function createSnapshotService(
   needs: ServiceNeeds,
   { ensureSnapshotRepo, withSnapshotLock, maintenance }: Parts,
 ): WorkspaceSnapshotService {
+  /** The day on which each workspace's repository was last looked at. */
+  const lastRotations = new Map<string, string>()
+
   async function getProjectByName(projectName: string): Promise<SnapshotProject> {
     const { catalogue } = needs
     const fullPath =
@@ -141,6 +168,11 @@ export function createSnapshotService(
     // Also the name of the workspace's lock.
     return { name: projectName, fullPath: resolve(fullPath) }
   }
+
+  const isAtWork = ({ name, fullPath }: SnapshotProject) =>
+    needs.runs
+      .listActiveConversations()
+      .some((run) => run.projectName === name || run.projectPath === fullPath)
 
   const optionsOf = (projectName: string) => ({ snapshotStateDir: env.paths.getProjectStateDir(projectName) })
 
@@ -169,26 +201,47 @@ export function createSnapshotService(
     projectName: string,
     action: string,
     work: (repository: SnapshotRepository) => Promise<T>,
+    signal?: AbortSignal,
   ): Promise<T> {
     const { fullPath } = await getProjectByName(projectName)
     return measured(action, () =>
-      withSnapshotLock(fullPath, async () =>
-        work(await ensureSnapshotRepo(fullPath, optionsOf(projectName))),
-      ),
+      withSnapshotLock(fullPath, async () => {
+        await finishLeftRollback(projectName, fullPath)
+        signal?.throwIfAborted()
+        try {
+          return await work(await ensureSnapshotRepo(fullPath, { ...optionsOf(projectName), signal }))
+        } catch (error) {
+          throw codeOf(error) === 'ENOSPC' ? diskFull(error) : error
+        }
+      }),
     )
   }
 
-  const takeSnapshot = (projectName: string, options: CreateOptions) =>
-    writing(projectName, 'create', async (repository) => {
-      const result = await createWorkspaceSnapshot(repository, {
-        ...options,
-        actor: sanitizeLabel(options.actor) || 'system',
-        reason: sanitizeLabel(options.reason) || 'snapshot',
-        captureContext: { delivery: needs.deliveries.capturePublicationBaseline(projectName) },
-      })
-      if (result.committed) maintenance.start(repository.repoDir)
-      return result
-    })
+  /** Otherwise the next point would hold files of two states. */
+  async function finishLeftRollback(projectName: string, fullPath: string): Promise<void> {
+    const options = optionsOf(projectName)
+    if (!(await readUnfinished(options.snapshotStateDir))) return
+    await finishRollback(env, await ensureSnapshotRepo(fullPath, options))
+    needs.files.clearProjectFileCache(projectName)
+    needs.files.reconcileFilesAfterRestore(projectName)
+  }
+
+  const takeSnapshot = (projectName: string, options: TakeSnapshotOptions, signal?: AbortSignal) =>
+    writing(
+      projectName,
+      'create',
+      async (repository) => {
+        const result = await createWorkspaceSnapshot(repository, {
+          ...options,
+          actor: sanitizeLabel(options.actor) || 'system',
+          reason: sanitizeLabel(options.reason) || 'snapshot',
+          captureContext: { delivery: needs.deliveries.capturePublicationBaseline(projectName) },
+        })
+        if (result.committed) maintenance.start(repository.repoDir)
+        return result
+      },
+      signal,
+    )
 
   /** An undo has the workspace for itself, and needs its lock: whoever holds that must not wait here. */
   async function afterUndo<T>(projectName: string, take: () => Promise<T>): Promise<T> {
@@ -204,20 +257,36 @@ export function createSnapshotService(
     }
   }
 
+  function wordsOf(projectName: string, userId: string | undefined): RunWords {
+    if (!userId) return new Map()
+    try {
+      const { listRecentRuns } = needs.progress.telemetry
+      const runs = listRecentRuns({ projectName, userId, includeSnippets: true, limit: MAX_LIMIT })
+      return new Map(runs.map(({ runId, userMessageSnippet }) => [runId, sanitizeLabel(userMessageSnippet)]))
+    } catch {
+      // The points are there without them.
+      return new Map()
+    }
+  }
+
   const service: WorkspaceSnapshotService = {
     getProjectByName,
 
-    createSnapshot: (projectName, options = {}) =>
-      afterUndo(projectName, () => takeSnapshot(projectName, options)),
+    createSnapshot: (projectName, { items, limitMs, ...options } = {}) =>
+      takeInTime(
+        ({ patienceMs, signal }) =>
+          afterUndo(projectName, () => takeSnapshot(projectName, { ...options, patienceMs }, signal)),
+        { items, limitMs, origin: options.origin },
+      ),
 
-    async createRunSnapshot(projectName, { taskSummary, phase, ...cause }) {
+    async createRunSnapshot(projectName, { phase, ...options }) {
       const isEnd = phase === 'post'
-      const summary = [...sanitizeLabel(taskSummary)].slice(0, TASK_SUMMARY_LENGTH).join('').trim()
       await getProjectByName(projectName)
       return measured(isEnd ? 'run_post' : 'run_pre', () =>
         service.createSnapshot(projectName, {
-          ...cause,
-          reason: summary || (isEnd ? 'task finished' : 'task started'),
+          ...options,
+          // What was said stays in the conversation: the next owner of the workspace reads these points, too.
+          reason: RUN_REASONS[isEnd ? 'run-post' : 'run-pre'],
           origin: isEnd ? 'run-post' : 'run-pre',
           allowFirst: !isEnd,
         }),
@@ -238,8 +307,10 @@ export function createSnapshotService(
         diffWorkspaceSnapshot(repository, ref, base, { maxFiles }),
       ),
 
-    async fileHistory(projectName, filePath, options) {
-      return (await getFileHistory(await openProject(projectName), filePath, options)).map(describeRecord)
+    async fileHistory(projectName, filePath, { userId, ...options } = {}) {
+      const records = await getFileHistory(await openProject(projectName), filePath, options)
+      const words = wordsOf(projectName, userId)
+      return records.map((record) => describeRecord(record, words))
     },
 
     fileAtRef: async (projectName, ref, filePath, options) =>
@@ -255,18 +326,17 @@ export function createSnapshotService(
       writing(projectName, 'restore_file', (repository) =>
         restoreFileFromSnapshot(env, repository, ref, filePath, {
           ...options,
+          projectName,
           actor: sanitizeLabel(options.actor) || 'system',
         }),
       ),
 
     async rotateIfNeeded(projectName, options) {
-      const { fullPath } = await getProjectByName(projectName)
+      const project = await getProjectByName(projectName)
+      const { fullPath } = project
       return measured('rotate', () =>
         withSnapshotLock(fullPath, () => {
           const captureContext: { delivery: unknown } = { delivery: null }
-          const isAtWork = needs.runs
-            .listActiveConversations()
-            .some((run) => run.projectName === projectName || run.projectPath === fullPath)
           return rotateSnapshotRepoIfNeeded(env, ensureSnapshotRepo, maintenance, fullPath, {
             async beforeRotate({ workspacePath }) {
               await needs.deliveries.sealSnapshotInputsBeforeRotation(projectName, workspacePath)
@@ -283,11 +353,26 @@ export function createSnapshotService(
             },
             captureContext,
             ...options,
-            ...(isAtWork && { maxCommits: Number.POSITIVE_INFINITY, maxRepoBytes: Number.POSITIVE_INFINITY }),
+            ...(isAtWork(project) && {
+              maxCommits: Number.POSITIVE_INFINITY,
+              maxRepoBytes: Number.POSITIVE_INFINITY,
+            }),
             ...optionsOf(projectName),
           })
         }),
       )
+    },
+
+    async rotateDaily(projectName) {
+      const today = new Date().toDateString()
+      if (lastRotations.get(projectName) === today) return
+      try {
+        if (isAtWork(await getProjectByName(projectName))) return
+        lastRotations.set(projectName, today)
+        await service.rotateIfNeeded(projectName)
+      } catch (error) {
+        env.log.warn('[SnapshotRotate] the repository stays as it is:', projectName, messageOf(error))
+      }
     },
 
     async rollbackSnapshot(projectName, targetRef, options = {}) {
@@ -295,6 +380,7 @@ export function createSnapshotService(
       return writing(projectName, 'rollback', async (repository) => {
         const result = await rollbackWorkspaceSnapshot(env, repository, targetRef, {
           ...options,
+          projectName,
           actor: sanitizeLabel(options.actor) || 'system',
           reason: sanitizeLabel(options.reason) || 'rollback',
         })
@@ -307,16 +393,39 @@ export function createSnapshotService(
       })
     },
 
-    async listSnapshots(projectName, { limit } = {}) {
+    async forgetProtectionPoints(projectName, fullPath) {
+      const stateDir = env.paths.getProjectStateDir(projectName)
+      const repoDir = getSnapshotRepoDir(stateDir)
+      await withSnapshotLock(resolve(fullPath), async () => {
+        await maintenance.stop(repoDir)
+        if (await pathExists(repoDir)) {
+          const { large, memory } = await ensureSnapshotRepo(fullPath, optionsOf(projectName))
+          // What is still being read would come back.
+          await large.atRest()
+          memory.checkedTree = null
+        }
+        await removeSnapshotState(stateDir)
+      })
+    },
+
+    async finishRollbacks() {
+      const projectsDir = env.paths.getSystemProjectsDir()
+      for (const name of await readdir(projectsDir)) {
+        const projectName = (await readUnfinished(join(projectsDir, name)).catch(() => null))?.projectName
+        if (!projectName) continue
+        await writing(projectName, 'rollback', async () => {}).catch((error) =>
+          env.log.error('[Snapshots] a rollback could not be finished:', projectName, messageOf(error)),
+        )
+      }
+    },
+
+    async listSnapshots(projectName, { limit, userId } = {}) {
       const repository = await openProject(projectName)
       const wanted = Number.isInteger(limit) ? Math.min(Math.max(limit!, 1), MAX_LIMIT) : DEFAULT_LIMIT
       // A repository without a protection point has no log.
       const records = await measured('list', () => readHistory(repository, wanted)).catch(() => [])
-      return records.map((record) => ({
-        ...describeRecord(record),
-        targetRef: parseSnapshotMessage(record.subject).targetRef ?? null,
-        summary: record.subject,
-      }))
+      const words = wordsOf(projectName, userId)
+      return records.map((record) => describeListed(record, words))
     },
   }
   return service

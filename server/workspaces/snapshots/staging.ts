@@ -1,30 +1,30 @@
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { codeOf } from '../../base/errors.ts'
 import { GitError } from '../../base/git/runGit.ts'
 import {
+  type Added,
+  type Adding,
   addEverything,
   addInParts,
   isAboutMovingFiles,
+  listChanged,
   listNestedRepositories,
   removeFromIndex,
   writeTree,
 } from './addEverything.ts'
 import { isNestedRepository, readChanges } from './changes.ts'
-import { readFailed } from './errors.ts'
-import type { SnapshotHead, SnapshotRepository } from './repository.ts'
+import { isDiskFull, readFailed } from './errors.ts'
+import { removeBrokenIndex, type SnapshotHead, type SnapshotRepository } from './repository.ts'
 import { stampFiles, TOO_MANY_FILES } from './stampFiles.ts'
 
 /** The workspace as it is now, written into the repository but not committed yet. */
-export interface StagedWorkspace {
+export interface StagedWorkspace extends Added {
   tree: string
   /** The newest protection point; null in a repository without any. */
   head: SnapshotHead | null
   changed: boolean
   /** What exists but is kept out by the ignore rules; a folder kept out as a whole ends in "/". */
   ignoredPaths: string[]
-  /** What git can't record: repositories inside the workspace without a commit, and files that it may not read. */
-  leftOut: string[]
 }
 
 const EMPTY_TREES = new Set([
@@ -40,32 +40,26 @@ const MOST_LOOKS = 5
  */
 export async function stageWorkspace(
   repository: SnapshotRepository,
-  options: StagingOptions = {},
+  adding: Adding = {},
 ): Promise<StagedWorkspace> {
+  const { signal } = repository
   try {
-    return await stageOnce(repository, options)
+    return await stageOnce(repository, adding)
   } catch (error) {
-    if (isDiskFull(error)) throw error
+    // The index may have come half way, and be any tree.
+    repository.memory.checkedTree = null
+    if (isDiskFull(error) || signal?.aborted) throw error
     if (isAboutMovingFiles(error)) await addInParts(repository)
+    await removeBrokenIndex(repository, error)
   }
   for (let look = 2; ; look++) {
     try {
-      return await stageOnce(repository, { thorough: true })
+      return await stageOnce(repository, { ...adding, thorough: true, changed: undefined })
     } catch (error) {
-      if (look === MOST_LOOKS || !isAboutMovingFiles(error)) throw error
+      if (look === MOST_LOOKS || signal?.aborted || !isAboutMovingFiles(error)) throw error
     }
   }
 }
-
-interface StagingOptions {
-  /** Relies on nothing that was found earlier: for the backup before files are written over. */
-  thorough?: boolean
-  /** What had to be left out, when all contents were written just now. */
-  leftOut?: string[] | undefined
-}
-
-/** From here on two searches through the workspace at the same time take less than one after the other. */
-const LONG_SEARCH_MS = 50
 
 /**
  * A quick look for who only wants to know whether anything has changed, which before most turns of an agent it
@@ -74,33 +68,28 @@ const LONG_SEARCH_MS = 50
  */
 export async function lookForChanges(
   repository: SnapshotRepository,
-): Promise<{ unchanged: SnapshotHead } | { leftOut: string[] } | null> {
-  const { memory } = repository
+): Promise<{ unchanged: SnapshotHead } | { changed: string[] } | null> {
+  const { memory, large } = repository
   if (!memory.settledIndex) return null
-  const files = stampWorkspace(repository)
+  const files = await stampWorkspace(repository)
   const isAtRest = files !== null && files === memory.settledFiles
   try {
     // To start git takes far longer than to look at a few files.
-    const leftOut = isAtRest ? [] : await addEverything(repository)
+    const changed = isAtRest ? [] : [...(await large.findChanged()), ...(await listChanged(repository))]
     const head = await readHead(repository)
-    // Git writes its index only when there is something new.
     const isSame = head?.tree === memory.checkedTree && (await stampIndex(repository)) === memory.settledIndex
-    if (!head || !isSame) return isAtRest ? null : { leftOut }
+    if (!head || !isSame || changed.length > 0) return isAtRest ? null : { changed }
     memory.settledFiles = files
     return { unchanged: head }
-  } catch (error) {
-    if (isDiskFull(error)) throw error
+  } catch {
     return null
   }
 }
 
-/** Another try would only fill it once more. */
-const isDiskFull = (error: unknown) => codeOf(error) === 'SNAPSHOT_DISK_FULL'
-
 /** Null where only git can tell whether a file has changed. In a large workspace every message would wait for it. */
-function stampWorkspace({ workspacePath, memory }: SnapshotRepository): string | null {
+async function stampWorkspace({ workspacePath, memory }: SnapshotRepository): Promise<string | null> {
   if (memory.isLarge) return null
-  const stamp = stampFiles(workspacePath)
+  const stamp = await stampFiles(workspacePath)
   memory.isLarge = stamp === TOO_MANY_FILES
   return memory.isLarge ? null : stamp
 }
@@ -110,47 +99,41 @@ async function stampIndex({ repoDir }: SnapshotRepository): Promise<string | nul
   return status && [status.ino, status.size, status.mtimeNs].join(' ')
 }
 
-async function stageOnce(
-  repository: SnapshotRepository,
-  { thorough = false, leftOut: alreadyLeftOut }: StagingOptions,
-): Promise<StagedWorkspace> {
+async function stageOnce(repository: SnapshotRepository, adding: Adding): Promise<StagedWorkspace> {
   const { memory } = repository
-  const startedAt = performance.now()
   memory.settledIndex = null
   memory.settledFiles = null
   // Taken before git reads them or not at all: what changes meanwhile has to look different afterwards.
-  const files = alreadyLeftOut ? null : stampWorkspace(repository)
+  const files = await stampWorkspace(repository)
   // At the same time, since the first message of a conversation waits for this.
   const [added, untracked, head] = await allDone([
-    (alreadyLeftOut ? Promise.resolve(alreadyLeftOut) : addEverything(repository, thorough)).then(
-      async (leftOut) => ({
-        leftOut,
-        searchedMs: performance.now() - startedAt,
-        tree: await writeTree(repository),
-      }),
-    ),
+    addEverything(repository, adding).then(async (added) => ({
+      ...added,
+      tree: await writeTree(repository),
+    })),
     listSnapshotIgnoredUnder(repository),
     readHead(repository),
   ])
-  const { leftOut } = added
+  const { leftOut, unread, unreadable } = added
   let { tree } = added
   let ignoredPaths = untracked
 
-  const misplaced = await findMisplaced(repository, tree, untracked, thorough)
+  const misplaced = await findMisplaced(repository, tree, untracked, adding.thorough)
   if (misplaced.length > 0) {
     await removeFromIndex(repository, misplaced)
     tree = await writeTree(repository)
     ignoredPaths = await listSnapshotIgnoredUnder(repository)
   }
   memory.checkedTree = tree
-  const isSettled = !untracked.some(isRule) && memory.nested.length === 0 && added.searchedMs < LONG_SEARCH_MS
-  if (isSettled) {
+  const isWhole = unread.length === 0 && unreadable.length === 0
+  if (isWhole && !untracked.some(isRule) && memory.nested.length === 0) {
     memory.settledIndex = await stampIndex(repository)
     memory.settledFiles = files
   }
   const changed = head ? tree !== head.tree : !EMPTY_TREES.has(tree)
-  // For whoever goes back to this point, a file that couldn't be read is one that lay there all along.
-  return { tree, head, changed, ignoredPaths: [...ignoredPaths, ...leftOut], leftOut }
+  // For whoever goes back to this point, a file that wasn't read is one that lay there all along.
+  const missing = [...leftOut, ...unread.map(({ path }) => path)]
+  return { tree, head, changed, ignoredPaths: [...ignoredPaths, ...missing], leftOut, unread, unreadable }
 }
 
 /**
@@ -161,7 +144,7 @@ async function findMisplaced(
   repository: SnapshotRepository,
   tree: string,
   untracked: string[],
-  thorough: boolean,
+  thorough = false,
 ): Promise<string[]> {
   const { memory } = repository
   const known = thorough ? null : memory.checkedTree

@@ -200,15 +200,51 @@ test('a disk that is full is not filled a second time', async () => {
   expect(tries()).toBe(1)
 })
 
-test('recovers from what a crash or a power failure leaves in the repository', async () => {
-  const inRepository = (path: string) => join(it.stateDir, 'snapshots.git', path)
+test('at the time limit git is ended, and stands in nobody’s way', async () => {
+  const lock = join(it.stateDir, 'snapshots.git/index.lock')
+  whenAdding(`if [ -f '${it.folder}/slow' ]; then touch '${lock}'; sleep 60; fi`)
   it.write({ a: '1' })
   await it.take()
+  it.write({ slow: '' })
+  const late = it.snapshots.createRunSnapshot(it.name, { phase: 'pre', limitMs: 1000 })
+  await expect(late).rejects.toMatchObject({ code: 'SNAPSHOT_TIMEOUT' })
+  // Otherwise the next one would wait for it.
+  await vi.waitFor(() => expect(existsSync(lock)).toBe(false), 20_000)
+  it.write({ slow: null, b: '1' })
+  expect(await pathsAt(await it.take())).toEqual(['a', 'b'])
+})
+
+test('a full disk that has cost the repository a part ends nothing for good', async () => {
+  it.write({ 'sub/a.txt': '1', b: '1' })
+  await it.take()
+  it.write({ 'sub/a.txt': '2' })
+  const repository = join(it.stateDir, 'snapshots.git')
+  const git = (...args: string[]) =>
+    it.git('', `--git-dir=${repository}`, `--work-tree=${it.folder}`, ...args).trim()
+  git('add', '--all')
+  const tree = git('rev-parse', `${git('write-tree')}:sub`)
+  rmSync(join(repository, 'objects', tree.slice(0, 2), tree.slice(2)))
+
+  const anew = createSnapshots(it.env, it.needs)
+  const taken = await anew.createSnapshot(it.name)
+  expect(taken).toMatchObject({ committed: true })
+  expect(await pathsAt((taken as { commitId: string }).commitId)).toEqual(['b', 'sub/a.txt'])
+})
+
+test('recovers from what a crash or a power failure leaves in the repository', async () => {
+  const inRepository = (path: string) => join(it.stateDir, 'snapshots.git', path)
   const longAgo = new Date(Date.now() - 86_400_000)
-  for (const lock of ['index.lock', 'HEAD.lock']) {
-    writeFileSync(inRepository(lock), '')
-    utimesSync(inRepository(lock), longAgo, longAgo)
+  const leaveBehind = (...locks: string[]) => {
+    for (const lock of locks) {
+      mkdirSync(inRepository(''), { recursive: true })
+      writeFileSync(inRepository(lock), '')
+      utimesSync(inRepository(lock), longAgo, longAgo)
+    }
   }
+  it.write({ a: '1' })
+  leaveBehind('config.lock', 'HEAD.lock')
+  await it.take()
+  leaveBehind('index.lock', 'HEAD.lock')
   it.write({ a: '2' })
   await it.take()
 

@@ -1,3 +1,4 @@
+import type { Added } from './addEverything.ts'
 import { renewCaptureContext, writeCaptureContext } from './captureContext.ts'
 import { buildCommitEnv, buildCommitMessage, type SnapshotSubject } from './commitSubject.ts'
 import type { SnapshotHead, SnapshotRepository } from './repository.ts'
@@ -18,41 +19,54 @@ export interface TakeSnapshotOptions extends SnapshotCause {
   /** Makes the very first point also of an empty workspace, so that there is something to go back to. */
   allowFirst?: boolean | undefined
   captureContext?: { delivery?: unknown } | undefined
+  /** How long large files are waited for; until they are read, unless it is given. */
+  patienceMs?: number | undefined
 }
 
 export type SnapshotResult =
   | { committed: true; commitId: string; message: string }
   | { committed: false; reason: 'no_changes'; headCommit: string | null }
 
+/** With the large files that the point doesn't hold. */
+export type TakenSnapshot = SnapshotResult & Pick<Added, 'unread' | 'unreadable'>
+
 /** Keeps the state of all user files of the workspace as a protection point. */
 export async function createWorkspaceSnapshot(
   repository: SnapshotRepository,
-  { allowEmpty, allowFirst, captureContext, ...cause }: TakeSnapshotOptions = {},
-): Promise<SnapshotResult> {
-  const unchanged = async (head: SnapshotHead | null): Promise<SnapshotResult> => {
+  { allowEmpty, allowFirst, captureContext, patienceMs, ...cause }: TakeSnapshotOptions = {},
+): Promise<TakenSnapshot> {
+  async function unchanged(head: SnapshotHead | null, unreadable: string[] = []): Promise<TakenSnapshot> {
     if (head && captureContext) {
       await renewCaptureContext(repository.stateDir, head.commit, captureContext.delivery)
     }
-    return { committed: false, reason: 'no_changes', headCommit: head?.commit ?? null }
+    const headCommit = head?.commit ?? null
+    return { committed: false, reason: 'no_changes', headCommit, unread: [], unreadable }
   }
   const look = allowEmpty ? null : await lookForChanges(repository)
   if (look && 'unchanged' in look) return unchanged(look.unchanged)
-  const staged = await stageWorkspace(repository, { leftOut: look?.leftOut })
-  if (!staged.changed && !allowEmpty && !(allowFirst && !staged.head)) return unchanged(staged.head)
+  const staged = await stageWorkspace(repository, { changed: look?.changed, patienceMs })
+  const { head, changed, unread, unreadable } = staged
+  // Whoever goes back has to know of a file that isn't in the point: it must not count as new.
+  const isWanted = changed || allowEmpty || (allowFirst && !head) || unread.length > 0
+  if (!isWanted) return unchanged(head, unreadable)
   const subject = {
     ...cause,
     type: 'snapshot',
     reason: cause.reason || 'snapshot',
     origin: cause.origin || 'manual',
   }
-  return { committed: true, ...(await commitStaged(repository, staged, subject, captureContext?.delivery)) }
+  const commit = await commitStaged(repository, staged, subject, captureContext?.delivery)
+  return { committed: true, ...commit, unread, unreadable }
 }
 
-/** Writes the contents of the whole workspace ahead of the first protection point; nothing is committed. */
+/**
+ * Writes the contents of the whole workspace ahead of the first protection point; nothing is committed. Large files
+ * are read on when it has ended.
+ */
 export async function warmWorkspaceSnapshotRepo(
   repository: SnapshotRepository,
 ): Promise<{ workspacePath: string; repoDir: string }> {
-  await stageWorkspace(repository)
+  await stageWorkspace(repository, { patienceMs: 0 })
   const { workspacePath, repoDir } = repository
   return { workspacePath, repoDir }
 }

@@ -42,6 +42,7 @@ export function createTestWorkspace(name = '报表 2026') {
       sealSnapshotInputsBeforeRotation: async () => 0,
       undoRunWithDeliveries: async () => ({}),
     },
+    progress: { telemetry: { listRecentRuns: () => [] } },
     versions: { persistUnstoredVersionsBeforeRotation: async () => ({}) },
     sessions: {
       async markSessionRunChangeSummaryUndoReverted(...args) {

@@ -1,6 +1,5 @@
-import { messageOf } from '../../../base/errors.ts'
+import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
-import { withTimeout } from '../../../base/withTimeout.ts'
 import type { WorkspaceSnapshotService } from '../../../workspaces/snapshots/index.ts'
 import type { Turn } from './openRun.ts'
 import type { RunReports } from './runReports.ts'
@@ -22,29 +21,33 @@ const POST_LIMIT_FACTOR = 4
 export function createProtectionPoints(
   log: Log,
   needs: ProtectionNeeds,
-  { onDegraded }: RunReports,
+  { onDegraded, emitStatus }: RunReports,
 ): ProtectionPoints {
   async function capture(turn: Turn, phase: 'pre' | 'post', limitMs: number): Promise<string | null> {
     const { projectName, runId, conversationId, built } = turn
     if (!built.snapshotSettings.enabled || !projectName) return null
     try {
       // Named by the run alone: whoever has the workspace next sees its points, and not what was said.
-      const point = needs.snapshots.createRunSnapshot(projectName, {
+      const taken = await needs.snapshots.createRunSnapshot(projectName, {
         runId,
         phase,
+        limitMs,
         actor: actorOf(turn),
         sessionId: turn.sessionId ?? conversationId,
       })
-      const timeout = { code: 'SNAPSHOT_TIMEOUT', message: `run-${phase} snapshot timeout` }
-      const taken = await withTimeout(point, limitMs, timeout)
+      if (phase === 'pre' && taken.leftOut) tell(turn, notYetProtected(taken.leftOut))
       return taken.committed ? taken.commitId : taken.headCommit
     } catch (error) {
       const facts = { projectName, conversationId, phase, error: messageOf(error) }
       log.warn(`[RunSnapshot] ${phase}-run snapshot skipped`, facts)
       onDegraded(turn, { kind: 'snapshot', phase, error: facts.error })
+      if (phase === 'pre') tell(turn, `这一轮没有保护点，改动无法一键恢复：${reasonOf(error)}`)
       return null
     }
   }
+
+  /** Whoever relies on going back has to know before the agent changes anything. */
+  const tell = (turn: Turn, message: string) => emitStatus(turn, { message, can_interrupt: true })
 
   return {
     async captureRunPreSnapshot(turn) {
@@ -55,6 +58,19 @@ export function createProtectionPoints(
       capture(turn, 'post', POST_LIMIT_FACTOR * turn.built.snapshotSettings.preTimeoutMs),
   }
 }
+
+const REASONS: Readonly<Record<string, string>> = {
+  SNAPSHOT_DISK_FULL: '磁盘空间不足',
+  ENOSPC: '磁盘空间不足',
+  SNAPSHOT_TIMEOUT: '文件太多，没来得及保存',
+  SNAPSHOT_LOCK_TIMEOUT: '工作空间正忙',
+  GIT_UNAVAILABLE: '这台电脑上没有 git',
+}
+
+const reasonOf = (error: unknown) => REASONS[codeOf(error) ?? ''] ?? messageOf(error)
+
+const notYetProtected = (paths: string[]) =>
+  `还没来得及存进保护点，这一轮对它的改动可能无法恢复：${paths.slice(0, 3).join('、')}${paths.length > 3 ? ` 等 ${paths.length} 个文件` : ''}`
 
 /** As whom a run writes. */
 export const actorOf = ({ built }: Turn): string => built.employeeContext?.name || 'agent'

@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 
@@ -74,6 +75,36 @@ export function addFileTreeRelativePaths(
       ...(node.children && { children: addFileTreeRelativePaths(node.children, relativePath) }),
     }
   })
+}
+
+const PIECE_LENGTH = 64 * 1024
+
+/** The tree as JSON, in pieces: to make one text of all the files of a large workspace keeps everybody else waiting. */
+export async function* toJsonPieces(nodes: readonly FileTreeNode[]): AsyncGenerator<string> {
+  let piece = ''
+  for (const part of jsonParts(nodes)) {
+    piece += part
+    if (piece.length < PIECE_LENGTH) continue
+    yield piece
+    piece = ''
+    await nextTurn()
+  }
+  yield piece
+}
+
+function* jsonParts(nodes: readonly FileTreeNode[]): Generator<string> {
+  yield '['
+  for (const [index, { children, ...node }] of nodes.entries()) {
+    const own = JSON.stringify(node)
+    yield index === 0 ? '' : ','
+    if (!children) yield own
+    else {
+      yield `${own.slice(0, -1)},"children":`
+      yield* jsonParts(children)
+      yield '}'
+    }
+  }
+  yield ']'
 }
 
 function isShown(name: string, showHidden: boolean): boolean {

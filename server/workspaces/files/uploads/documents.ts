@@ -1,10 +1,12 @@
-import { mkdir, rm, rmdir } from 'node:fs/promises'
+import { copyFile, link, lstat, mkdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 import { refusal } from '../errors.ts'
 import { assertHeldByWorkspace } from '../findItem.ts'
 import { normalizeWorkspaceRelativePath, toRelativePath } from '../itemPath.ts'
+import { replaceByFile } from '../replaceFile.ts'
+import { temporaryUploadName } from '../temporaryFile.ts'
 import { moveToFreeName } from './moveToFreeName.ts'
 import { createUploadParser, type ReceivedUploads, type UploadParser } from './receiveUploads.ts'
 import { isFolderMetadata, isUploadName, lastName } from './uploadNames.ts'
@@ -30,28 +32,45 @@ export function createUploadMiddleware(env: Environment, projectRoot: string): U
   })
 }
 
+/** Answers which of the files can be had back from a protection point. */
+type Secure = (relativePaths: string[]) => Promise<Set<string>>
+
 /**
- * Moves uploaded files to their places, into new folders where the form asks for them. A file that is there
- * already stays, and the new one gets a number. All of them are stored or none.
+ * Moves uploaded files to their places, into new folders where the form asks for them. A file that is there already is
+ * replaced once it is secured; otherwise it stays, and the new one gets a number. All of them are stored or none.
  */
 export async function placeDocuments(
   projectRoot: string,
   { files, filePaths }: Pick<ReceivedUploads, 'files' | 'filePaths'>,
+  secure: Secure,
 ): Promise<UploadedDocument[]> {
   if (filePaths.length > 0 && filePaths.length !== files.length) throw refusal('FILE_PATHS_INCOMPLETE')
-  const wanted = files.map((file, index) => ({
-    ...file,
-    relativePath: toUploadPath(filePaths[index] ?? lastName(file.fileName)),
-  }))
+  const wanted = files
+    .map((file, index) => ({
+      ...file,
+      relativePath: toUploadPath(filePaths[index] ?? lastName(file.fileName)),
+    }))
+    .filter(({ relativePath }) => !isFolderMetadata(lastName(relativePath)))
+  const replaceable = await findReplaceable(projectRoot, wanted, secure)
   const documents: UploadedDocument[] = []
   const undo: (() => Promise<unknown>)[] = []
+  const replaced: string[] = []
   try {
     for (const { relativePath, temporaryPath, size, mimeType } of wanted) {
-      if (isFolderMetadata(lastName(relativePath))) continue
       const place = join(projectRoot, relativePath)
       await assertHeldByWorkspace({ root: projectRoot, path: place })
       const made = await mkdir(dirname(place), { recursive: true })
       if (made) undo.push(() => removeEmptyFolders(dirname(place), made))
+      // A second upload of that name is no older version of the first.
+      if (replaceable.delete(relativePath)) {
+        const former = join(projectRoot, temporaryUploadName(relativePath))
+        replaced.push(former)
+        await link(place, former).catch(() => copyFile(place, former))
+        await replaceByFile(place, temporaryPath)
+        undo.push(() => replaceByFile(place, former))
+        documents.push({ name: lastName(relativePath), path: relativePath, size, mimeType })
+        continue
+      }
       const path = await moveToFreeName(projectRoot, relativePath, temporaryPath)
       undo.push(() => rm(path))
       const stored = toRelativePath(projectRoot, path)
@@ -61,7 +80,23 @@ export async function placeDocuments(
   } catch (error) {
     for (const step of undo.reverse()) await step().catch(() => {})
     throw error
+  } finally {
+    for (const former of replaced) await rm(former, { force: true })
   }
+}
+
+/** The paths at which an older file lies that nobody loses. */
+async function findReplaceable(
+  projectRoot: string,
+  wanted: { relativePath: string }[],
+  secure: Secure,
+): Promise<Set<string>> {
+  const present: string[] = []
+  for (const { relativePath } of wanted) {
+    const status = await lstat(join(projectRoot, relativePath)).catch(() => null)
+    if (status?.isFile()) present.push(relativePath)
+  }
+  return present.length > 0 ? secure(present) : new Set()
 }
 
 /** Browsers put a "/" in front of the paths in a dropped folder; they are relative all the same. */

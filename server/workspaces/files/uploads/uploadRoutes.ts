@@ -4,19 +4,21 @@ import type { Environment } from '../../../base/environment.ts'
 import { refusal, tellingDiskErrors } from '../errors.ts'
 import type { FileIdentities } from '../fileIdentities.ts'
 import type { FindItemNeeds } from '../findItem.ts'
+import type { SecureItems } from '../protectionPoints.ts'
 import { callerOf, type OfProject, PROJECT_PATH } from '../routeRequest.ts'
 import { sendStream } from '../sendStream.ts'
 import type { FileTreeScans } from '../tree/fileTreeScans.ts'
 import { createUploadMiddleware, placeDocuments } from './documents.ts'
 import { createImageUploadMiddleware, finalizeUploadedImages, streamUploadedImages } from './images.ts'
 
-type Parts = Pick<FileIdentities, 'registerUploads'> & Pick<FileTreeScans, 'clearProjectFileCache'>
+type Parts = Pick<FileIdentities, 'registerUploads'> &
+  Pick<FileTreeScans, 'clearProjectFileCache'> & { secureItems: SecureItems }
 
 /** How files get into a workspace: pictures for a message, and documents to work with. */
 export function createUploadRoutes(
   env: Environment,
   needs: FindItemNeeds,
-  { registerUploads, clearProjectFileCache }: Parts,
+  { registerUploads, clearProjectFileCache, secureItems }: Parts,
 ): FastifyPluginAsync {
   const telling = tellingDiskErrors({ EEXIST: 'PARENT_NOT_A_FOLDER', ENOTDIR: 'PARENT_NOT_A_FOLDER' })
 
@@ -48,11 +50,13 @@ export function createUploadRoutes(
     })
 
     app.post<OfProject>(`${PROJECT_PATH}/upload-files`, telling, async (request, reply) => {
-      const { projectName, userId } = callerOf(request)
+      const { projectName, userId, actor } = callerOf(request)
       const { fullPath } = await needs.catalogue.getProjectByName(projectName, userId)
       const upload = await createUploadMiddleware(env, fullPath)(request)
       try {
-        const files = await placeDocuments(fullPath, upload)
+        const files = await placeDocuments(fullPath, upload, (items) =>
+          secureItems({ projectName, actor, reason: 'auto pre-upload', workspacePath: fullPath, items }),
+        )
         if (files.length === 0) throw refusal('NO_FILES')
         clearProjectFileCache(projectName)
         const paths = files.map((file) => file.path)

@@ -60,8 +60,8 @@ test('pictures land at the top of the workspace and come back in the answer', as
   ])
 })
 
-test('documents land where the form wants them, beside what is there already', async () => {
-  it.write({ '项目/a.md': 'mine', 'notes.txt': 'mine' })
+test('documents land where the form wants them, and replace what a protection point holds', async () => {
+  it.write({ '项目/a.md': 'mine', 'notes.txt': 'mine', 'logs/x': 'in no point' })
   const { body } = await upload(
     '/upload-files',
     ['filePaths', '/项目/a.md'],
@@ -74,15 +74,28 @@ test('documents land where the form wants them, beside what is there already', a
   expect(body).toEqual({
     success: true,
     files: [
-      { name: 'a-1.md', path: '项目/a-1.md', size: 1, mimeType: 'image/png' },
+      { name: 'a.md', path: '项目/a.md', size: 1, mimeType: 'image/png' },
       { name: 'b', path: '项目/新/b', size: 1, mimeType: 'image/png' },
     ],
   })
-  await upload('/upload-files', ['files', 'theirs', 'notes.txt'])
-  expect(it.list()).toEqual(
-    ['notes-1.txt', 'notes.txt', '项目', '项目/a-1.md', '项目/a.md', '项目/新', '项目/新/b'].sort(),
-  )
-  expect([it.read('notes.txt'), it.read('项目/a.md')]).toEqual(['mine', 'mine'])
+  expect(it.called).toContainEqual(['snapshot', 'auto pre-upload'])
+  // The second one of a request is no newer version of the first.
+  const twice: Part[] = ['one', 'two'].map((text) => ['files', text, 'notes.txt'])
+  await upload('/upload-files', ...twice)
+  await upload('/upload-files', ['filePaths', 'logs/x'], ['files', 'new', 'x'])
+  const files = ['notes-1.txt', 'notes.txt', '项目/a.md', '项目/新/b', 'logs/x', 'logs/x-1']
+  expect(files.map((path) => it.read(path))).toEqual(['two', 'one', '1', '3', 'in no point', 'new'])
+  expect(it.list()).toEqual([...files, 'logs', '项目', '项目/新'].sort())
+
+  // A file stands where the last one wants a folder: what was replaced by then comes back.
+  const paths: Part[] = ['notes.txt', '项目/a.md/c'].map((path) => ['filePaths', path])
+  expect(await upload('/upload-files', ...twice, ...paths)).toMatchObject({ status: 400 })
+  expect(it.read('notes.txt')).toBe('one')
+  expect(it.list()).toHaveLength(files.length + 3)
+
+  it.needs.snapshots.createSnapshot = () => Promise.reject(new Error('The disk is full'))
+  await upload('/upload-files', ['files', 'three', 'notes.txt'])
+  expect([it.read('notes.txt'), it.read('notes-2.txt')]).toEqual(['one', 'three'])
 })
 
 test('uploads of one name at the same moment are all kept', async () => {

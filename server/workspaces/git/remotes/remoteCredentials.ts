@@ -40,8 +40,8 @@ export interface RemoteCredentials {
   getCredentialByUrl(project: string, url: string): Promise<SavedCredential | null>
   getProjectCredentials(project: string): Promise<ListedCredential[]>
   deleteRemoteCredential(project: string, remoteName: string): Promise<void>
-  /** Of all workspaces: the next person on this machine must not sign in as the last one. */
-  forgetRemoteCredentials(): void
+  /** Of one workspace, or of all: the next person on this machine must not sign in as the last one. */
+  forgetRemoteCredentials(project?: string): void
 }
 
 const COLUMNS = `id, project, remote_name AS remoteName, remote_url AS remoteUrl, auth_type AS authType, username,
@@ -104,8 +104,9 @@ export function createRemoteCredentials(env: Environment): RemoteCredentials {
       prepare('DELETE FROM remote_credentials WHERE project = ? AND remote_name = ?').run(project, remoteName)
     },
 
-    forgetRemoteCredentials() {
-      prepare('DELETE FROM remote_credentials').run()
+    forgetRemoteCredentials(project) {
+      if (project === undefined) prepare('DELETE FROM remote_credentials').run()
+      else prepare('DELETE FROM remote_credentials WHERE project = ?').run(project)
     },
   }
 }

@@ -10,6 +10,7 @@ import { pathExists } from '../../../base/pathExists.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 import type { RemoteLogin } from '../remotes/askpass.ts'
 import type { CloneRepository } from './cloneRepository.ts'
+import { findWorkspaceGitRepos } from './findWorkspaceGitRepos.ts'
 import { hidePrivateState } from './workTree.ts'
 
 /** A folder that is a repository, or shall become one. */
@@ -33,6 +34,8 @@ export interface ProjectGitStorage {
     place: RepositoryPlace & { url: string; branch: string | null; login: RemoteLogin | null },
   ): Promise<string>
   removeProjectGitState(repoRoot: string): Promise<void>
+  /** The answer removes the git directories that the workspace has here now, once its folder is gone. */
+  prepareRemoval(workspacePath: string): Promise<() => Promise<void>>
   /** Finds the git directory again after the workspace or the whole data folder has moved. */
   followMovedRepository(place: RepositoryPlace): Promise<void>
 }
@@ -67,6 +70,12 @@ export function createProjectGitStorage(
     await git(repoRoot, `--git-dir=${gitDir}`, 'config', 'core.worktree', repoRoot)
   }
 
+  /** The folder to which a git directory is pinned; empty for none. */
+  async function readOwner(cwd: string, gitDir: string): Promise<string> {
+    const pinned = await git(cwd, `--git-dir=${gitDir}`, 'config', 'core.worktree').catch(() => '')
+    return pinned.replace(/\n$/, '')
+  }
+
   /** The git directory that should be pinned to the folder but isn't; null when all is well. */
   async function findUnpinned({ projectName, repoRoot }: RepositoryPlace): Promise<string | null> {
     const named = await readGitDir(repoRoot)
@@ -77,8 +86,7 @@ export function createProjectGitStorage(
       const moved = join(env.paths.getProjectStateDir(projectName), ...rest)
       return (await pathExists(moved)) ? moved : null
     }
-    const pinned = await git(repoRoot, `--git-dir=${named}`, 'config', 'core.worktree').catch(() => '')
-    const owner = pinned.replace(/\n$/, '')
+    const owner = await readOwner(repoRoot, named)
     // Of two copies of a folder, the one that had the repository first keeps it.
     const isPinned = owner === repoRoot || (owner !== '' && (await readGitDir(owner)) === named)
     return isPinned ? null : named
@@ -135,6 +143,18 @@ export function createProjectGitStorage(
     async removeProjectGitState(repoRoot) {
       const gitDir = await readGitDir(repoRoot)
       if (gitDir && isOurs(gitDir)) await rm(gitDir, { recursive: true, force: true })
+    },
+
+    async prepareRemoval(workspacePath) {
+      const gitDirs: string[] = []
+      for (const folder of await findWorkspaceGitRepos(workspacePath)) {
+        const gitDir = await readGitDir(folder)
+        // A copy of another folder leads to the repository of that one.
+        if (gitDir && isOurs(gitDir) && (await readOwner(folder, gitDir)) === folder) gitDirs.push(gitDir)
+      }
+      return async () => {
+        for (const gitDir of gitDirs) await rm(gitDir, { recursive: true, force: true })
+      }
     },
   }
 }

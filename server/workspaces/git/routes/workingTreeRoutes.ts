@@ -1,5 +1,6 @@
 import { lstat, readFile, readlink, unlink } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { join, normalize } from 'node:path/posix'
 import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
 import { messageOf } from '../../../base/errors.ts'
 import { isRealPathInside } from '../../../base/pathInside.ts'
@@ -67,40 +68,52 @@ export function createWorkingTreeRoutes(
       const files = filesOf(request, required)
       const { git, repoRoot } = await getRepoContext(project, fieldsOf(request).repoPath)
       await ensureGitUserConfig(git)
-      for (const file of files) {
-        assertSafeRepoRelativePath(repoRoot, file)
-        await stage(git, file)
+      const safe: string[] = []
+      try {
+        for (const file of files) {
+          assertSafeRepoRelativePath(repoRoot, file)
+          safe.push(file)
+        }
+      } finally {
+        // What stands before a refused path stays staged.
+        await stage(git, safe)
       }
       return { success: true, output: await git(['commit', '-m', message]) }
     })
 
     app.post(`${GIT_PATH}/discard`, async (request) => {
-      const { git, repoRoot, project, file, path, code } = await openFile(request)
+      const { git, repoRoot, repoPath, project, file, path, code } = await openFile(request)
       if (code === null) throw badRequest('No changes to discard for this file')
-      await protect(request, project, 'auto pre-discard')
+      await protect(request, project, 'auto pre-discard', [join(repoPath, file)])
       if (code === '??') await deleteFile(repoRoot, path)
       else await takeBack(git, file, code)
       return { success: true, message: `Changes discarded for ${file}` }
     })
 
     app.post(`${GIT_PATH}/delete-untracked`, async (request) => {
-      const { repoRoot, project, file, path, code } = await openFile(request)
+      const { repoRoot, repoPath, project, file, path, code } = await openFile(request)
       if (code === null) throw badRequest('File is not untracked or does not exist')
       if (code !== '??') throw badRequest('File is not untracked. Use discard for tracked files.')
-      await protect(request, project, 'auto pre-delete file')
+      await protect(request, project, 'auto pre-delete file', [join(repoPath, file)])
       await deleteFile(repoRoot, path)
       return { success: true, message: `Untracked file ${file} deleted successfully` }
     })
   }
 }
 
-async function stage(git: RunGit, file: string): Promise<void> {
+/** All in one call: git would read its index anew for each of a thousand files. */
+async function stage(git: RunGit, files: readonly string[]): Promise<void> {
+  if (files.length === 0) return
+  const add = (paths: readonly string[]) =>
+    git(['add', '--pathspec-from-file=-', '--pathspec-file-nul'], { input: paths.join('\0') })
   try {
-    await git(['add', '--', file])
+    await add(files)
   } catch (error) {
     // A file whose removal is staged already is nowhere to be found.
-    const removed = await git(['diff', '--cached', '--name-only', '--diff-filter=D', '--', file])
-    if (removed === '') throw error
+    const removed = (await git(['diff', '--cached', '--name-only', '-z', '--diff-filter=D'])).split('\0')
+    const present = files.filter((file) => !removed.includes(normalize(file)))
+    if (present.length === files.length) throw error
+    if (present.length > 0) await add(present)
   }
 }
 

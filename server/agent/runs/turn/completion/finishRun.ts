@@ -2,6 +2,7 @@ import type { Environment } from '../../../../base/environment.ts'
 import { messageOf } from '../../../../base/errors.ts'
 import { withTimeout } from '../../../../base/withTimeout.ts'
 import type { Catalogue } from '../../../../workspaces/catalogue/index.ts'
+import type { WorkspaceSnapshotService } from '../../../../workspaces/snapshots/index.ts'
 import type { SpawnedProcess } from '../../../live/agentSdk.ts'
 import {
   escalateChildTermination,
@@ -34,6 +35,7 @@ export type FinishNeeds = MemoryArchiveNeeds &
   RuntimeHintsNeeds & {
     progress: Pick<Progress, 'markRunDeliveryFinalizing'>
     catalogue: Pick<Catalogue, 'broadcastProjectsUpdated'>
+    snapshots: Pick<WorkspaceSnapshotService, 'rotateDaily'>
   }
 
 interface Parts
@@ -144,6 +146,8 @@ export function createFinishRun(
     await Promise.all(rest).catch((error) =>
       log.warn('[AgentDiag] The end of a run was not complete:', messageOf(error)),
     )
+    // By now nobody reads the run's own protection points any more.
+    if (run.projectName && !run.endedByShutdown) await needs.snapshots.rotateDaily(run.projectName)
   }
 
   /** Whatever fails, the run has to end: the conversation's next turn waits for it. */

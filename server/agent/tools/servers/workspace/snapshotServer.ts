@@ -65,7 +65,8 @@ export function createSnapshotServer(log: Log, needs: SnapshotServerNeeds): Make
         'List the protection points of the workspace, newest first, with who made each and why.',
         { limit: z.number().int().min(1).max(200).optional().describe('50 unless given') },
         async ({ limit }) => {
-          const snapshots = await needs.snapshots.listSnapshots(requireProject(), { limit })
+          const userId = actor.userId ?? undefined
+          const snapshots = await needs.snapshots.listSnapshots(requireProject(), { limit, userId })
           return toolAnswer({ ok: true, data: { snapshots } })
         },
         { annotations: READ_ONLY },
