@@ -13,6 +13,7 @@ import { protection } from './figures/protection.ts'
 import { requests } from './figures/requests.ts'
 import { routines } from './figures/routines.ts'
 import { second } from './figures/second.ts'
+import { several } from './figures/several.ts'
 import { sockets } from './figures/sockets.ts'
 import { start } from './figures/start.ts'
 import { summaries } from './figures/summaries.ts'
@@ -23,6 +24,7 @@ const FIGURES: Figure[] = [
   prepared,
   second,
   toolServers,
+  several,
   start,
   routines,
   requests,

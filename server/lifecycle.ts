@@ -100,6 +100,7 @@ const AFTERWARDS: Step[] = [
       }
     },
   ],
+  ['clear the temporary folders of the agents', ({ live }) => live.startScratchCleanup()],
   ['give older records their fingerprints', ({ ledger }) => ledger.startFingerprintBackfill()],
   [
     'take in the datasets that skills declare, and then the packages that belong to them',

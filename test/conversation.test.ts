@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { agentProcesses } from './kit/agentProcesses.ts'
+import { agentGroupOf } from './kit/agentProcesses.ts'
 import type { ChatSocket, Frame } from './kit/chatSocket.ts'
 import { openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
@@ -100,9 +100,9 @@ test('a second tab follows the turn and stops it, and the turn ends once', async
 
 test('a stop while the agent still starts keeps the words from it', async () => {
   const talk = openConversation(tab, workspace.key)
-  const before = agentProcesses(server.workspaceRoot).length
   const early = talk.say('slowly start')
-  while (agentProcesses(server.workspaceRoot).length === before) await wait(5)
+  const { conversationId } = await tab.next('claude-status', (frame) => frame.clientRequestId === early.id)
+  while (!agentGroupOf(conversationId, server.output())) await wait(5)
   talk.stop()
   expect(await early.ended).toMatchObject({ type: 'session-aborted' })
   expect(typesOf(early.frames())).not.toContain('session-created')

@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { RunPayload } from '../server/agent/runs/request/runRequest.ts'
 import { createTestEnvironment, type TestEnvironment } from '../server/base/testEnvironment.ts'
 import { createSystem, type System } from '../server/system.ts'
-import { agentProcesses } from './kit/agentProcesses.ts'
+import { agentGroupOf, agentProcesses } from './kit/agentProcesses.ts'
 import type { Frame } from './kit/chatSocket.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
@@ -42,8 +42,6 @@ async function run(request: RunPayload) {
   return { ...result, frames, said: JSON.stringify(frames) }
 }
 
-const agents = () => agentProcesses(env.root)
-
 test('the words of an outsider reach only the tools that were given to the run, in a process of its own', async () => {
   const outsider = { externalChannel: 'email', toolPolicy: { allowedTools: ['Write'] } }
   const first = await run({ ...outsider, command: 'write answer.txt "hi"' })
@@ -76,23 +74,22 @@ test('a session of which the agent has kept nothing begins anew', async () => {
 })
 
 test('an agent from which nothing is heard any more is ended, and the conversation goes on', async () => {
-  const { loadGlobalSettings } = system.settings
-  system.settings.loadGlobalSettings = async () => {
-    const settings = structuredClone(await loadGlobalSettings())
-    settings.agent.runtime.livenessTimeoutMs = 1500
-    return settings
-  }
-  const before = agents()
+  const timers = vi.spyOn(globalThis, 'setTimeout')
   const hanging = run({ command: 'slowly tell me', conversationId: 'hanging' })
   while (!model.requests.some(({ said }) => said === 'slowly tell me')) await wait(20)
-  const stopped = agents().filter((pid) => !before.includes(pid))
+  const group = agentGroupOf('hanging', env.logged.join('\n'))
+  const stopped = agentProcesses(env.root, group)
   expect(stopped.length).toBeGreaterThan(0)
   for (const pid of stopped) process.kill(pid, 'SIGSTOP')
+  // Nobody waits for minutes here: the watchdog is told that they are over.
+  const { livenessTimeoutMs } = (await system.settings.loadGlobalSettings()).agent.runtime
+  const [check] = timers.mock.calls.findLast(([, ms]) => ms === livenessTimeoutMs)!
+  timers.mockRestore()
+  check()
   await expect(hanging).rejects.toMatchObject({ code: 'RUN_TIMED_OUT', suppressClientNotification: true })
 
-  system.settings.loadGlobalSettings = loadGlobalSettings
   const { providerConversationRef: sessionId } = system.runs.getProviderConversationRef('hanging')!
   const next = await run({ command: 'and now?', sessionId })
   expect(next.said).toContain('You said: and now?')
-  expect(agents()).not.toEqual(expect.arrayContaining(stopped))
+  expect(agentProcesses(env.root, group)).toEqual([])
 })

@@ -1,8 +1,12 @@
+import { once } from 'node:events'
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { agentProcesses } from './kit/agentProcesses.ts'
 import type { ChatSocket, Frame } from './kit/chatSocket.ts'
 import { type Conversation, openConversation } from './kit/conversation.ts'
+import { toEvents } from './kit/modelReply.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
 import { type RunningServer, startServer } from './kit/startServer.ts'
@@ -17,9 +21,24 @@ const isCompaction = (said: string) => said.includes('Respond with TEXT ONLY')
 const isAskedFor = (said: string) => said.startsWith('far too much')
 const TOO_LONG = { status: 400, message: 'prompt is too long: 250000 tokens > 200000 maximum' }
 
+/** Half a sentence, and then an error in place of the rest. */
+async function breakOff(response: ServerResponse): Promise<void> {
+  response.setHeader('content-type', 'text/event-stream')
+  for (const event of toEvents({ text: 'Half a sentence that nobody will ever' }).contents.slice(0, -1)) {
+    response.write(event)
+    await wait(50)
+  }
+  response.end(
+    'event: error\ndata: {"type":"error","error":{"type":"overloaded_error","message":"Busy"}}\n\n',
+  )
+}
+
 beforeAll(async () => {
   model = await startScriptedModel((request) => {
-    const { said } = request
+    const { said, body } = request
+    if (said === 'begin anew') return body.stream ? breakOff : 'A whole one.'
+    // The program asks once more.
+    if (/(?:^|\n)(?:be silent|\[Your previous response.*)$/.test(said)) return { text: '' }
     // The program's own attempts to shorten the conversation fail.
     if (isCompaction(said)) return isAskedFor(said) ? '<summary>We spoke.</summary>' : { error: TOO_LONG }
     if (said === 'far too much') return { error: TOO_LONG }
@@ -82,6 +101,60 @@ test('a refused call of the AI service is a failed turn, and the conversation go
   expect(await next.ended).toMatchObject({ exitCode: 0, sessionId: talk.sessionId })
   expect(next.reply()).toContain('hello again')
   expect(await spokenIn(talk)).toEqual(['fail with 400', 'failure', 'hello again', 'You said: hello again'])
+})
+
+test('half a sentence is taken back when the model begins anew', async () => {
+  const turn = openConversation(tab, workspace.key).say('begin anew')
+  expect(await turn.ended).toMatchObject({ exitCode: 0 })
+  const texts = new Map<string, string>()
+  for (const { data } of turn.frames().filter(({ type }) => type === 'claude-response-delta')) {
+    texts.set(data.blockKey, data.replaces ? data.text : (texts.get(data.blockKey) ?? '') + data.text)
+  }
+  expect([...texts.values()]).toEqual([''])
+  expect(turn.reply()).toBe('A whole one.')
+})
+
+test('a model that says nothing is no success', async () => {
+  const talk = openConversation(tab, workspace.key)
+  const turn = talk.say('be silent')
+  expect(await turn.ended).toMatchObject({ exitCode: 1 })
+  expect(turn.frames().find(({ type }) => type === 'claude-error')).toMatchObject({ code: 'EMPTY_ANSWER' })
+  expect(await historyOf(talk.sessionId)).toContain('没有给出任何回答')
+  expect(await talk.say('hello').ended).toMatchObject({ exitCode: 0 })
+})
+
+test('a provider that sends its callers elsewhere never gets a message, and nobody else the key', async () => {
+  const told: string[] = []
+  const elsewhere = createServer((request, response) => {
+    told.push(JSON.stringify(request.headers))
+    response.end('{}')
+  })
+  const moved = createServer((request, response) => {
+    response.writeHead(307, { location: `${away}${request.url}` }).end()
+  })
+  for (const each of [elsewhere, moved]) await once(each.listen(0, '127.0.0.1'), 'listening')
+  const [home, away] = [moved, elsewhere].map(
+    (each) => `http://127.0.0.1:${(each.address() as AddressInfo).port}`,
+  )
+  const other = await startServer({
+    ANTHROPIC_BASE_URL: home!,
+    ANTHROPIC_API_KEY: 'a secret',
+  })
+  try {
+    await other.signIn()
+    const { key } = await other.addWorkspace('work')
+    const turn = openConversation(await other.openSocket(), key).say('hello')
+    expect(await turn.ended).toMatchObject({ exitCode: 1 })
+    expect(turn.frames().find(({ type }) => type === 'claude-error')).toMatchObject({
+      code: 'PROVIDER_REDIRECTS',
+      error: expect.stringContaining(`${away}。`),
+    })
+    // The agent program tries out the connection.
+    expect(told.join()).not.toContain('a secret')
+  } finally {
+    await other.stop()
+    for (const each of [elsewhere, moved]) each.close()
+  }
 })
 
 test('a conversation that grew too long is shortened, and the message is sent once more', async () => {

@@ -3,6 +3,9 @@ import { connect } from 'node:net'
 import { parentPort, Worker } from 'node:worker_threads'
 
 const WORKERS = 4
+/** An empty pong, as whoever listens has to send it now and then. */
+const PONG = Buffer.from([0x8a, 0x80, 0, 0, 0, 0])
+const PONG_INTERVAL_MS = 10_000
 
 interface Seats {
   address: string
@@ -74,5 +77,6 @@ async function openSocket(address: string) {
   socket.write(`${lines.join('\r\n')}\r\n\r\n`)
   const [answer] = await once(socket, 'data')
   if (!String(answer).startsWith('HTTP/1.1 101')) throw new Error(`No socket: ${answer}`)
+  setInterval(() => socket.write(PONG), PONG_INTERVAL_MS)
   return socket
 }

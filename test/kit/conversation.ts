@@ -27,6 +27,8 @@ export interface Turn {
 export interface Conversation {
   /** Null until the agent has begun the first turn. */
   sessionId: string | null
+  /** By this name the page speaks of the conversation as long as the agent hasn't named it. */
+  readonly clientSessionId: string
   say(words: string, options?: object): Turn
   answer(card: Card, content: object): Promise<Frame>
   steer(words: string): Promise<Frame>
@@ -40,11 +42,11 @@ export function openConversation(
   socket: ChatSocket,
   projectName: string,
   sessionId: string | null = null,
+  clientSessionId = `new-session-${randomUUID()}`,
 ): Conversation {
-  // By this name the page speaks of the conversation as long as the agent hasn't named it.
-  const clientSessionId = `new-session-${randomUUID()}`
   const conversation: Conversation = {
     sessionId,
+    clientSessionId,
 
     say(command, given = {}) {
       const id = randomUUID()

@@ -45,6 +45,9 @@ export async function startScriptedModel(script: Script = simpleConversation): P
 
   async function answer(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const request = await readRequest(incoming)
+    const isEmpty = request.path === '/v1/messages' && request.body.messages.length === 0
+    // The server only tries out the address: no test has to reckon with that.
+    if (isEmpty) return refuse(response, { status: 400, message: 'messages: at least one is required' })
     requests.push(request)
     if (!request.headers['x-api-key'] && !request.headers.authorization) {
       return refuse(response, { status: 401, message: 'A key is missing' })

@@ -18,6 +18,7 @@ import { createNudgeProgressTouchpoints, type TouchpointNeeds } from './sessions
 import { type ConfirmationRecords, createConfirmationRecords } from './store/confirmationRecords.ts'
 import { createProgressRecords, createProgressSchema, type ProgressRecords } from './store/progressRecords.ts'
 import { createReplay } from './store/replay.ts'
+import { createSentMessages, type SentMessages } from './store/sentMessages.ts'
 import { createTaskExecutions, type TaskExecutions } from './tasks/index.ts'
 import { createTelemetry, type Telemetry } from './telemetry/index.ts'
 import { createAttachProgressPromise, type ProgressPromiseNeeds } from './turn/progressPromise.ts'
@@ -30,7 +31,12 @@ import {
 export type ProgressNeeds = LostDecisionNeeds & TouchpointNeeds & ProgressPromiseNeeds
 
 /** What happens in a turn, what it waits for, and what is known of it afterwards. */
-export interface Progress extends ProgressReading, ConfirmationRecords, DecisionClock, RunDeliveryBarrier {
+export interface Progress
+  extends ProgressReading,
+    ConfirmationRecords,
+    DecisionClock,
+    RunDeliveryBarrier,
+    SentMessages {
   /** Opened at first use, when the decisions of earlier server processes are ended too. */
   progressEventStore: ProgressDeletion &
     Pick<ProgressRecords, 'recentConversations'> & {
@@ -86,6 +92,7 @@ export function createProgress(
     ...createConfirmationRecords(prepare, database),
     ...createDecisionClock(reading, log, now),
     ...createRunDeliveryBarrier(),
+    ...createSentMessages(prepare, now),
     progressEventStore: {
       ...createProgressDeletion({ conversations, records, replay }),
       owner: reading.readProgressOwner,

@@ -49,6 +49,7 @@ describe('with the real agent program', { timeout: 30_000 }, () => {
   it.concurrent.each([
     ['context_too_long', null, refusal(400, 'prompt is too long: 210000 tokens > 200000 maximum')],
     ['vision_not_supported', null, refusal(400, 'This model does not support image input')],
+    ['answer_too_long', null, { text: 'And so on and on', stopReason: 'max_tokens' }],
     ['bad_request', null, refusal(400, 'top_k: unknown parameter')],
     ['auth_failed', null, refusal(401, 'invalid x-api-key')],
     ['rate_limited', 'quota', refusal(403, 'insufficient user quota')],

@@ -117,6 +117,7 @@ function parseText(literal: string): string {
 
 export type ApiErrorCategory =
   | 'vision_not_supported'
+  | 'answer_too_long'
   | 'context_too_long'
   | 'auth_failed'
   | 'rate_limited'
@@ -147,6 +148,13 @@ const ERROR_CATEGORIES: readonly CategoryRule[] = [
     ],
     message:
       '当前模型不支持图片输入。建议使用具备 OCR 能力的 MCP 工具读取图片内容，或在设置中切换支持视觉的模型后重试。注意：如果本会话此前已读入过图片，图片会保留在会话历史中，本会话的后续请求会持续失败——请开启新会话，或切换支持视觉的模型后再继续。',
+  },
+  {
+    category: 'answer_too_long',
+    statusCodes: [],
+    phrases: [/output\s+token\s+(?:maximum|limit)/i, /max_output_tokens/i],
+    message:
+      '这次回答超过了模型一次能写的长度，后面的部分没有写完。请让它继续，或把任务分成几部分再试。已生成的文件不受影响。',
   },
   {
     category: 'context_too_long',

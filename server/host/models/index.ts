@@ -11,6 +11,7 @@ import {
 } from './modelChoice.ts'
 import { defineOneShotGenerator, type GeneratorSpec, type OneShotGenerator } from './oneShotGenerator.ts'
 import { createOneShotMessages, type OneShotMessages } from './oneShotMessages.ts'
+import { createProviderAddress, type ProviderAddress } from './providerAddress.ts'
 import { createVisionProbe, type VisionProbe } from './visionProbe.ts'
 
 export interface ModelsNeeds {
@@ -19,7 +20,7 @@ export interface ModelsNeeds {
 }
 
 /** Short calls to a person's model without the agent: they answer in a second, and a failure is a result. */
-export interface Models extends OneShotMessages, LightChat, VisionProbe, GatewayModels {
+export interface Models extends OneShotMessages, LightChat, VisionProbe, GatewayModels, ProviderAddress {
   resolveOneShotModel(question: ModelQuestion): ModelChoice
   resolveLightChatModel(question: ModelQuestion): string | null
   defineOneShotGenerator<Input, Value, Context = undefined>(
@@ -37,6 +38,7 @@ export function createModels(env: Environment, needs: ModelsNeeds): Models {
     ...oneShot,
     ...createLightChat(env, needs, recallGatewayModel),
     ...createVisionProbe(env, generatorHost),
+    ...createProviderAddress(env.log),
     resolveOneShotModel: (question) => resolveOneShotModel(question, recallGatewayModel),
     resolveLightChatModel: (question) => resolveLightChatModel(question, recallGatewayModel),
     defineOneShotGenerator: (spec) => defineOneShotGenerator(spec, generatorHost),

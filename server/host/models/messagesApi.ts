@@ -50,6 +50,8 @@ export function postMessages(
     method: 'POST',
     headers: { 'content-type': 'application/json', 'anthropic-version': '2023-06-01', ...auth },
     body: JSON.stringify(body),
+    // It would take the key along.
+    redirect: 'error',
     signal,
   })
 }

@@ -79,6 +79,14 @@ test('one limit holds over the first request and its repetition', async () => {
   expect(endpoint.requests).toHaveLength(2)
 })
 
+test('the key stays with its provider when that sends its callers elsewhere', async () => {
+  const { models, endpoint } = await start({
+    script: () => (response) => void response.writeHead(307, { location: '/v1/elsewhere' }).end(),
+  })
+  expect(await models.runOneShotMessages({ prompt: 'x' })).toMatchObject({ ok: false, text: null })
+  expect(endpoint.requests.map(({ path }) => path)).toEqual(['/v1/messages'])
+})
+
 test.for([
   ['http-404', { error: { status: 404, message: 'no such model' } }, 'no such model'],
   // The word stands only in the model's name, so nothing is sent a second time.

@@ -1,6 +1,6 @@
 import { isJsonObject, type JsonRecord, recordOf, textOf } from '../../base/jsonValues.ts'
 import { KAVRO_CLOUD_PROVIDER_ID, PROVIDER_PRESETS, presetOfType } from './providerPresets.ts'
-import { cleanBaseUrl } from './providerRequest.ts'
+import { cleanBaseUrl, withoutVersion } from './providerRequest.ts'
 
 /** One endpoint that answers Messages requests, as the settings document holds it: never with its token. */
 export interface ProviderEntry {
@@ -69,7 +69,7 @@ export function normalizeProvider(given: JsonRecord, before: ProviderEntry | nul
   const type = textOf(given.type) || before?.type || 'custom'
   const preset = presetOfType(type)
   const id = textOf(given.id) || before?.id || providerIdOf({ type })
-  const baseUrl = textOf(given.baseUrl) || before?.baseUrl || preset?.baseUrl || ''
+  const baseUrl = withoutVersion(textOf(given.baseUrl) || before?.baseUrl || preset?.baseUrl || '')
   const capabilities = recordOf(given.capabilities)
   return {
     id,

@@ -23,6 +23,13 @@ export function cleanBaseUrl(baseUrl: unknown): string {
   return typeof baseUrl === 'string' ? baseUrl.trim().replace(/\/+$/, '') : ''
 }
 
+/** The agent program adds the version itself: with two of them every message would fail. */
+export const withoutVersion = (baseUrl: string) => baseUrl.replace(/\/v1\/*$/, '')
+
+/** Whether a key that was entered for the one address may go to the other. */
+export const isSameAddress = (one: unknown, other: unknown) =>
+  withoutVersion(cleanBaseUrl(one)) === withoutVersion(cleanBaseUrl(other))
+
 /**
  * Asks a provider with its token and answers whatever it says. Redirections are not followed: they could
  * carry the token to another host.

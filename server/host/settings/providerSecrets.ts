@@ -3,7 +3,7 @@ import { createTurns } from '../../base/createTurns.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { type ProviderEntry, secretRefOf } from './providerEntry.ts'
-import { cleanBaseUrl } from './providerRequest.ts'
+import { isSameAddress } from './providerRequest.ts'
 import type { SecretStore } from './secretStores.ts'
 import { createFileSecretStore, createKeychainSecretStore } from './secretStores.ts'
 
@@ -48,7 +48,7 @@ export function createProviderSecrets(env: Environment, { now = Date.now }: { no
       store = getSecretStore(),
     ): Promise<string | null> {
       const address = /#(.*)$/.exec(secretRef)?.[1]
-      if (!secretRef || (address !== undefined && address !== cleanBaseUrl(baseUrl))) return null
+      if (!secretRef || (address !== undefined && !isSameAddress(address, baseUrl))) return null
       const known = found.get(secretRef)
       if (known && now() - known.readAt < SECRET_CACHE_TTL_MS) return known.token
       const writesBefore = writes

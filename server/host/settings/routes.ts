@@ -11,7 +11,7 @@ import type { ClientSettings, ClientSettingsAccess } from './clientSettings.ts'
 import type { createConfigResolver } from './configResolver.ts'
 import { listProviderModels } from './modelCatalogue.ts'
 import type { createProviderChanges } from './providerChanges.ts'
-import { cleanBaseUrl, type ProviderDescription, testProviderConnection } from './providerRequest.ts'
+import { isSameAddress, type ProviderDescription, testProviderConnection } from './providerRequest.ts'
 import type { ProviderSecrets } from './providerSecrets.ts'
 import type { SettingsDocument } from './settingsDocument.ts'
 
@@ -95,7 +95,7 @@ export function createSettingsRoutes(
     const { agent } = await parts.document.loadGlobalSettings()
     const saved = agent.providers.find((entry) => entry.id === id)
     const provider = { ...saved, ...input, baseUrl: input.baseUrl || saved?.baseUrl }
-    const goesHome = saved?.baseUrl && cleanBaseUrl(provider.baseUrl) === cleanBaseUrl(saved.baseUrl)
+    const goesHome = saved?.baseUrl && isSameAddress(provider.baseUrl, saved.baseUrl)
     const stored = !token && goesHome ? await parts.secrets.getProviderSecret(saved) : null
     return { ...provider, token: stored ?? token }
   }

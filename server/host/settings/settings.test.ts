@@ -47,7 +47,7 @@ describe('reading the document', () => {
           'nonsense',
           { id: CLOUD, status: 'coming_soon', authType: 'managed', baseUrl: '' },
           { id: DEEPSEEK, label: 'earlier' },
-          { id: DEEPSEEK, label: 'later', model: '' },
+          { id: DEEPSEEK, label: 'later', model: '', baseUrl: 'https://relay.test/v1/' },
           { id: 'mine', type: 'custom', label: 'first', capabilities: { supportsVision: 'yes' } },
           { id: 'mine', type: 'custom', label: 'second' },
           { type: 'Open Router', enabled: true },
@@ -64,7 +64,12 @@ describe('reading the document', () => {
     ])
     expect(entryOf(loaded, CLOUD)).toMatchObject({ status: 'active', authType: 'api_key' })
     expect(entryOf(loaded, CLOUD)?.baseUrl).toBe(entryOf(fresh, CLOUD)?.baseUrl)
-    expect(entryOf(loaded, DEEPSEEK)).toMatchObject({ label: 'later', model: '', authType: 'api_key' })
+    expect(entryOf(loaded, DEEPSEEK)).toMatchObject({
+      label: 'later',
+      model: '',
+      authType: 'api_key',
+      baseUrl: 'https://relay.test',
+    })
     expect(entryOf(loaded, 'mine')).toMatchObject({
       label: 'first',
       authType: 'bearer',
@@ -174,6 +179,16 @@ describe('a key goes to nobody but the service for which it was entered', () => 
     expect(await inForce()).toEqual(['', undefined])
     await saveEntry({ baseUrl: `${GATEWAY}/` })
     expect(await inForce()).toEqual([`${GATEWAY}/`, 'sk-internal'])
+  })
+
+  test('which may have been written with the version of its protocol', async () => {
+    begin()
+    const secretRef = `secret://agent/${ZHIPU}/token#${GATEWAY}/v1`
+    const entry = { id: ZHIPU, enabled: true, baseUrl: `${GATEWAY}/v1`, secretRef }
+    await t.writeDocument({ agent: { activeProviderId: ZHIPU, providers: [entry] } })
+    await mkdir(dirname(secretsFile()), { recursive: true })
+    await writeFile(secretsFile(), JSON.stringify({ [secretRef]: 'sk-internal' }))
+    expect(await inForce()).toEqual([GATEWAY, 'sk-internal'])
   })
 
   test('when a change of both can’t be saved', async () => {

@@ -7,6 +7,7 @@ import {
   type OutgoingSocket,
   sendWsPayload,
   type WsFrame,
+  type WsMessage,
 } from './wsPayload.ts'
 
 /** How every subsystem reaches the open pages. */
@@ -52,12 +53,13 @@ export type TurnSocket = OutgoingSocket & { readonly user?: { userId: number } |
 
 /**
  * A turn belongs to its user, not to the tab that started it: every tab sees it, and it goes on while the
- * user has none open.
+ * user has none open. `keep` is told everything that is sent.
  */
 export function createClientWsProxy(
   delivery: Pick<Delivery, 'broadcastToUser'>,
   socket: TurnSocket,
   origin: TurnOrigin = {},
+  keep?: (sent: WsMessage) => void,
 ): ClientWsProxy {
   const { clientInstanceId, clientRequestId, projectName, projectDisplayName } = origin
   return {
@@ -75,6 +77,7 @@ export function createClientWsProxy(
         ...(projectName && !payload.projectName && { projectName }),
         ...(projectDisplayName && !payload.projectDisplayName && { projectDisplayName }),
       }
+      keep?.(stamped)
       if (socket.user) delivery.broadcastToUser(socket.user.userId, stamped)
       else sendWsPayload(socket, stamped)
     },

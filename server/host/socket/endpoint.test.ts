@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import WebSocket from 'ws'
@@ -101,6 +102,46 @@ test('a page that breaks the protocol loses its connection and nothing else', as
   expect(await page.closed).toMatchObject({ code: 1007 })
   fixture.sockets.broadcastToUser(1, { type: 'still-there' })
   await other.next('still-there')
+})
+
+test('a tab that has stopped reading is let go before it fills the memory, and may come back', async () => {
+  const { sockets } = fixture
+  const page = await fixture.open(1)
+  page.socket.pause()
+  const [socket] = sockets.connectedClients
+  // Nothing that could be packed.
+  const text = randomBytes(2 ** 20).toString('hex')
+  let mostWaiting = 0
+  for (let count = 0; count < 100; count++) {
+    sockets.broadcastToUser(1, { type: 'large', text })
+    mostWaiting = Math.max(mostWaiting, socket!.bufferedAmount)
+    await new Promise((resolve) => setImmediate(resolve))
+  }
+  expect(mostWaiting).toBeGreaterThan(2 ** 20)
+  expect(mostWaiting).toBeLessThan(20 * 2 ** 20)
+  await vi.waitFor(() => expect(sockets.connectedClients.size).toBe(0))
+  const again = await fixture.open(1)
+  sockets.broadcastToUser(1, { type: 'small' })
+  await again.next('small')
+})
+
+test('a page that answers no ping has gone', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  try {
+    const { sockets } = fixture
+    const [page, hung] = [await fixture.open(1), await fixture.open(1)]
+    hung.socket.pause()
+    const [socket] = sockets.connectedClients
+    for (let count = 0; count < 3; count++) {
+      const answered = once(socket!, 'pong')
+      vi.advanceTimersByTime(30_000)
+      await answered
+    }
+    await vi.waitFor(() => expect([...sockets.connectedClients]).toEqual([socket]))
+    expect(page.socket.readyState).toBe(page.socket.OPEN)
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 test('the end of the server does not wait for pages that are silent, and lets nobody in any more', async () => {

@@ -11,9 +11,16 @@ import { createRpcError, isRpcMessage, isWsMessage, sendWsPayload, type WsMessag
 
 /** How long the open pages have to say goodbye when the server ends. */
 const CLOSING_LIMIT_MS = 300
-/** A computer that fell asleep or lost its network never says goodbye. */
-const SILENCE_BEFORE_PROBE_MS = 60_000
+/** A computer that fell asleep or lost its network never says goodbye, and a tab that hangs doesn't answer. */
+const PING_INTERVAL_MS = 30_000
 const RPC_INTERNAL_ERROR = -32603
+/** For the lists of large installations, which repeat themselves; the words of the agent go as they are. */
+const COMPRESSION = {
+  threshold: 64 * 1024,
+  zlibDeflateOptions: { level: 1 },
+  serverNoContextTakeover: true,
+  clientNoContextTakeover: true,
+}
 
 interface Session {
   user: SocketUser
@@ -31,6 +38,7 @@ export function createEndpoint(env: Environment, needs: SocketsNeeds, clients: C
   const sessions = new WeakMap<IncomingMessage, Session>()
   const server = new WebSocketServer({
     noServer: true,
+    perMessageDeflate: COMPRESSION,
     verifyClient: ({ req }: { req: IncomingMessage }) => verifyClient(req),
   })
 
@@ -55,7 +63,6 @@ export function createEndpoint(env: Environment, needs: SocketsNeeds, clients: C
     socket.on('error', (error) => log.warn('A page broke the connection:', error.message))
     const { path, query } = addressOf(request)
     if (path === '/ws') {
-      request.socket.setKeepAlive(true, SILENCE_BEFORE_PROBE_MS)
       const isRpcOffered = env.variables.RPC_ENABLED === 'true'
       const { user, askForUser } = sessions.get(request)!
       handleChatConnection(toChatSocket(socket, user, query, isRpcOffered), askForUser)
@@ -75,8 +82,27 @@ export function createEndpoint(env: Environment, needs: SocketsNeeds, clients: C
       log.info('🔌 Chat client disconnected', code, String(reason), user.userId, clientInstanceKey)
       if (clients.untrackChatClient(socket)) needs.chat.reportPresence(socket, 'close')
     })
+    keepAsking(socket)
     clients.trackChatClient(socket)
     needs.chat.reportPresence(socket, 'open')
+  }
+
+  /** Ends a connection whose other side has not answered between two pings. */
+  function keepAsking(socket: ChatSocket): void {
+    let hasAnswered = true
+    let waitingBytes = 0
+    socket.on('pong', () => {
+      hasAnswered = true
+    })
+    const timer = setInterval(() => {
+      // Over a slow connection the answer comes after all that is still on its way.
+      const isReading = socket.bufferedAmount < waitingBytes
+      if (!hasAnswered && !isReading) return socket.terminate()
+      hasAnswered = false
+      waitingBytes = socket.bufferedAmount
+      socket.ping()
+    }, PING_INTERVAL_MS)
+    socket.on('close', () => clearInterval(timer))
   }
 
   async function handleMessage(

@@ -31,7 +31,11 @@ export interface Sockets extends Delivery {
   /** In how many tabs this user has the workspace open. */
   countChatClients(userId: number): number
   /** Takes the messages of a turn in the place of the socket that asked for it. */
-  createClientWsProxy(socket: TurnSocket, origin?: TurnOrigin): ClientWsProxy
+  createClientWsProxy(
+    socket: TurnSocket,
+    origin?: TurnOrigin,
+    keep?: (sent: WsMessage) => void,
+  ): ClientWsProxy
   /** Doesn't wait for pages that don't answer. */
   close(): Promise<void>
 }
@@ -47,7 +51,7 @@ export function createSockets(env: Environment, needs: SocketsNeeds): Sockets {
     ...delivery,
     connectedClients: clients.connectedClients,
     countChatClients: clients.countChatClients,
-    createClientWsProxy: (socket, origin) => createClientWsProxy(delivery, socket, origin),
+    createClientWsProxy: (...turn) => createClientWsProxy(delivery, ...turn),
 
     attach(httpServer) {
       endpoint.attach(httpServer)

@@ -14,7 +14,10 @@ import type { WsMessage } from './wsPayload.ts'
 export async function createTestSockets(variables: Variables = {}) {
   const env = createTestEnvironment(variables)
   const presence: string[] = []
-  const chat = { handleMessage: (_socket: ChatSocket, _message: WsMessage): unknown => undefined }
+  const chat = {
+    handleMessage: (_socket: ChatSocket, _message: WsMessage): unknown => undefined,
+    reportPresence(_socket: ChatSocket, _event: 'open' | 'close') {},
+  }
   /** Tokens that are good for nothing any more. */
   const ended = new Set<string>()
   const userOf = (token: string | null | undefined) => {
@@ -29,7 +32,9 @@ export async function createTestSockets(variables: Variables = {}) {
     },
     chat: {
       handleMessage: (socket, message) => chat.handleMessage(socket, message),
-      reportPresence({ user, clientInstanceKey }, event) {
+      reportPresence(socket, event) {
+        chat.reportPresence(socket, event)
+        const { user, clientInstanceKey } = socket
         presence.push(`${clientInstanceKey} ${event}, ${sockets.countChatClients(user.userId)} open`)
       },
     },

@@ -5,12 +5,16 @@ import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
 export type WsMessage = Record<string, unknown>
 
 /** As much of a socket as sending takes. */
-export type OutgoingSocket = Pick<WebSocket, 'OPEN' | 'readyState' | 'send'> & { rpcEnabled?: boolean }
+export type OutgoingSocket = Pick<WebSocket, 'OPEN' | 'readyState' | 'send'> &
+  Partial<Pick<WebSocket, 'bufferedAmount' | 'terminate'>> & { rpcEnabled?: boolean }
+
+/** What a page has not taken yet stays in the server's memory. */
+const MAX_WAITING_BYTES = 16 * 1024 * 1024
 
 /** A message on its way to any number of sockets. */
 export interface WsFrame {
   message: WsMessage
-  /** False when the socket is not open. */
+  /** False when the socket is not open, or has stopped reading long ago. */
   sendTo(socket: OutgoingSocket): boolean
 }
 
@@ -32,6 +36,11 @@ export function createWsFrame(payload: unknown): WsFrame | null {
     message,
     sendTo(socket) {
       if (socket.readyState !== socket.OPEN) return false
+      if ((socket.bufferedAmount ?? 0) > MAX_WAITING_BYTES) {
+        // Once it reads again it may come back, and is told what goes on.
+        socket.terminate?.()
+        return false
+      }
       socket.send(bytesFor(socket), { binary: false })
       return true
     },

@@ -108,6 +108,7 @@ export function createSessions(env: Environment, needs: SessionsNeeds): Sessions
     ...transcripts,
     forkSessionTranscript: createForkSessionTranscript(env),
   })
+  const identity = createSessionIdentity(metadataFile)
   const summaries = createRunChangeSummaries(metadataFile)
   const deletion = createSessionDeletion(env, needs, {
     ...folders,
@@ -119,6 +120,7 @@ export function createSessions(env: Environment, needs: SessionsNeeds): Sessions
   const routes = [
     createListRoutes(env, list),
     createSessionRoutes(env, needs, {
+      ...identity,
       ...metadata,
       ...transcripts,
       ...history,
@@ -139,7 +141,7 @@ export function createSessions(env: Environment, needs: SessionsNeeds): Sessions
     ...branching,
     ...metadata,
     ...createSessionTitles(metadataFile),
-    ...createSessionIdentity(metadataFile),
+    ...identity,
     ...createSessionParticipants(needs, metadataFile, transcripts),
     ...summaries,
     ...createFailedTurns(metadataFile),

@@ -40,6 +40,7 @@ test('a history is the conversation in the user’s own words', async () => {
         content: [{ type: 'text', text: 'No response requested.' }],
       },
     },
+    { ...question, origin: { kind: 'task-notification' }, message: { role: 'user', content: 'It ended' } },
     ...turnOf('s2', 'of another session'),
   ])
   // Somebody who changes the answer changes nobody else's.
@@ -52,6 +53,21 @@ test('a history is the conversation in the user’s own words', async () => {
   expect((await history('s1', '2')).messages).toEqual([])
   it.deleted.add('s1')
   expect((await history()).messages).toEqual([])
+})
+
+test('a history holds what was said before somebody asked for it', async () => {
+  const file = write('s1', turnOf('s1', 'first', { answer: 'yes' }))
+  const readings = [history()]
+  // The first one reads already.
+  it.needs.assistant.annotateSessionEntry = (_id, entry) => {
+    if (readings.length === 1) {
+      appendFileSync(file, `${JSON.stringify(turnOf('s1', 'second')[0])}\n`)
+      readings.push(history(), history())
+    }
+    return entry
+  }
+  await readings[0]
+  for (const reading of readings.slice(1)) expect(contentsOf((await reading).messages)).toContain('second')
 })
 
 test('what makes a history large is shortened or left out, in its place', async () => {

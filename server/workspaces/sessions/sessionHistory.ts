@@ -58,6 +58,24 @@ export function createSessionHistory(
 ): SessionHistory {
   const { reader, isSessionDeleted, readSessionTranscriptTail } = parts
   const running = new Map<string, Promise<History>>()
+  const waiting = new Map<string, Promise<History>>()
+
+  /**
+   * Reads a session once for all who ask at the same time. Whoever asks while it is being read waits for the next
+   * reading: the present one may have passed the place where the latest words now stand.
+   */
+  function readOnce(key: string, read: () => Promise<History>): Promise<History> {
+    const begin = () => {
+      waiting.delete(key)
+      const reading = read().finally(() => running.delete(key))
+      running.set(key, reading)
+      return reading
+    }
+    const present = running.get(key)
+    const reading = waiting.get(key) ?? (present ? present.then(begin, begin) : begin())
+    if (present) waiting.set(key, reading)
+    return reading
+  }
 
   async function failedTurnsOf(projectName: string, sessionId: string, userId: UserId) {
     return (await parts.loadSessionMetadata(projectName, userId))[sessionId]?.failedTurns
@@ -113,11 +131,7 @@ export function createSessionHistory(
     }
     const sessionId = currentSessionId(needs, projectName, id)
     const key = [projectName, sessionId, userIdText(userId) ?? ''].join('\0')
-    let reading = running.get(key)
-    if (!reading) {
-      reading = readSession(projectName, sessionId, userId).finally(() => running.delete(key))
-      running.set(key, reading)
-    }
+    const reading = readOnce(key, () => readSession(projectName, sessionId, userId))
     const { messages, omitted } = await reading
     return { messages: [...messages], omitted: { ...omitted } }
   }

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import { isTemporarySessionId } from '../../../contracts/conversation/isTemporarySessionId.ts'
 import { isRecord } from '../../../contracts/isRecord.ts'
 import type { Rooms } from '../../agent/rooms/index.ts'
 import type { RoomParticipant } from '../../agent/rooms/participants.ts'
@@ -8,9 +9,11 @@ import { refusal } from './errors.ts'
 import type { SessionMetadata, SessionMetadataFile } from './sessionMetadata.ts'
 import type { SessionTranscripts } from './sessionTranscripts.ts'
 
-interface Employee {
+interface Beginning {
   employeeId?: string | null
   employeeName?: string | null
+  /** What the page has called the session that it began, before the agent gave it a name. */
+  clientSessionId?: string | null
 }
 
 interface Identity {
@@ -27,9 +30,11 @@ export interface SessionIdentity {
   setSessionEmployeeBindingIfAbsent(
     projectName: string,
     sessionId: string,
-    employee: Employee,
+    beginning: Beginning,
     userId?: UserId,
   ): Promise<boolean>
+  /** The session that a page still calls by its own name, because it was away when the agent gave it one. */
+  findSessionOfPage(projectName: string, clientSessionId: string, userId?: UserId): Promise<string | null>
   setSessionOriginIfAbsent(
     projectName: string,
     sessionId: string,
@@ -54,12 +59,21 @@ export function createSessionIdentity({
       }
     },
 
-    async setSessionEmployeeBindingIfAbsent(projectName, sessionId, employee, userId) {
+    async setSessionEmployeeBindingIfAbsent(projectName, sessionId, beginning, userId) {
       if (!sessionId) return false
-      const { employeeId = null, employeeName = null } = employee
+      const { employeeId = null, employeeName = null, clientSessionId } = beginning
       return changeSessionMetadata(projectName, sessionId, userId, (entry) =>
-        isBound(entry) ? undefined : { ...entry, employeeId, employeeName },
+        isBound(entry)
+          ? undefined
+          : { ...entry, employeeId, employeeName, ...(clientSessionId && { clientSessionId }) },
       )
+    },
+
+    async findSessionOfPage(projectName, clientSessionId, userId) {
+      if (!isTemporarySessionId(clientSessionId)) return null
+      const sessions = Object.entries(await loadSessionMetadata(projectName, userId))
+      // A conversation that was cleared goes on as another, which is entered later.
+      return sessions.findLast(([, entry]) => entry.clientSessionId === clientSessionId)?.[0] ?? null
     },
 
     async setSessionOriginIfAbsent(projectName, sessionId, given, userId) {

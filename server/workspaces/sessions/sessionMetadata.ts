@@ -23,6 +23,8 @@ export interface SessionMetadata {
   /** Present, also without a value, as soon as the session was bound or left unbound for good. */
   employeeId?: string | null
   employeeName?: string | null
+  /** What the page has called it before the agent gave it a name. */
+  clientSessionId?: string
   origin?: { kind: string; workId?: string }
   /** Guests only: the user and the session's employee are derived. */
   participants?: object[]

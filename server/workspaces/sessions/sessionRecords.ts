@@ -212,7 +212,9 @@ function createGlance(bytes: Buffer): Glance {
     }
     if (session.id !== sessionId) session = { id: sessionId, mark: `"sessionId":"${sessionId}"` }
     const tail = bytes.toString('latin1', Math.max(from, to - EDGE_BYTES), to)
-    if (!tail.includes(session.mark) || isGlued(from, to)) return 'unclear'
+    if (!tail.includes(session.mark) || tail.includes('"task_notification"') || isGlued(from, to)) {
+      return 'unclear'
+    }
     if (start[1] === 'user') return 'words'
     return tail.includes('"type":"assistant"') ? 'answer' : 'unclear'
   }

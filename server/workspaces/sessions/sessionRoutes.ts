@@ -13,6 +13,7 @@ import type { RunChangeSummaries, RunChangeSummary } from './runChangeSummaries.
 import { roomScope, type SessionDeletion } from './sessionDeletion.ts'
 import type { Branching } from './sessionFork.ts'
 import type { SessionHistory } from './sessionHistory.ts'
+import type { SessionIdentity } from './sessionIdentity.ts'
 import type { SessionMetadata, SessionMetadataFile } from './sessionMetadata.ts'
 import type { SessionTranscripts } from './sessionTranscripts.ts'
 import type { TranscriptEntry } from './transcriptEntry.ts'
@@ -46,7 +47,8 @@ interface BoundWorks {
 }
 
 interface Parts
-  extends Pick<SessionMetadataFile, 'updateSessionMetadata'>,
+  extends Pick<SessionIdentity, 'findSessionOfPage'>,
+    Pick<SessionMetadataFile, 'updateSessionMetadata'>,
     Pick<SessionTranscripts, 'getSessionTranscriptFiles'>,
     Pick<SessionHistory, 'getSessionHistory'>,
     Pick<RunChangeSummaries, 'getSessionRunChangeSummaries'>,
@@ -96,7 +98,8 @@ export function createSessionRoutes(
     answerErrors(app, 'plain', env.log)
 
     app.get<OfSession>('/api/projects/:projectName/sessions/:sessionId/messages', async (request, reply) => {
-      const [projectName, sessionId, userId] = sessionOf(request)
+      const [projectName, id, userId] = sessionOf(request)
+      const sessionId = (await parts.findSessionOfPage(projectName, id, userId)) ?? id
       const history = await parts.getSessionHistory(projectName, sessionId, userId)
       const summaries = await parts.getSessionRunChangeSummaries(projectName, sessionId, userId)
       const timeline = await needs.rooms.mergeRoomTimeline(

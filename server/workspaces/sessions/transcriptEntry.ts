@@ -32,9 +32,12 @@ export function sessionIdOf(entry: TranscriptEntry): string | undefined {
  */
 export function toConversationEntry(entry: TranscriptEntry): TranscriptEntry | null {
   if (entry.type === 'attachment') return steeredWords(entry)
-  if (isSdkBookkeepingTranscriptEntry(entry) || isStopgap(entry.message)) return null
+  if (isSdkBookkeepingTranscriptEntry(entry) || isStopgap(entry.message) || isTaskNotice(entry)) return null
   return isRecord(entry.message) || WITHOUT_MESSAGE.includes(entry.type) ? entry : null
 }
+
+/** In the user's name the program tells the model that something in the background has ended. */
+const isTaskNotice = ({ origin }: TranscriptEntry) => isRecord(origin) && origin.kind === 'task-notification'
 
 /** After a stop or a failure the program writes these in the user's and in the agent's name. */
 const STOPGAPS = [

@@ -4,6 +4,7 @@ import { type AgentVariables, createAgentVariables } from './agentVariables.ts'
 import { createExecutionDomainKeychain, type ExecutionDomainKeychain } from './executionDomainKeychain.ts'
 import { createRunScratchDir, type RunScratchDir } from './runScratchDir.ts'
 import { createRuntimeEnvironment, type RuntimeEnvironment } from './runtimeEnvironment.ts'
+import { createScratchCleanup, type ScratchCleanup } from './scratchCleanup.ts'
 
 /** What an agent finds around it: variables, a temporary folder, a keychain; and where the server itself runs. */
 export interface AgentSurroundings
@@ -11,6 +12,7 @@ export interface AgentSurroundings
     AgentVariables,
     ExecutionDomainKeychain,
     RunScratchDir,
+    ScratchCleanup,
     RuntimeEnvironment {}
 
 export function createAgentEnvironment(env: Environment): AgentSurroundings {
@@ -19,6 +21,7 @@ export function createAgentEnvironment(env: Environment): AgentSurroundings {
     ...createAgentVariables(env),
     ...createExecutionDomainKeychain(env),
     ...createRunScratchDir(env),
+    ...createScratchCleanup(env),
     ...createRuntimeEnvironment(env),
   }
 }

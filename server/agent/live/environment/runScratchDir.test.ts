@@ -1,8 +1,19 @@
-import { chmodSync, mkdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createTestEnvironment, type TestEnvironment } from '../../../base/testEnvironment.ts'
 import { createRunScratchDir, type RunScratchDir } from './runScratchDir.ts'
+import { createScratchCleanup } from './scratchCleanup.ts'
 
 const run = { userId: 'u1', workingDir: '/work/a' }
 let env: TestEnvironment
@@ -78,4 +89,35 @@ it('counts what lies in a scratch folder, neither the folder nor what a link in 
     relative('.', join(folder, 'draft')),
   ]
   expect(outside.filter(scratch.isInsideRunScratchDir)).toEqual([])
+})
+
+it('loses what nobody has touched for a week, and keeps what is at work', async () => {
+  const folder = scratch.ensureRunScratchDir(run)!
+  const write = (path: string) => {
+    mkdirSync(dirname(join(folder, path)), { recursive: true })
+    writeFileSync(join(folder, path), '')
+  }
+  write('script.py')
+  write('unpacked/read/daily.txt')
+  write('unpacked/never.txt')
+  write('claude-0/-work-a/old-session/tasks/1.output')
+  write('claude-0/-work-a/present/tasks/2.output')
+  mkdirSync(join(folder, 'cc-socks'))
+  const abandoned = scratch.ensureRunScratchDir({ ...run, userId: 'u2' })!
+  mkdirSync(join(abandoned, 'cc-socks'))
+  const inAWeek = Date.now() + 8 * 24 * 60 * 60 * 1000
+  for (const path of ['unpacked/read/daily.txt', 'claude-0/-work-a/present/tasks/2.output']) {
+    utimesSync(join(folder, path), inAWeek / 1000, inAWeek / 1000)
+  }
+  await createScratchCleanup(env, { tmpRoot: () => tmpRoot, now: () => inAWeek }).startScratchCleanup()
+  expect(existsSync(abandoned)).toBe(false)
+  expect(readdirSync(folder, { recursive: true }).sort()).toEqual([
+    'cc-socks',
+    'claude-0',
+    'claude-0/-work-a',
+    'claude-0/-work-a/present',
+    'claude-0/-work-a/present/tasks',
+    'claude-0/-work-a/present/tasks/2.output',
+    ...['unpacked', 'unpacked/never.txt', 'unpacked/read', 'unpacked/read/daily.txt'],
+  ])
 })

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { chmodSync, lstatSync, mkdirSync, realpathSync } from 'node:fs'
+import { chmodSync, lstatSync, mkdirSync, realpathSync, utimesSync } from 'node:fs'
 import { glob, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
@@ -48,6 +48,7 @@ export const RUN_SCRATCH_ID_LENGTH = 10
 export const RUN_SCRATCH_ENV_KEYS = ['TMPDIR', 'TMP', 'TEMP'] as const
 
 const scratchId = new RegExp(`^[0-9a-f]{${RUN_SCRATCH_ID_LENGTH}}$`)
+export const isScratchDirId = (name: string) => scratchId.test(name)
 
 export function createRunScratchDir(
   { log }: Pick<Environment, 'log'>,
@@ -76,6 +77,9 @@ export function createRunScratchDir(
       try {
         ensureOwnedPrivateDir(parent)
         ensureOwnedPrivateDir(folder)
+        // So that nobody clears away a folder in which an agent is at work.
+        const now = new Date()
+        utimesSync(folder, now, now)
         return folder
       } catch (error) {
         log.warn('[RunScratchDir] 执行域临时目录不可用，回落到系统临时目录', messageOf(error))
@@ -108,7 +112,7 @@ export function createRunScratchDir(
         Math.max(
           ...parents.map((parent) => {
             const [id, ...rest] = relative(parent, place).split(sep)
-            return scratchId.test(id!) ? rest.length : -1
+            return isScratchDirId(id!) ? rest.length : -1
           }),
         )
       // What is done to `link/file` happens where the link leads.

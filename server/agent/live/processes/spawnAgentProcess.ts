@@ -64,7 +64,18 @@ export function createSpawnAgentProcess(
       ...runtime.runtimeSwitchOf(command),
       [MARK]: mark,
     }
+    const toolServers = hideMcpConfig(args)
+    const workspacePath = request.workspacePath ?? cwd
+    const agent = { variables, workspacePath, projectName, ownFolder: toolServers.folder }
+    const program = wall.around({ command, args: toolServers.args }, agent)
+    const child = processes.start(program.command, program.args, {
+      variables,
+      ...(cwd === undefined ? {} : { cwd }),
+    }) as ChildProcessWithoutNullStreams
+    if (wall.stands()) signalWholeGroup(child)
     log.info(`${scope} Starting the agent program`, {
+      conversationId,
+      pid: child.pid,
       requested: request.command,
       command,
       script,
@@ -75,16 +86,6 @@ export function createSpawnAgentProcess(
       streamCloseTimeout: variables.CLAUDE_CODE_STREAM_CLOSE_TIMEOUT,
       cwd,
     })
-
-    const toolServers = hideMcpConfig(args)
-    const workspacePath = request.workspacePath ?? cwd
-    const agent = { variables, workspacePath, projectName, ownFolder: toolServers.folder }
-    const program = wall.around({ command, args: toolServers.args }, agent)
-    const child = processes.start(program.command, program.args, {
-      variables,
-      ...(cwd === undefined ? {} : { cwd }),
-    }) as ChildProcessWithoutNullStreams
-    if (wall.stands()) signalWholeGroup(child)
     // More of the house than Node.js expects wait for its end.
     child.setMaxListeners(LISTENERS)
     child.once('close', toolServers.remove)

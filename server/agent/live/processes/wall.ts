@@ -176,7 +176,7 @@ const DATABASE_SETTINGS = [
  * The agent program names files after its process id, which is the same behind every wall: in its temporary folder, and
  * in its home. Each agent gets these places for itself.
  */
-const SOCKETS = 'cc-socks'
+export const SOCKETS = 'cc-socks'
 const SESSIONS = join('.claude', 'sessions')
 
 const isLink = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() === true

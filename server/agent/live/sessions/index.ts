@@ -1,4 +1,5 @@
 import type { Environment } from '../../../base/environment.ts'
+import { readAvailableMemoryMb } from '../pools/availableMemory.ts'
 import {
   createLiveSessionRuntime,
   type LiveSessionOptions,
@@ -12,6 +13,11 @@ import {
   createSessionBridges,
 } from './sessionBridges.ts'
 import { createSessionRuntimeRegistry, type SessionRuntimeRegistry } from './sessionRuntimeRegistry.ts'
+
+/** What an agent takes while it waits. */
+const SESSION_MB = 230
+/** What conversations that wait leave to everybody else on the machine. */
+const RESERVED_MB = 2048
 
 /**
  * Agent processes that live on between the turns of their conversations. `Context` is what a turn leaves with
@@ -35,12 +41,19 @@ export interface LiveSessions<Context = unknown> {
 
 export function createLiveSessions<Context = unknown>(
   env: Environment,
-  { now = Date.now }: { now?: () => number } = {},
+  {
+    now = Date.now,
+    readMemoryMb = readAvailableMemoryMb,
+  }: { now?: () => number; readMemoryMb?: () => number | null } = {},
 ): LiveSessions<Context> {
   const { log, variables } = env
+  const maxEntries = Number(variables.KAVRO_LIVE_SESSION_MAX)
+  /** Without a reading there is nothing to spare. */
+  const countAffordable = () => Math.floor(((readMemoryMb() ?? 0) - RESERVED_MB) / SESSION_MB)
   const sessionRuntimeRegistry = createSessionRuntimeRegistry<Context>(
     {
-      maxEntries: Number(variables.KAVRO_LIVE_SESSION_MAX),
+      maxEntries,
+      ...(!maxEntries && { countAffordable }),
       idleTtlMs: Number(variables.KAVRO_LIVE_SESSION_IDLE_TTL_MS),
       reapIntervalMs: Number(variables.KAVRO_LIVE_SESSION_REAP_INTERVAL_MS),
     },

@@ -23,10 +23,13 @@ it('lets the turns of a conversation pass one after the other', async () => {
   const refused = Promise.withResolvers<void>().promise
   expect(await captures.claimInputCapture('c1', refused, { onWait })).toEqual({ ok: false, reason: 'busy' })
   expect(onWait).not.toHaveBeenCalled()
+  // Whoever has read the end of the first may say two things more.
+  captures.noteTurnTold(first.promise)
+  const third = claim('c1', Promise.resolve(), 'third')
   first.resolve()
   expect(await next).toEqual(passed)
   second.resolve()
-  await second.promise
+  expect(await third).toEqual(passed)
   expect(await captures.waitForInputCapture('c1')).toEqual(passed)
 })
 

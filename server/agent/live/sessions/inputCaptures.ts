@@ -27,6 +27,7 @@ const TURNS_OF_A_CONVERSATION = 2
  */
 export class InputCaptures {
   private readonly pending = new Map<string, Set<Boundary>>()
+  private readonly told = new WeakSet<Boundary>()
 
   trackInputCapture(aliases: Aliases, boundary: Boundary | null | undefined): void {
     if (typeof boundary?.then !== 'function') return
@@ -40,6 +41,11 @@ export class InputCaptures {
       }
       boundary.then(leave, leave)
     }
+  }
+
+  /** The user has heard of the turn's end: its place among the unfinished ones is free, though others still wait for it. */
+  noteTurnTold(boundary: Boundary): void {
+    this.told.add(boundary)
   }
 
   /** The same for a turn that is itself one to wait for. Without a limit given, one may wait behind one. */
@@ -61,7 +67,8 @@ export class InputCaptures {
     const found = aliasesOf(aliases).flatMap((alias) => [...(this.pending.get(alias) ?? [])])
     const earlier = new Set(found.filter((boundary) => boundary !== currentBoundary))
     if (currentBoundary) {
-      if (maxPending > 0 && earlier.size >= maxPending) return { ok: false, reason: 'busy' }
+      const unfinished = [...earlier].filter((boundary) => !this.told.has(boundary))
+      if (maxPending > 0 && unfinished.length >= maxPending) return { ok: false, reason: 'busy' }
       this.trackInputCapture(aliases, currentBoundary)
     }
     if (earlier.size === 0) return { ok: true, reason: null }

@@ -41,6 +41,26 @@ it('keeps as many sessions as it has places, and hands each out once', async () 
   expect([first, second, third].map(({ runtime }) => runtime.state)).toEqual(['closed', 'closed', 'idle'])
 })
 
+it('keeps more where the memory allows it, and gives it back when others need it', async () => {
+  const { registry, memory } = house
+  const sessions = []
+  memory.availableMb = 2600
+  for (const ref of ['s0', 's1', 's2', 's3']) {
+    const session = await createIdleSession()
+    sessions.push(session)
+    expect(registry.register(ref, session.runtime)).toBe(true)
+    house.time.ahead += 1000
+  }
+  memory.availableMb = 2100
+  expect(registry.register('s4', (await createIdleSession()).runtime)).toBe(false)
+  expect(registry.reapIdle()).toEqual([])
+  sessions[0]!.runtime.tryReserve()
+  memory.availableMb = 1900
+  expect(registry.reapIdle()).toEqual(['s1'])
+  memory.availableMb = 100
+  expect(registry.reapIdle()).toEqual(['s2'])
+})
+
 it('never leaves two agents with one conversation, nor forgets the one that is there', async () => {
   const { registry } = house
   const old = await createIdleSession()

@@ -9,6 +9,8 @@ type Ref = string | null | undefined
 
 export interface RegistrySettings {
   maxEntries?: number
+  /** How many sessions more the memory allows, below zero when some have to go. Never fewer than the most above. */
+  countAffordable?: () => number
   idleTtlMs?: number
   reapIntervalMs?: number
   /** Off only for whoever reaps by hand. */
@@ -28,14 +30,14 @@ export interface KeptSession {
 
 /**
  * Where live sessions wait between the turns of their conversations, by the agent's session. Rather none than
- * too many: one that finds no place is ended by its host, and its conversation starts a new process.
+ * too many for the machine: one that finds no place is ended by its host, and its conversation starts a new process.
  */
 export interface SessionRuntimeRegistry<Context = unknown>
   extends Pick<
       HostTurnIndex<Context>,
       'hostTurnCount' | 'trackHostTurn' | 'untrackHostTurn' | 'peekHostTurn'
     >,
-    Pick<InputCaptures, 'trackInputCapture' | 'waitForInputCapture' | 'claimInputCapture'> {
+    Pick<InputCaptures, 'trackInputCapture' | 'noteTurnTold' | 'waitForInputCapture' | 'claimInputCapture'> {
   readonly size: number
   /** False when there is no place for it. */
   register(ref: Ref, runtime: LiveSessionRuntime<Context> | null | undefined): boolean
@@ -49,7 +51,7 @@ export interface SessionRuntimeRegistry<Context = unknown>
   closeEntry(ref: Ref, reason?: string): boolean
   /** Forgets a session that has closed, under whatever reference it stands. */
   sessionClosed(runtime: LiveSessionRuntime<Context>, reason: string): void
-  /** Ends those that nobody has used for long, and tells which. */
+  /** Ends those that nobody has used for long, and as many more as the memory can't hold any longer; tells which. */
   reapIdle(reason?: string): string[]
   closeAll(reason?: string): Promise<number>
   listForDiagnostics(): KeptSession[]
@@ -59,6 +61,11 @@ export interface SessionRuntimeRegistry<Context = unknown>
   syncReaper(): void
 }
 
+interface Entry<Context> {
+  runtime: LiveSessionRuntime<Context>
+  lastActivityAt: number
+}
+
 export function createSessionRuntimeRegistry<Context>(
   settings: RegistrySettings,
   { log, now }: { log: Log; now: () => number },
@@ -66,7 +73,7 @@ export function createSessionRuntimeRegistry<Context>(
   const maxEntries = Math.max(1, settings.maxEntries || 2)
   const idleTtlMs = Math.max(1000, settings.idleTtlMs || 600_000)
   const reapIntervalMs = Math.max(1000, settings.reapIntervalMs || 60_000)
-  const entries = new Map<string, { runtime: LiveSessionRuntime<Context>; lastActivityAt: number }>()
+  const entries = new Map<string, Entry<Context>>()
   const hostTurns = new HostTurnIndex<Context>()
   const inputCaptures = new InputCaptures()
   let reaper: NodeJS.Timeout | null = null
@@ -85,6 +92,17 @@ export function createSessionRuntimeRegistry<Context>(
     runtime.state === 'active' ||
     runtime.state === 'reserved'
 
+  const idleSince = ({ runtime, lastActivityAt }: Entry<Context>) => runtime.lastActivityAt ?? lastActivityAt
+
+  /** Those that nobody uses, whoever has waited longest first. */
+  const unused = () =>
+    [...entries]
+      .filter(([, { runtime }]) => {
+        if (runtime.state === 'active' || runtime.state === 'reserved') return false
+        return !runtime.hasBackgroundWork || runtime.isStuck(idleTtlMs)
+      })
+      .sort(([, one], [, other]) => idleSince(one) - idleSince(other))
+
   const registry: SessionRuntimeRegistry<Context> = {
     get size() {
       return entries.size
@@ -96,6 +114,7 @@ export function createSessionRuntimeRegistry<Context>(
     untrackHostTurn: (runtime) => hostTurns.untrackHostTurn(runtime),
     peekHostTurn: (alias) => hostTurns.peekHostTurn(alias),
     trackInputCapture: (aliases, boundary) => inputCaptures.trackInputCapture(aliases, boundary),
+    noteTurnTold: (boundary) => inputCaptures.noteTurnTold(boundary),
     waitForInputCapture: (aliases, options) => inputCaptures.waitForInputCapture(aliases, options),
     claimInputCapture: (aliases, boundary, options) =>
       inputCaptures.claimInputCapture(aliases, boundary, options),
@@ -108,7 +127,8 @@ export function createSessionRuntimeRegistry<Context>(
         remove(ref, 'replaced')
         if (!isHeld(held)) held.close('replaced')
       }
-      if (entries.size >= maxEntries && !entries.has(ref)) return false
+      const hasRoom = entries.size < maxEntries || (settings.countAffordable?.() ?? 0) > 0
+      if (!hasRoom && !entries.has(ref)) return false
       runtime.bindProviderConversationRef(ref)
       entries.set(ref, { runtime, lastActivityAt: runtime.lastActivityAt ?? now() })
       registry.syncReaper()
@@ -143,13 +163,13 @@ export function createSessionRuntimeRegistry<Context>(
 
     reapIdle(reason = 'idle_ttl') {
       const deadline = now() - idleTtlMs
-      const unused = [...entries].filter(([, { runtime, lastActivityAt }]) => {
-        if (runtime.state === 'active' || runtime.state === 'reserved') return false
-        if (runtime.hasBackgroundWork && !runtime.isStuck(idleTtlMs)) return false
-        return (runtime.lastActivityAt ?? lastActivityAt) <= deadline
-      })
-      for (const [ref] of unused) registry.closeEntry(ref, reason)
-      return unused.map(([ref]) => ref)
+      const excess = entries.size > maxEntries ? -(settings.countAffordable?.() ?? 0) : 0
+      const reaped = unused().filter(
+        ([, entry], index) =>
+          idleSince(entry) <= deadline || index < Math.min(excess, entries.size - maxEntries),
+      )
+      for (const [ref] of reaped) registry.closeEntry(ref, reason)
+      return reaped.map(([ref]) => ref)
     },
     async closeAll(reason = 'shutdown') {
       const runtimes = [...entries.values()].map(({ runtime }) => runtime)

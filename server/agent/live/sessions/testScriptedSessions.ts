@@ -11,7 +11,11 @@ import { command, result, state } from './testFrames.ts'
 export function createScriptedSessions(variables: Record<string, string> = {}) {
   const env = createTestEnvironment(variables)
   const time = { ahead: 0 }
-  const live = createLiveSessions<string>(env, { now: () => Date.now() + time.ahead })
+  const memory = { availableMb: 0 }
+  const live = createLiveSessions<string>(env, {
+    now: () => Date.now() + time.ahead,
+    readMemoryMb: () => memory.availableMb,
+  })
 
   function create(given: Partial<LiveSessionOptions<string>> & { operations?: Partial<AgentQuery> } = {}) {
     const { operations, ...session } = given
@@ -64,5 +68,5 @@ export function createScriptedSessions(variables: Record<string, string> = {}) {
       },
     }
   }
-  return { env, time, live, registry: live.sessionRuntimeRegistry, create, end: () => env.end() }
+  return { env, time, memory, live, registry: live.sessionRuntimeRegistry, create, end: () => env.end() }
 }

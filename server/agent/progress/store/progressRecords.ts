@@ -170,6 +170,13 @@ export function createProgressSchema(database: Database): void {
       PRIMARY KEY (conversation_id, decision_id)
     );
 
+    CREATE TABLE IF NOT EXISTS sent_messages (
+      key TEXT NOT NULL PRIMARY KEY,
+      sent_at INTEGER NOT NULL,
+      outcome_json TEXT
+    );
+    CREATE INDEX IF NOT EXISTS sent_messages_by_time ON sent_messages (sent_at);
+
     CREATE TABLE IF NOT EXISTS confirmation_plans (
       id TEXT NOT NULL PRIMARY KEY,
       state TEXT NOT NULL,

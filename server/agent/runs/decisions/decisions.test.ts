@@ -136,7 +136,9 @@ describe('with the real agent program', { timeout: 30_000 }, () => {
     while (it.progress.readProgressDecisionRecord('talk', card!.id)!.aliases.length === 0) await wait(5)
     await it.answer(card!.toolUseId, { decision: 'allow_once' })
     await ended
-    expect(results().map(({ text }) => text.includes('buy milk'))).toEqual([true, true])
+    expect(results().map(({ failed }) => failed)).toEqual([false, false])
+    // The call that comes second may only hear that nothing has changed since.
+    expect(results().some(({ text }) => text.includes('buy milk'))).toBe(true)
   })
 
   test('a form of a tool server is filled with what the user chose, or declined', async () => {

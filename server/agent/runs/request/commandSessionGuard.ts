@@ -49,6 +49,14 @@ export function createCommandSessionGuard(
   const enforceCommandWorkingDir = createEnforceCommandWorkingDir(env, needs)
   const { projectOwnsSession, findRefusal } = createSessionClaims(env, needs, registry)
 
+  /** A page that was away while its conversation began knows it by its own name only. */
+  async function findSessionOfPage(options: CommandOptions, userId: UserId): Promise<string | null> {
+    const { projectName, sessionId, clientSessionId, forceNewSession } = options
+    const id = stringOf(sessionId).trim() || stringOf(clientSessionId).trim()
+    if (!projectName || !id || forceNewSession) return null
+    return needs.sessions.findSessionOfPage(projectName, id, userId)
+  }
+
   async function sanitizeCommandSessionOptions(
     given: GivenOptions,
     { source = 'unknown', rejectInvalid = false, userId }: GuardContext,
@@ -68,7 +76,7 @@ export function createCommandSessionGuard(
       else delete options[name]
     }
 
-    const sessionId = stringOf(options.sessionId).trim()
+    const sessionId = (await findSessionOfPage(options, userId)) ?? stringOf(options.sessionId).trim()
     // What was checked is what is used.
     options.sessionId = sessionId || null
     const refusal = sessionId ? await findRefusal({ ...workspace, sessionId }) : null
@@ -119,7 +127,7 @@ function startAnew(options: CommandOptions, droppedId: string): CommandOptions {
 }
 
 export interface SessionClaimsNeeds {
-  sessions: Pick<Sessions, 'getSessionTranscriptFiles'>
+  sessions: Pick<Sessions, 'findSessionOfPage' | 'getSessionTranscriptFiles'>
   rooms: {
     sessionRoomStore: {
       /** Anything but true counts as not deleted. */

@@ -24,6 +24,15 @@ export interface RunStatusData {
   backgroundTaskCount?: number
 }
 
+/** A piece of a text that is being written. */
+export interface StreamedText {
+  /** Names the text among all of the conversation. */
+  blockKey: string
+  text: string
+  /** The piece stands in the place of all that came before of this text; an empty one takes it back. */
+  replaces?: boolean
+}
+
 /** What happens in a run, by the names under which the pipeline reports it. */
 export interface RunEventData {
   /** The agent has a session that differs from the one the run began with. */
@@ -38,7 +47,7 @@ export interface RunEventData {
   /** Also the agent's messages that carry tool results. */
   'assistant.message': { data: SDKMessage }
   /** Streamed text of a message, for pages that asked for it. */
-  'assistant.delta': { providerConversationRef: Ref; data: unknown }
+  'assistant.delta': { providerConversationRef: Ref; data: StreamedText }
   status: { providerConversationRef: Ref; data: RunStatusData }
   'raw.output': { providerConversationRef: Ref; data: string }
   error: { providerConversationRef: Ref; error: string; code?: string | undefined }

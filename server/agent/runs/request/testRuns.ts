@@ -24,7 +24,7 @@ export function createTestRuns() {
         throw new Error('Project not found')
       },
     },
-    sessions: { getSessionTranscriptFiles: async () => [] },
+    sessions: { findSessionOfPage: async () => null, getSessionTranscriptFiles: async () => [] },
     rooms: { sessionRoomStore: { isSessionDeleted: () => false } },
     permissions,
     settings: { getRuntime30FlagSnapshot },

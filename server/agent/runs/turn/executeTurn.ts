@@ -59,7 +59,7 @@ export function createExecuteTurn(needs: RunPromptNeeds, parts: Parts): ExecuteT
     const end = endOfRun(run, thrown)
     run.runtime30.outcome = end.status
     await parts.finishRun(run, end)
-    if (end.error) throw markAsTold(end.error, end)
+    if (end.error) throw markAsTold(end.error, end, run)
   }
 
   async function runTurn(run: OpenRun, beginner: OpenRun | null): Promise<void> {

@@ -5,6 +5,7 @@ import { AppError } from '../../../base/errors.ts'
 import { isMultiUserMode } from '../../../base/multiUserMode.ts'
 import { pathExists } from '../../../base/pathExists.ts'
 import { isPlainName } from '../../../base/pathInside.ts'
+import type { Models } from '../../../host/models/index.ts'
 import type { Live } from '../../live/index.ts'
 import { isUntrustedExternalChannel } from '../../permissions/actors/untrustedChannel.ts'
 import type { Permissions } from '../../permissions/index.ts'
@@ -21,6 +22,7 @@ import type { RunReports } from './runReports.ts'
 export type MemoryRetrieval = object
 
 export interface PrepareNeeds {
+  models: Pick<Models, 'assertNoRedirect'>
   permissions: Pick<Permissions, 'runPreflight'>
   memory: {
     /** Begins to look for what is remembered about the user's words. */
@@ -84,6 +86,9 @@ export function createPrepareTurn(
     const turn = Object.assign(run, { built })
     throwIfRunAborted(run)
 
+    const addressChecked = needs.models.assertNoRedirect(built.options.env)
+    // Whoever stops the run before the agent gets the words doesn't wait for it.
+    addressChecked.catch(() => {})
     const { employeeContext: employee, employeeRequest, turnRef } = built
     Object.assign(meta, {
       employeeId: employee?.employeeId ?? null,
@@ -99,6 +104,7 @@ export function createPrepareTurn(
         const onWaitStart = () => reports.emitPrepStatus(run, '正在查找相关记忆')
         run.memoryContext = await needs.memory.commitOpenVikingPromptContext(retrieval, { onWaitStart })
         reports.emitRuntimeStage(run, 'memory_ready')
+        await addressChecked
         return run.memoryContext.prompt
       },
     }

@@ -28,7 +28,9 @@ export function createEnterQueue(
 ): EnterQueue {
   function tellWait(run: OpenRun): void {
     const [before] = activeRuns.of(run.conversationId).filter((other) => other !== run)
-    const runtime = before?.live.runtime
+    // It has told its end, and only fixes what it has left in the workspace.
+    if (!before) return
+    const { runtime } = before.live
     if (runtime?.hasHostActivity && !runtime.hasActiveTurn) tellBackgroundWait(reports, run)
     else reports.emitPrepStatus(run, '上一条消息还在处理，正在排队…', 'queued_turn')
   }

@@ -13,8 +13,13 @@ beforeEach(async () => {
 })
 afterEach(() => it.end())
 
+let said = 0
+beforeEach(() => {
+  said = 0
+})
+/** The first message is "r1", and so on. */
 const say = (options: object = {}) =>
-  tab.send({ type: 'claude-command', command: 'hello', clientRequestId: 'r1', options })
+  tab.send({ type: 'claude-command', command: 'hello', clientRequestId: `r${++said}`, options })
 
 test('a page starts a turn as its user, and never with what only the host decides', async () => {
   say({
@@ -70,13 +75,107 @@ test('a refused message is answered, and nothing runs', async () => {
   }
   it.held.isConfigured = false
   say()
-  expect(await tab.next('claude-error')).toMatchObject({ error: '尚未配置', clientRequestId: 'r1' })
+  expect(await tab.next('claude-error')).toMatchObject({ error: '尚未配置', clientRequestId: 'r3' })
 
   // Words to a delegated work belong to whoever does it.
   it.held.route = 'supplement_only'
   say()
   expect(await tab.next('work-supplement-recorded')).toMatchObject({ route: 'supplement_only' })
   expect(it.ofName('run')).toEqual([])
+})
+
+test('a message that is sent again has one turn, and its page hears what came of it', async () => {
+  const end = Promise.withResolvers<void>()
+  it.held.turn = async (tell) => {
+    await end.promise
+    tell({ type: 'claude-complete', sessionId: 's1' })
+  }
+  const other = await it.open(1)
+  const send = (page: TestSocket, fields: object = {}) =>
+    page.send({ type: 'claude-command', command: 'pay', clientRequestId: 'r1', ...fields })
+  send(tab)
+  send(other)
+  await tab.next('claude-status')
+  end.resolve()
+  await other.next('claude-complete')
+  send(other)
+  expect(await other.next('claude-complete')).toMatchObject({ sessionId: 's1', clientRequestId: 'r1' })
+  expect(tab.frames.filter(({ type }) => type === 'claude-complete')).toHaveLength(1)
+  expect(it.ofName('run')).toHaveLength(1)
+
+  // Nobody but this user, and no other words, are meant by that name.
+  send(await it.open(2))
+  send(tab, { command: 'pay twice' })
+  await vi.waitFor(() => expect(it.ofName('run')).toHaveLength(3))
+})
+
+test.each([
+  { hasReachedAgent: false, runs: 2 },
+  { hasReachedAgent: true, runs: 1 },
+])(
+  'a message that failed may be sent again unless the agent had it: %j',
+  async ({ hasReachedAgent, runs }) => {
+    it.held.turn = async (tell) => {
+      tell({ type: 'claude-complete', exitCode: 1 })
+      throw Object.assign(new Error('busy'), { suppressClientNotification: true, hasReachedAgent })
+    }
+    const message = { type: 'claude-command', command: 'pay', clientRequestId: 'r1' }
+    tab.send(message)
+    await tab.next('claude-complete')
+    await vi.waitFor(() => expect(it.env.logged.join()).toContain('A turn failed'))
+    tab.send(message)
+    await tab.next('claude-complete')
+    expect(it.ofName('run')).toHaveLength(runs)
+  },
+)
+
+test('a message under which the server died runs again only when its user wants it', async () => {
+  it.held.turn = () => new Promise(() => {})
+  const message = { type: 'claude-command', command: 'pay', clientRequestId: 'r1' }
+  tab.send(message)
+  await tab.next('claude-status')
+  it.restart()
+  tab.send(message)
+  expect(await tab.next('claude-error')).toMatchObject({ code: 'SERVER_STOPPED', clientRequestId: 'r1' })
+  expect(it.ofName('run')).toHaveLength(1)
+  tab.send(message)
+  await tab.next('claude-status')
+  expect(it.ofName('run')).toHaveLength(2)
+})
+
+test('a page that comes in the midst of a turn gets what it has missed, once', async () => {
+  const end = Promise.withResolvers<void>()
+  const piece = (text: string, more = {}) => ({
+    type: 'claude-response-delta',
+    data: { blockKey: 'b', text, ...more },
+  })
+  it.held.turn = async (tell) => {
+    tell({ type: 'session-created', sessionId: 's1' })
+    tell({ type: 'claude-response', data: { uuid: 'u1', blockKeys: ['a'] } })
+    tell({ type: 'progress-snapshot', data: { seq: 1 } })
+    tell(piece('Half a sen'))
+    tell(piece('', { replaces: true }))
+    tell(piece('A whole '))
+    tell(piece('sentence'))
+    tell({ type: 'progress-snapshot', data: { seq: 2 } })
+    await end.promise
+    tell({ type: 'claude-complete' })
+  }
+  say()
+  await tab.next('progress-snapshot', ({ data }) => data.seq === 2)
+  const [late, stranger] = [await it.open(1), await it.open(2)]
+  end.resolve()
+  await late.next('claude-complete')
+  expect(late.frames.map(({ type, data }) => [type, data])).toEqual([
+    ['session-created', undefined],
+    ['claude-response', { uuid: 'u1', blockKeys: ['a'] }],
+    ['claude-response-delta', { blockKey: 'b', text: 'A whole sentence', replaces: true }],
+    ['claude-status', undefined],
+    ['progress-snapshot', { seq: 2 }],
+    ['claude-complete', undefined],
+  ])
+  expect(stranger.frames).toEqual([])
+  expect((await it.open(1)).frames).toEqual([])
 })
 
 test('a stop is written down before anything ends, and every page hears which conversation it was', async () => {
@@ -193,7 +292,7 @@ test('a page tells of its user, and has a process ready', async () => {
   say()
   await tab.next('claude-status')
   const signal = { connections: 1, event: 'heartbeat', connectionId: 'tab', visible: true, lastInputAt: 5 }
-  expect(it.ofName('presence')).toEqual([signal])
+  expect(it.ofName('presence').at(-1)).toEqual(signal)
   expect(it.ofName('prewarm')).toMatchObject([{ channel: 'interactive', sessionId: null, userId: 1 }])
 })
 

@@ -10,6 +10,7 @@ import { isRpcMessage, sendWsPayload, type WsMessage } from '../wsPayload.ts'
 import { handleRpcMessage } from './jsonRpc.ts'
 import * as messages from './pageMessages.ts'
 import { parseMessage } from './pageMessages.ts'
+import { createPageTurns, type PageTurnsNeeds } from './pageTurns.ts'
 import { createActiveRunsRoute, createRunningCountRoute, type RunCountNeeds } from './runCounts.ts'
 import {
   type AnswerNeeds,
@@ -47,6 +48,7 @@ interface PresenceNeeds {
 }
 
 export type ChatNeeds = AnswerNeeds &
+  PageTurnsNeeds &
   PresenceNeeds &
   PrewarmNeeds &
   RunCountNeeds &
@@ -79,7 +81,8 @@ export interface Chat {
 export function createChat(env: Environment, needs: ChatNeeds): Chat {
   const { log, variables } = env
   const startingTurns = createStartingTurns()
-  const startTurn = createStartTurn(needs, startingTurns)
+  const pageTurns = createPageTurns(env, needs)
+  const startTurn = createStartTurn(needs, startingTurns, pageTurns)
   const stopConversation = createStopConversation(needs)
 
   async function runCommand(socket: ChatSocket, message: WsMessage): Promise<void> {
@@ -158,7 +161,10 @@ export function createChat(env: Environment, needs: ChatNeeds): Chat {
   return {
     handleMessage,
     reportPresence(socket, event) {
-      if (event === 'open') sendRunningTasks(socket)
+      if (event === 'open') {
+        pageTurns.catchUp(socket)
+        sendRunningTasks(socket)
+      }
       reportChatPresence(needs, socket, event)
     },
     routes: createActiveRunsRoute(env, needs),

@@ -8,7 +8,7 @@ import { isFromThisMachine } from '../../../base/http/fromThisMachine.ts'
 
 export interface RunCountNeeds {
   runs: Pick<Runs, 'getConversationProject' | 'listActiveConversations'>
-  progress: Pick<Progress, 'readProgressOwner' | 'readProgressSnapshot'>
+  progress: Pick<Progress, 'readProgressDecision' | 'readProgressOwner' | 'readProgressSnapshot'>
 }
 
 type ActiveConversation = ReturnType<Runs['listActiveConversations']>[number]
@@ -35,7 +35,10 @@ export function createRunningCountRoute(
   }
 }
 
-/** By these a page that was away finds out which of its conversations are still at work. */
+/**
+ * By these a page that was away finds out which of its conversations are still at work, and gets a card that is too
+ * large for the progress of its turn.
+ */
 export function createActiveRunsRoute({ log }: Environment, needs: RunCountNeeds): FastifyPluginAsync {
   const idOf = ({ sessionId, aliases }: ActiveConversation) => sessionId ?? aliases[0] ?? null
 
@@ -60,5 +63,16 @@ export function createActiveRunsRoute({ log }: Environment, needs: RunCountNeeds
         return reply.code(500).send({ error: messageOf(error) })
       }
     })
+
+    app.get<{ Params: { conversationId: string; decisionId: string } }>(
+      '/api/agent/conversations/:conversationId/decisions/:decisionId',
+      async (request, reply) => {
+        const { conversationId, decisionId } = request.params
+        const { progress } = needs
+        const isTheirs = progress.readProgressOwner(conversationId)?.user_id === String(request.user.id)
+        const decision = isTheirs && progress.readProgressDecision(conversationId, decisionId)
+        return decision ? { decision } : reply.code(404).send({ error: '这张卡片已经不在了。' })
+      },
+    )
   }
 }

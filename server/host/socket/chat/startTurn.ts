@@ -1,3 +1,4 @@
+import { isTemporarySessionId } from '../../../../contracts/conversation/isTemporarySessionId.ts'
 import type { Runs } from '../../../agent/runs/index.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
@@ -5,7 +6,9 @@ import type { Identity } from '../../identity/index.ts'
 import type { Settings } from '../../settings/index.ts'
 import type { ChatSocket } from '../endpoint.ts'
 import type { Sockets } from '../index.ts'
+import type { WsMessage } from '../wsPayload.ts'
 import type { Command, PageOptions } from './pageMessages.ts'
+import type { PageTurns } from './pageTurns.ts'
 
 /** What became of words that belong to a delegated work. */
 interface RoutedCommand {
@@ -13,7 +16,7 @@ interface RoutedCommand {
   [about: string]: unknown
 }
 
-type TurnResult = Pick<
+export type TurnResult = Pick<
   Awaited<ReturnType<Runs['runCommand']>>,
   'status' | 'conversationId' | 'providerConversationRef'
 >
@@ -46,9 +49,19 @@ export interface StartTurnNeeds {
 /** Runs what a user has said to its end; null when the words went to a delegated work. */
 export type StartTurn = (socket: ChatSocket, message: Command, source: string) => Promise<TurnResult | null>
 
-export function createStartTurn(needs: StartTurnNeeds, startingTurns: StartingTurns): StartTurn {
-  return async (socket, message, source) => {
-    const { command, options: given, clientRequestId = null } = message
+export function createStartTurn(
+  needs: StartTurnNeeds,
+  startingTurns: StartingTurns,
+  { runOnce }: PageTurns,
+): StartTurn {
+  return (socket, message, source) => runOnce(socket, message, (keep) => start(socket, message, source, keep))
+
+  async function start(
+    socket: ChatSocket,
+    { command, options: given, clientRequestId = null }: Command,
+    source: string,
+    keep: (sent: WsMessage) => void,
+  ): Promise<TurnResult | null> {
     const text = command ?? ''
     if (!text.trim() && !given.images?.length) {
       throw new AppError('EMPTY_COMMAND', '请先输入内容。', { statusCode: 400 })
@@ -62,7 +75,7 @@ export function createStartTurn(needs: StartTurnNeeds, startingTurns: StartingTu
       const { options } = guarded
       const { sessionId = null, projectName = null, projectDisplayName = null } = options
       const origin = { clientInstanceId, clientRequestId, projectName, projectDisplayName }
-      const sink = needs.sockets.createClientWsProxy(socket, origin)
+      const sink = needs.sockets.createClientWsProxy(socket, origin, keep)
       const words = { sessionId, userId, text, clientRequestId }
       const routed = await needs.work.routeExecutionSessionCommand(words)
       if (routed.route !== 'pass') {
@@ -78,7 +91,16 @@ export function createStartTurn(needs: StartTurnNeeds, startingTurns: StartingTu
         sink.send({ type: 'session-aborted', sessionId })
         return null
       }
-      const request = { ...options, command: text, userId, userContext, clientInstanceId, clientRequestId }
+      const clientSessionId = nameByPage(given)
+      const request = {
+        ...options,
+        ...(clientSessionId && { clientSessionId }),
+        command: text,
+        userId,
+        userContext,
+        clientInstanceId,
+        clientRequestId,
+      }
       const running = needs.runs.runCommand(request, sink)
       // From here on the run itself can be stopped.
       starting.leave()
@@ -88,6 +110,10 @@ export function createStartTurn(needs: StartTurnNeeds, startingTurns: StartingTu
     }
   }
 }
+
+/** By this the page speaks of a new conversation until it hears how the agent calls it. Nobody may resume it. */
+const nameByPage = ({ sessionId, clientSessionId }: PageOptions) =>
+  clientSessionId ?? (isTemporarySessionId(sessionId) ? sessionId : null)
 
 /** Nothing runs; the reason is the guard's. */
 const commandRefused = (reason: string | undefined) =>

@@ -1,4 +1,8 @@
+import { join } from 'node:path'
+import { createProgressSchema } from '../../../agent/progress/store/progressRecords.ts'
+import { createSentMessages } from '../../../agent/progress/store/sentMessages.ts'
 import { AppError } from '../../../base/errors.ts'
+import { prepareOnce } from '../../../base/preparedStatements.ts'
 import type { Variables } from '../../../base/processes.ts'
 import { asNeighbours } from '../../../base/testNeighbours.ts'
 import { buildRuntimeUserContext } from '../../identity/runtimeUserContext.ts'
@@ -8,6 +12,7 @@ import { type ChatNeeds, createChat } from './index.ts'
 /** The chat on real sockets, beside neighbours in memory that keep what they are asked in order. */
 export async function createTestChat(variables: Variables = {}) {
   const fixture = await createTestSockets(variables)
+  const { env } = fixture
   const asked: [name: string, argument: unknown][] = []
   const held = {
     /** Conversations that run now. */
@@ -16,6 +21,8 @@ export async function createTestChat(variables: Variables = {}) {
     route: 'pass',
     deleted: [] as unknown[],
     isConfigured: true,
+    /** What a turn does until it ends. */
+    turn: async (_tell: (message: object) => void): Promise<unknown> => null,
     /** What the check of a message waits for. */
     check: Promise.resolve(),
     owners: { s1: '1', s2: '2' } as Record<string, string>,
@@ -51,12 +58,11 @@ export async function createTestChat(variables: Variables = {}) {
           },
         ),
       runCommand: async (request, sink) => {
-        sink.send(JSON.stringify({ type: 'claude-status' }))
-        return note('run', request, {
-          status: 'completed',
-          conversationId: 'c1',
-          providerConversationRef: 's1',
-        })
+        const tell = (message: object) => void sink.send(JSON.stringify(message))
+        tell({ type: 'claude-status' })
+        note('run', request, null)
+        await held.turn(tell)
+        return { status: 'completed', conversationId: 'c1', providerConversationRef: 's1' }
       },
       abortConversation: async (id, options) => note('abort', [id, options], held.running.includes(id)),
       steerConversation: async (id, { uuid }) =>
@@ -84,6 +90,11 @@ export async function createTestChat(variables: Variables = {}) {
     },
     companion: { reportWorkbenchPresence: (_userId, signal) => note('presence', signal, true) },
     progress: {
+      ...createSentMessages(
+        prepareOnce(() => env.databases.open(join(env.root, 'progress.db'), createProgressSchema)),
+        Date.now,
+      ),
+      readProgressDecision: (id, decisionId) => ({ of: id, id: decisionId }),
       readProgressOwner: (id) => (held.owners[id] ? { user_id: held.owners[id] } : null),
       readProgressSnapshot: (id) => ({ of: id }),
       acceptProgressStep: never,
@@ -110,8 +121,12 @@ export async function createTestChat(variables: Variables = {}) {
       exchangeCloudHandoff: never,
     },
   })
-  const chat = createChat(fixture.env, needs)
-  fixture.chat.handleMessage = chat.handleMessage
+  const chat = createChat(env, needs)
+  Object.assign(fixture.chat, chat)
   const ofName = (name: string) => asked.flatMap(([each, argument]) => (each === name ? [argument] : []))
-  return { ...fixture, chat, held, asked, ofName }
+  /** As another server process, on the same files. */
+  const restart = () => {
+    fixture.chat.handleMessage = createChat(env, needs).handleMessage
+  }
+  return { ...fixture, chat, held, asked, ofName, restart }
 }

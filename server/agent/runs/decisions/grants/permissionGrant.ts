@@ -1,3 +1,4 @@
+import { firstCharacters } from '../../../../base/clipText.ts'
 import type { PermissionUpdate } from '../../../live/agentSdk.ts'
 import { getToolInputText } from '../../../permissions/approval/toolInput.ts'
 import { type ConfirmationScope, matchesTargetGrant } from '../../../permissions/confirmation/targetGrant.ts'
@@ -73,8 +74,15 @@ function summaryOf(
   return `本会话允许：${describePermissionRules(rules, nameOf)}`
 }
 
+/** A rule may be a whole script, which the card shows already. */
+const RULE_CHARS = 200
+
 function describePermissionRules(rules: readonly PermissionRule[], nameOf: GrantOptions['nameOf']): string {
-  const names = rules.map(({ toolName, ruleContent }) => `${nameOf(toolName)} ${ruleContent ?? ''}`.trim())
+  const names = rules.map(({ toolName, ruleContent }) => {
+    const content = ruleContent ?? ''
+    const shown = firstCharacters(content, RULE_CHARS)
+    return `${nameOf(toolName)} ${shown}${shown === content ? '' : '…'}`.trim()
+  })
   const labels = [...new Set(names)]
   const first = labels.slice(0, 2).join('、')
   return labels.length > 2 ? `${first} 等 ${labels.length} 条规则` : first

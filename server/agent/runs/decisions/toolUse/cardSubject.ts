@@ -1,3 +1,4 @@
+import { firstCharacters } from '../../../../base/clipText.ts'
 import type { Variables } from '../../../../base/processes.ts'
 import {
   commandOf,
@@ -39,6 +40,9 @@ export interface CardSubjectNeeds {
 }
 
 type Plan = ConfirmationPlan | null
+
+/** Whoever wants to read a script to its end finds it whole beside the label. */
+const COMMAND_LABEL_CHARS = 1000
 
 const ACTIONS: Readonly<Record<string, CardAction>> = {
   Bash: { kind: 'execute', summary: '运行 Bash 命令' },
@@ -90,7 +94,8 @@ export function inferPermissionTarget(
   const input = toToolInput(call.input)
   if (toolName === 'Bash') {
     const command = commandOf(input)
-    return { kind: 'command', label: command || 'Bash 命令', ...(command && { command }) }
+    const label = firstCharacters(command, COMMAND_LABEL_CHARS) || 'Bash 命令'
+    return { kind: 'command', label, ...(command && { command }) }
   }
   if (toolName === 'WebSearch') {
     const query = firstText(input, ['query', 'search', 'pattern']).trim()

@@ -1,3 +1,4 @@
+import { DECISION_REQUEST_MAX_BYTES } from '../../../../../contracts/decisions/decisionOperability.ts'
 import { canonicalJson } from '../../../../base/canonicalJson.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { codeOf } from '../../../../base/errors.ts'
@@ -221,6 +222,8 @@ export function offeredGrants(call: ToolCall, nameOf: (toolName: string) => stri
 }
 
 const PREVIEW_CHARS = 20_000
+/** In a card that would otherwise have to be fetched apart. */
+const SHORT_PREVIEW_CHARS = 2000
 
 export function buildPermissionCard(
   needs: CardSubjectNeeds,
@@ -231,7 +234,7 @@ export function buildPermissionCard(
   const { toolName, input, risk, impact, plan, toolOptions } = call
   const undo = impact?.metadata?.undo ?? null
   const preview = JSON.stringify(redactConfirmationPreview(input), null, 2)
-  return {
+  const drawWith = (previewChars: number): DecisionRequest => ({
     protocol: 'permission_request',
     schemaVersion: 1,
     toolName: 'PermissionApproval',
@@ -246,9 +249,12 @@ export function buildPermissionCard(
       choices: choicesOf(offered),
       confirmationScope: offered.allow_session?.confirmationScope ?? null,
       sdkEscalation: buildSdkEscalation(toolOptions),
-      rawInputPreview: sanitizeSdkText(preview, PREVIEW_CHARS),
+      rawInputPreview: sanitizeSdkText(preview, previewChars),
     },
-  }
+  })
+  const card = drawWith(PREVIEW_CHARS)
+  const isTooLarge = Buffer.byteLength(JSON.stringify(card)) > DECISION_REQUEST_MAX_BYTES
+  return isTooLarge ? drawWith(SHORT_PREVIEW_CHARS) : card
 }
 
 function choicesOf({ allow_session: session, allow_tool: tool }: OfferedGrants): Choice[] {

@@ -8,6 +8,7 @@ import {
   escalateChildTermination,
   FORCE_KILL_DELAY_MS,
 } from '../../../live/processes/escalateChildTermination.ts'
+import type { LiveSessions } from '../../../live/sessions/index.ts'
 import type { Progress } from '../../../progress/index.ts'
 import type { Decisions } from '../../decisions/index.ts'
 import type { ConversationRegistry } from '../../request/conversationRegistry.ts'
@@ -36,6 +37,7 @@ export type FinishNeeds = MemoryArchiveNeeds &
     progress: Pick<Progress, 'markRunDeliveryFinalizing'>
     catalogue: Pick<Catalogue, 'broadcastProjectsUpdated'>
     snapshots: Pick<WorkspaceSnapshotService, 'rotateDaily'>
+    live: { sessionRuntimeRegistry: Pick<LiveSessions['sessionRuntimeRegistry'], 'noteTurnTold'> }
   }
 
 interface Parts
@@ -84,6 +86,7 @@ export function createFinishRun(
       attempt('its cards', () => parts.clearPendingRequestsForConversation(conversationId, 'run-ended'))
     }
     attempt('the progress', () => parts.progress.end(run, PROGRESS_OUTCOMES[end.status]))
+    needs.live.sessionRuntimeRegistry.noteTurnTold(run.protection.runPostCaptureSettled)
     attempt('the page', () => parts.tellEnd(run, end))
     const leaving = attempt('the process', () => leaveProcess(run)) ?? null
     attempt('the record', () => recordRun(needs, run, end))

@@ -25,6 +25,7 @@ export interface RunEnd {
 }
 
 const GAVE_UP = '处理过程意外中断，这条消息没有处理完。请重试，或继续对话。'
+const NO_ANSWER = '模型没有给出任何回答。请重试；如果一直这样，请在设置中换一个模型。'
 /** They speak of the agent's process, to whoever reads the log. */
 const ENGINE_CODES: readonly (string | undefined)[] = [
   ...['AGENT_EXITED', 'AGENT_INPUT_ENDED', 'AGENT_INPUT_FULL', 'LIVE_SESSION_CLOSED'],
@@ -50,6 +51,10 @@ export function endOfRun(run: OpenRun, thrown: unknown): RunEnd {
     const error = new AppError('COMMAND_FAILED', marks.failedCommand, { statusCode: 422 })
     return { ...none, status: 'failed', error, errorKind: 'command_failed' }
   }
+  if (thrown === null && isUnanswered(run)) {
+    const error = new AppError('EMPTY_ANSWER', NO_ANSWER, { statusCode: 502 })
+    return { ...none, status: 'failed', error, text: NO_ANSWER, errorKind: 'provider_error' }
+  }
   const apiError = isFailedCall(run) ? marks.shownApiError : null
   if (thrown === null && !isFailedCall(run)) {
     const isError = finalResult?.is_error === true
@@ -69,6 +74,14 @@ export function endOfRun(run: OpenRun, thrown: unknown): RunEnd {
   }
 }
 
+/** The model was asked, and has neither said nor done anything. The agent program calls that a success, too. */
+const isUnanswered = ({ finalResult, reply, activity }: OpenRun) =>
+  finalResult?.subtype === 'success' &&
+  !finalResult.is_error &&
+  finalResult.num_turns > 0 &&
+  reply.assistantMessageSnippets.length === 0 &&
+  Object.keys(activity.toolCounts).length === 0
+
 /** No limit of the run has ended it. The agent program calls a reply a success that was none. */
 const isFailedCall = ({ finalResult }: OpenRun) =>
   finalResult?.is_error === true && ['success', 'error_during_execution'].includes(finalResult.subtype)
@@ -87,9 +100,10 @@ function wordsFor(error: unknown): string {
 }
 
 /** Callers that no user waits for decide by these whether to try again; a page has heard everything. */
-export function markAsTold(error: Error, end: RunEnd): Error {
+export function markAsTold(error: Error, end: RunEnd, { protection }: OpenRun): Error {
   return Object.assign(error, {
     suppressClientNotification: true,
+    hasReachedAgent: protection.runPromptDispatched,
     clientMessage: end.text,
     ...(end.upstreamError && { upstreamFailure: end.upstreamError }),
   })

@@ -30,6 +30,7 @@ import {
   validateStructuredOutput,
 } from '../../options/structuredOutput.ts'
 import type { ConversationRegistry } from '../../request/conversationRegistry.ts'
+import type { StreamedText } from '../../request/runEvents.ts'
 import { isResumed } from '../../request/runRequest.ts'
 import type { RunReply } from '../../types.ts'
 import type { OpenRun, Turn } from '../openRun.ts'
@@ -226,6 +227,8 @@ export function createTurnMessageHandlers(log: Log, parts: TurnMessageParts) {
     }
 
     return async (message) => {
+      // It only keeps the connection to the model open, and would keep a silent run alive.
+      if (isPing(message)) return
       markFirst(message)
       tools.recordSdkMessageActivity(turn, message)
       parts.resetLiveness(turn)
@@ -241,6 +244,9 @@ export function createTurnMessageHandlers(log: Log, parts: TurnMessageParts) {
   }
 }
 
+const isPing = (message: SDKMessage) =>
+  message.type === 'stream_event' && (message.event as { type: string }).type === 'ping'
+
 /** A message as the page gets it; its keys tie each of its blocks to what was streamed of it before. */
 export type ForwardedMessage = SDKMessage & { blockKeys?: string[] }
 
@@ -253,42 +259,59 @@ export interface AssistantBlocks {
   prepare(run: OpenRun, message: SDKAssistantMessage): ForwardedMessage
 }
 
-interface Answers {
-  /** The answer that is being written. */
-  current: string | null
-  /** How many blocks of each have been forwarded. */
-  forwarded: Map<string, number>
+/** The answer of the model that is being written. */
+interface Answer {
+  /** The service's own name for it, which some relays give to every answer. */
+  id: string | null
+  /** How many came before it in the run. */
+  index: number
+  /** How many of its blocks have been forwarded. */
+  forwarded: number
+  /** The texts that the page has seen a part of. */
+  unfinished: Set<string>
 }
 
 export function createAssistantBlocks({ tellPage }: RunReports): AssistantBlocks {
-  const answers = new WeakMap<OpenRun, Answers>()
-  const answersOf = (run: OpenRun) => {
-    const known = answers.get(run) ?? { current: null, forwarded: new Map() }
-    answers.set(run, known)
-    return known
-  }
+  const answers = new WeakMap<OpenRun, Answer>()
   const isWanted = (run: OpenRun) => run.request.capabilities?.streamText === true
-  const keyOf = (answerId: string, index: number) => `${answerId}:${index}`
+  const keyOf = ({ runId }: OpenRun, answer: Answer, block: number) => `${runId}:${answer.index}:${block}`
+
+  function tellText(run: OpenRun, data: StreamedText): void {
+    tellPage(run, { type: 'assistant.delta', providerConversationRef: run.sessionId, data })
+  }
+
+  function beginAnswer(run: OpenRun, id: string): Answer {
+    const before = answers.get(run)
+    // The connection to the model broke in the middle of a sentence, and it begins anew.
+    for (const blockKey of before?.unfinished ?? []) tellText(run, { blockKey, text: '', replaces: true })
+    const answer = { id, index: before ? before.index + 1 : 0, forwarded: 0, unfinished: new Set<string>() }
+    answers.set(run, answer)
+    return answer
+  }
 
   return {
     stream(run, { event, parent_tool_use_id: parent }) {
       // What sub-agents write among themselves is told when it is finished.
       if (!isWanted(run) || parent) return
-      const state = answersOf(run)
-      if (event.type === 'message_start') state.current = event.message.id
-      if (event.type !== 'content_block_delta' || event.delta.type !== 'text_delta' || !state.current) return
-      const { sessionId: providerConversationRef } = run
-      const data = { blockKey: keyOf(state.current, event.index), text: event.delta.text }
-      tellPage(run, { type: 'assistant.delta', providerConversationRef, data })
+      if (event.type === 'message_start') beginAnswer(run, event.message.id)
+      const answer = answers.get(run)
+      if (event.type !== 'content_block_delta' || event.delta.type !== 'text_delta' || !answer) return
+      const blockKey = keyOf(run, answer, event.index)
+      answer.unfinished.add(blockKey)
+      tellText(run, { blockKey, text: event.delta.text })
     },
 
     prepare(run, message) {
       const { id, content } = message.message
       if (!isWanted(run) || message.parent_tool_use_id || !Array.isArray(content)) return message
-      const { forwarded } = answersOf(run)
-      const first = forwarded.get(id) ?? 0
-      forwarded.set(id, first + content.length)
-      return { ...message, blockKeys: content.map((_, index) => keyOf(id, first + index)) }
+      const present = answers.get(run)
+      // Not every answer is streamed.
+      const answer = present?.id === id ? present : beginAnswer(run, id)
+      const first = answer.forwarded
+      answer.forwarded += content.length
+      const blockKeys = content.map((_, index) => keyOf(run, answer, first + index))
+      for (const key of blockKeys) answer.unfinished.delete(key)
+      return { ...message, blockKeys }
     },
   }
 }

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
+import type { StreamedText } from '../../request/runEvents.ts'
 import { createTestTurn, messageOfAgent, resultOf } from '../testTurn.ts'
-import { noteReplyText } from './agentMessages.ts'
+import { createAssistantBlocks, noteReplyText } from './agentMessages.ts'
 import {
   extractPlainTextFromContent,
   formatFilesPersistedOutput,
@@ -56,6 +57,23 @@ it('keeps the end of a long reply, and what its beginning cites', () => {
   expect(text).toMatch(/99 \.+$/)
   expect(text.length).toBeLessThan(4200)
   expect([...reply.ledgerCitationIds]).toEqual(['file:file_a@2'])
+})
+
+it('names each text anew, also where a relay gives every answer the same id', () => {
+  const { turn } = createTestTurn({ capabilities: { streamText: true } })
+  const streamed: string[] = []
+  const tellPage = (_run: unknown, event: { data: StreamedText }) => void streamed.push(event.data.blockKey)
+  const blocks = createAssistantBlocks({ tellPage } as never)
+  const answer = () => {
+    const event = (fields: object) => blocks.stream(turn, messageOfAgent({ event: fields }) as never)
+    event({ type: 'message_start', message: { id: 'msg' } })
+    event({ type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text: 'a' } })
+    return blocks.prepare(turn, { message: { id: 'msg', content: [{ type: 'text' }] } } as never)
+      .blockKeys![0]!
+  }
+  const names = [answer(), answer()]
+  expect(new Set(names).size).toBe(2)
+  expect(streamed).toEqual(names)
 })
 
 it('knows which tools are at work, and for how long they have been silent', () => {

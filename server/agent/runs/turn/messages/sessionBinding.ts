@@ -44,11 +44,14 @@ export function createSessionBinding(
   parts: SessionBindingParts,
   { tellPage }: RunReports,
 ): BindSession {
-  function persistSessionEmployeeBinding({ projectName, userId, built }: Turn, sessionId: string): void {
+  function persistSessionEmployeeBinding(turn: Turn, sessionId: string): void {
+    const { projectName, userId, built, request } = turn
     if (!projectName) return
     const { employeeId = null, name: employeeName = null } = built.employeeContext ?? {}
+    const { clientSessionId = null } = request
+    const beginning = { employeeId, employeeName, clientSessionId }
     needs.sessions
-      .setSessionEmployeeBindingIfAbsent(projectName, sessionId, { employeeId, employeeName }, userId)
+      .setSessionEmployeeBindingIfAbsent(projectName, sessionId, beginning, userId)
       .catch((error) => log.warn('[AgentDiag] The session was not bound to its employee:', messageOf(error)))
   }
 

@@ -16,6 +16,7 @@ beforeEach(() => {
   told = []
   const reports = {
     emitStatus: (_turn: unknown, { phase }: { phase?: string }) => told.push(phase!),
+    emitLiveStatus: (_turn: unknown, message: string) => told.push(message),
     tellPage: (_turn: unknown, { type }: { type: string }) => told.push(type),
   } as never
   const closeLiveRuntimeForFailure = (_run: unknown, reason: string) => void told.push(reason)
@@ -32,6 +33,16 @@ it('ends a turn of which nothing is heard for long', () => {
   vi.advanceTimersByTime(200)
   expect(told).toEqual(['error', 'liveness_timeout'])
   expect([turn.livenessTimedOut, turn.handle.isAborted()]).toEqual([true, true])
+})
+
+it('says that it still waits for a silent model', () => {
+  turn.built.livenessTimeoutMs = 300_000
+  resetLiveness(turn)
+  vi.advanceTimersByTime(65_000)
+  expect(told).toEqual([30, 60].map((seconds) => expect.stringContaining(`${seconds} 秒`)))
+  resetLiveness(turn)
+  vi.advanceTimersByTime(29_000)
+  expect(told).toHaveLength(2)
 })
 
 it('lets a silent tool take longer, and says meanwhile that it waits', () => {

@@ -18,29 +18,44 @@ interface Parts {
   closeLiveRuntimeForFailure(turn: Turn, reason: string): void
 }
 
+/** After so much silence of the model, and again after as much, its user is told that the run still waits. */
+const SILENCE_NOTICE_MS = 30_000
+
 export function createLivenessWatchdog(
   log: Log,
   { reports, closeLiveRuntimeForFailure }: Parts,
 ): LivenessWatchdog {
-  const timers = new WeakMap<OpenRun, NodeJS.Timeout>()
+  const timers = new WeakMap<OpenRun, NodeJS.Timeout[]>()
 
   function stopLiveness(run: OpenRun): void {
-    const timer = timers.get(run)
-    clearTimeout(timer)
-    run.handle.clearTimer(timer)
+    for (const timer of timers.get(run) ?? []) {
+      clearTimeout(timer)
+      run.handle.clearTimer(timer)
+    }
   }
 
   function resetLiveness(turn: Turn): void {
     stopLiveness(turn)
     if (isAtRest(turn)) return
-    const check = () => checkSilence(turn)
-    timers.set(turn, turn.handle.addTimer(setTimeout(check, turn.built.livenessTimeoutMs)))
+    const heardAt = Date.now()
+    const started = [
+      setTimeout(() => checkSilence(turn), turn.built.livenessTimeoutMs),
+      setInterval(() => tellSilence(turn, Date.now() - heardAt), SILENCE_NOTICE_MS),
+    ]
+    for (const timer of started) turn.handle.addTimer(timer)
+    timers.set(turn, started)
+  }
+
+  function tellSilence(turn: Turn, silenceMs: number): void {
+    if (isAtRest(turn) || isAtWork(turn)) return
+    const message = `模型已经 ${Math.round(silenceMs / 1000)} 秒没有回应，仍在等待…`
+    reports.emitLiveStatus(turn, message, { phase: 'model_waiting', silenceMs })
   }
 
   function checkSilence(turn: Turn): void {
     if (isAtRest(turn)) return
     const { activity, built } = turn
-    if (activity.inFlightTools.size === 0 && activity.runBackgroundTasks.size === 0) {
+    if (!isAtWork(turn)) {
       end(turn, 'liveness_timeout', 'AI 通道响应超时，已自动终止任务。')
       return
     }
@@ -88,6 +103,10 @@ export function createLivenessWatchdog(
 
   return { resetLiveness, stopLiveness }
 }
+
+/** Then the model has nothing to say. */
+const isAtWork = ({ activity }: OpenRun) =>
+  activity.inFlightTools.size > 0 || activity.runBackgroundTasks.size > 0
 
 const isAtRest = ({ progressRuntime, handle }: OpenRun) =>
   handle.abortController.signal.aborted || (progressRuntime?.decisions.count() ?? 0) > 0
