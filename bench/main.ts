@@ -18,6 +18,7 @@ import { sockets } from './figures/sockets.ts'
 import { start } from './figures/start.ts'
 import { summaries } from './figures/summaries.ts'
 import { toolServers } from './figures/toolServers.ts'
+import { works } from './figures/works.ts'
 
 const FIGURES: Figure[] = [
   conversation,
@@ -27,6 +28,7 @@ const FIGURES: Figure[] = [
   several,
   start,
   routines,
+  works,
   requests,
   sockets,
   summaries,

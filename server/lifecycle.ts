@@ -52,6 +52,10 @@ const START: Step[] = [
       await plugins.initialize()
     },
   ],
+  [
+    'end the jobs that the assistant had taken over in the last process',
+    ({ work }) => work.settleTakeovers(),
+  ],
   ['let the assistant answer in the rooms', ({ assistant }) => assistant.answerInRooms()],
   [
     'end what the agents of the last process had in the background',
@@ -65,7 +69,14 @@ const AFTERWARDS: Step[] = [
     'tell the pages of workspaces that come and go as folders',
     ({ catalogue }) => catalogue.watchWorkspaceFolders(),
   ],
-  ['let the workspaces work by themselves', ({ routines }) => routines.startTaskRuntime()],
+  [
+    'let the workspaces work by themselves, and go on with what was delegated to them',
+    async ({ routines, work }) => {
+      work.takeDelegatedRuns()
+      const isQueueRunning = await routines.startTaskRuntime()
+      await work.startBackgroundWork({ isQueueRunning })
+    },
+  ],
   [
     'follow what the organisation changes, and tell the pages',
     ({ cloud, sockets }) => {
@@ -119,7 +130,13 @@ const AFTERWARDS: Step[] = [
 /** At a stop these end in this order, each within what is left of the limit, whatever the others do. */
 const STOP: Step[] = [
   // Before the turns end: what the server stops has neither failed nor been given up.
-  ['begin no work any more by itself', ({ routines }) => routines.stopTaskRuntime()],
+  [
+    'begin no work any more by itself',
+    ({ routines, work }) => {
+      work.stopBackgroundWork()
+      return routines.stopTaskRuntime()
+    },
+  ],
   ['end the turns of the agents, so that the pages hear of it', ({ runs }) => runs.endRuns()],
   [
     'close the sessions that live on between turns',

@@ -29,6 +29,7 @@ export function mountRoutes(system: System): Mounts {
       system.mcp.routes,
       system.plugins.routes,
       system.routines.routes,
+      system.work.routes,
     ],
   }
 }

@@ -18,6 +18,7 @@ import type { EmployeesNeeds } from './office/employees/index.ts'
 import type { Playbooks } from './office/playbooks/index.ts'
 import type { RoutinesNeeds } from './office/routines/index.ts'
 import type { SkillsNeeds } from './office/skills/index.ts'
+import type { WorkNeeds } from './office/work/index.ts'
 import type { CloudNeeds } from './outside/cloud/index.ts'
 import type { ConnectorsNeeds } from './outside/connectors/index.ts'
 import type { McpNeeds } from './outside/mcp/index.ts'
@@ -53,9 +54,10 @@ type AllNeeds = AccountsNeeds &
   SkillsNeeds &
   SnapshotsNeeds &
   SocketsNeeds &
-  ToolsNeeds
+  ToolsNeeds &
+  WorkNeeds
 
-type Missing = 'academy' | 'artifacts' | 'companion' | 'mail' | 'memory' | 'onboarding' | 'work'
+type Missing = 'academy' | 'artifacts' | 'companion' | 'mail' | 'memory' | 'onboarding'
 
 /** Neighbours that offer a part of what is asked of them. */
 interface Begun {
@@ -108,6 +110,9 @@ export function createNotBuilt(env: Environment): NotBuilt {
       isSessionVisible: () => true,
       withProactiveInteractive: (request, sink, execute) => execute(request, sink),
       isMivoActorRequest: () => false,
+      // Nobody reminds the user of a work yet; its cards do.
+      recordLocalFact: () => null,
+      closeFollowup: async () => {},
       prepareOzaStandingTurn: async (prompt) => ({ prompt, onPromptDelivered: () => false }),
     },
     companion: {
@@ -180,25 +185,6 @@ export function createNotBuilt(env: Environment): NotBuilt {
     },
     playbooks: {
       enterOrganizationRun: () => () => {},
-    },
-    work: {
-      continuousWorkService: { originDeletionGuard: () => ({ activeWorks: 0, roles: [] }) },
-      continuousWorkStore: { getHandoffDraftForHost: () => null },
-      parseWorkResultCard: () => null,
-      parseWorkBlockerCard: () => null,
-      parseWorkNotice: () => null,
-      renderWorkResultText: () => '',
-      renderWorkBlockerText: () => '',
-      renderWorkNoticeText: () => '',
-      projectHandoffConfirmNotice: (notice) => notice,
-      takeoverClientView: (takeover) => takeover,
-      workInboxToolDenial: () => null,
-      routeExecutionSessionCommand: async () => ({ route: 'pass' }),
-      workSupplementRecordedEvent: () => {
-        throw notAvailable('Delegated work')
-      },
-      recordExecutionSessionSupplement: () => null,
-      recordExecutionSessionStop: () => null,
     },
   }
 }

@@ -20,6 +20,7 @@ import { createEmployees, type Employees } from './office/employees/index.ts'
 import { createPlaybooks, type Playbooks } from './office/playbooks/index.ts'
 import { createRoutines, type Routines } from './office/routines/index.ts'
 import { createSkills, type Skills } from './office/skills/index.ts'
+import { createWork, type Work } from './office/work/index.ts'
 import { type Cloud, createCloud } from './outside/cloud/index.ts'
 import { type Connectors, createConnectors } from './outside/connectors/index.ts'
 import { createMcp, type Mcp } from './outside/mcp/index.ts'
@@ -65,6 +66,7 @@ export interface System extends NotBuilt {
   playbooks: NotBuilt['playbooks'] & Playbooks
   employees: Employees
   routines: Routines
+  work: Work
   cloud: Cloud
   connectors: Connectors
   mcp: Mcp
@@ -104,6 +106,7 @@ export function createSystem(env: Environment): System {
   Object.assign(system.playbooks, createPlaybooks(env, system))
   system.employees = createEmployees(env, system)
   system.routines = createRoutines(env, system)
+  system.work = createWork(env, system)
   system.cloud = createCloud(env, system)
   system.connectors = createConnectors(env, system)
   system.mcp = createMcp(env, system)

@@ -98,6 +98,13 @@ export type WorkContract = Omit<ParsedContract, 'period' | 'coverage'> & {
   coverage?: NonNullable<ParsedContract['coverage']>
 }
 
+/** The other way round, for a model that hands the contract back whole. */
+export const writtenContract = (contract: WorkContract): ParsedContract => ({
+  period: null,
+  coverage: null,
+  ...contract,
+})
+
 export function normalizeParsedContract(parsed: ParsedContract | WorkContract): WorkContract {
   const { period, coverage, ...rest } = parsed
   const contract: WorkContract = { ...rest, ...(period && { period }), ...(coverage && { coverage }) }

@@ -1,5 +1,11 @@
 import { z } from 'zod'
-import { line, normalizeParsedContract, units, workContractSchema } from './workContract.ts'
+import {
+  line,
+  normalizeParsedContract,
+  units,
+  type WorkContract,
+  workContractSchema,
+} from './workContract.ts'
 import { WorkError } from './workError.ts'
 
 /**
@@ -79,6 +85,16 @@ export const claimSessionWorkInputSchema = z.strictObject({
     .describe('约定的每一项依据用户在会话里说过的哪句原话'),
 })
 
+/** What a conversation hands to another workspace; the files by the names that only this takeover knows. */
+export const draftHandoffInputSchema = z.strictObject({
+  ...delegateWorkInputSchema.omit({ relatedWorkId: true }).shape,
+  materials: z
+    .array(z.strictObject({ ref: line(100) }))
+    .max(50)
+    .default([])
+    .describe('要带上的材料：只能填 list_session_materials 给出的 ref'),
+})
+
 export function parseDelegateWorkInput(raw: unknown) {
   return withContract(delegateWorkInputSchema.parse(raw))
 }
@@ -112,6 +128,12 @@ export function parseClaimSessionWorkInput(raw: unknown) {
 }
 export type ClaimSessionWorkInput = ReturnType<typeof parseClaimSessionWorkInput>
 
-function withContract<Input extends { contract: z.infer<typeof workContractSchema> }>(input: Input) {
+export function parseDraftHandoffInput(raw: unknown) {
+  return withContract(draftHandoffInputSchema.parse(raw))
+}
+
+function withContract<Input extends { contract: z.infer<typeof workContractSchema> }>(
+  input: Input,
+): Omit<Input, 'contract'> & { contract: WorkContract } {
   return { ...input, contract: normalizeParsedContract(input.contract) }
 }

@@ -3,6 +3,7 @@ const READS = [
   /\bvariables\??\.([A-Z][A-Z0-9_]*)\b(?! = )/g,
   /(?:(?<![\w.])|\bprocess\.)env\.([A-Z][A-Z0-9_]*)\b(?! = )/g,
   /\bvariables, '([A-Z][A-Z0-9_]*)'/g,
+  /\bdisabledFlag: '([A-Z][A-Z0-9_]*)'/g,
   /\w\[`([A-Z][A-Z0-9_]*\$\{[^`]*\}[A-Z0-9_]*)`\](?! = )/g,
 ]
 const TAKEN_APART = /\{([^{}]*)\}(?:: (?:Variables\b|Environment\['variables'\])| = (?:\w+\.)*variables\b)/g

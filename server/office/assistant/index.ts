@@ -2,6 +2,7 @@ import type { FastifyPluginAsync } from 'fastify'
 import type { Rooms } from '../../agent/rooms/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import type { Datasets } from '../../records/datasets/index.ts'
+import type { Work } from '../work/index.ts'
 import { type AskNeeds, createMivoAskExecutor } from './answers/mivoAskExecutor.ts'
 import { resolveMivoImplementationDir } from './implementationDir.ts'
 import { createMivoAuditLogger, type MivoAuditLogger } from './organisation/mivoAuditLogger.ts'
@@ -15,6 +16,7 @@ import { createOrganisationRoutes } from './organisation/organisationRoutes.ts'
 export interface AssistantNeeds extends AskNeeds {
   rooms: AskNeeds['rooms'] & Pick<Rooms, 'registerParticipantExecutor'>
   datasets: Pick<Datasets, 'buildMivoAskOrgFacts'>
+  work: Pick<Work, 'buildRoomWorkFacts' | 'isMivoRoom' | 'takeovers'>
 }
 
 /** Below what the answer waits for all of it, so that a slow memory service costs its own figures alone. */
@@ -46,10 +48,13 @@ export function createAssistant(env: Environment, needs: AssistantNeeds): Assist
     routes: createOrganisationRoutes(env, mivoGovernanceService, mivoAuditLogger),
     resolveMivoImplementationDir,
     answerInRooms() {
-      // Work facts, memories, standing instructions and takeovers join here as soon as somebody offers them.
+      // Memories and standing instructions join here as soon as somebody offers them.
       const executor = createMivoAskExecutor(env, needs, {
         orgFacts: (question) =>
           needs.datasets.buildMivoAskOrgFacts(question, { memoryTimeoutMs: RECORDED_MEMORY_TIMEOUT_MS }),
+        workFacts: ({ room, inbound }) =>
+          needs.work.buildRoomWorkFacts({ room, inbound, isMivoRoom: needs.work.isMivoRoom(room) }),
+        takeover: needs.work.takeovers,
       })
       needs.rooms.registerParticipantExecutor('mivo', executor)
     },

@@ -3,6 +3,7 @@ import type { Environment } from '../../../base/environment.ts'
 import { isSkillName } from '../../../base/skillName.ts'
 import type { Skills as SkillStore } from '../../../office/skills/index.ts'
 import type { Datasets } from '../../../records/datasets/index.ts'
+import type { DatasetDeclaration } from '../../../records/datasets/packages/declarations/skillDeclarations.ts'
 import type { CapabilityScope } from './databaseConnectors.ts'
 
 type Frontmatter = Readonly<Record<string, unknown>>
@@ -41,7 +42,7 @@ interface SkillDeclarations {
   declarationErrors?: readonly string[]
   requiresLedger: boolean
   ledgerFactTypes: readonly object[]
-  datasetDeclarations: readonly object[]
+  datasetDeclarations: readonly DatasetDeclaration[]
   datasetUsage: readonly string[]
 }
 
@@ -96,13 +97,33 @@ export interface SkillNeeds {
   }
 }
 
-/** Every skill that is at hand, once: what the workspace mounted, what the employee brings, what was picked. */
+/** Every skill that is at hand, and what else the organisation has to offer. */
 export function findSkills(
+  env: Environment,
+  needs: SkillNeeds,
+  scope: Pick<CapabilityScope, 'workspacePath'>,
+  holders: SkillHolders,
+): Skills {
+  const capabilities = listSkillCapabilities(env, needs, scope, holders)
+  const known = new Set(capabilities.map(({ name }) => name))
+  const pool = env.paths.getSystemSkillsDir()
+  const untaken = needs.skills
+    .scanDirectory(pool)
+    .filter(
+      (name) =>
+        isSkillName(name) && !known.has(name) && needs.skills.readCloudBadge(join(pool, name)) !== null,
+    )
+    .sort()
+  return { capabilities, orgToolbox: untaken.length > 0 ? { names: untaken, folder: pool } : null }
+}
+
+/** Each once: what the workspace mounted, what the employee brings, what was picked. */
+export function listSkillCapabilities(
   env: Environment,
   needs: SkillNeeds,
   { workspacePath }: Pick<CapabilityScope, 'workspacePath'>,
   { employee, invokedSkills = [] }: SkillHolders,
-): Skills {
+): SkillCapability[] {
   const pool = env.paths.getSystemSkillsDir()
   const register = workspacePath ? needs.skills.readMountedSkillNamesSync(workspacePath).names : []
   const mounted = [...register].filter(isSkillName)
@@ -138,18 +159,7 @@ export function findSkills(
       grantedTo: null,
     })
   }
-
-  const untaken = needs.skills
-    .scanDirectory(pool)
-    .filter(
-      (name) =>
-        isSkillName(name) && !found.has(name) && needs.skills.readCloudBadge(join(pool, name)) !== null,
-    )
-    .sort()
-  return {
-    capabilities: [...found.values()],
-    orgToolbox: untaken.length > 0 ? { names: untaken, folder: pool } : null,
-  }
+  return [...found.values()]
 }
 
 function describe(

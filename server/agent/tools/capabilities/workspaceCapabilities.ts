@@ -5,7 +5,7 @@ import {
   type PromptNeeds,
   renderWorkspaceCapabilityPrompt,
 } from './capabilityPrompt.ts'
-import { findSkills, type SkillCapability, type SkillHolders, type SkillNeeds } from './skills.ts'
+import { listSkillCapabilities, type SkillCapability, type SkillHolders, type SkillNeeds } from './skills.ts'
 import {
   buildWorkspaceCapabilitySnapshot,
   type CapabilityOptions,
@@ -43,6 +43,8 @@ export interface WorkspaceCapabilities {
   buildWorkspaceCapabilityContext(
     options: CapabilityContextOptions,
   ): Promise<{ snapshot: WorkspaceCapabilitySnapshot; prompt: string }>
+  /** The skills alone, with everything that they state about themselves; without a workspace the employee's. */
+  listWorkspaceSkillCapabilities(options: SkillHolders & { workspacePath: string | null }): SkillCapability[]
   /** Which skills are at hand, and through what. */
   resolveWorkspaceSkillPresence(options: SkillPresenceOptions): Promise<SkillPresence>
 }
@@ -51,6 +53,7 @@ export function createWorkspaceCapabilities(env: Environment, needs: CapabilityN
   return {
     buildWorkspaceCapabilitySnapshot: (options) => buildWorkspaceCapabilitySnapshot(env, needs, options),
     renderWorkspaceCapabilityPrompt: (snapshot) => renderWorkspaceCapabilityPrompt(needs, snapshot),
+    listWorkspaceSkillCapabilities: (options) => listSkillCapabilities(env, needs, options, options),
     resolveWorkspaceSkillPresence: async (options) => resolveWorkspaceSkillPresence(env, needs, options),
 
     async buildWorkspaceCapabilityContext(options) {
@@ -108,7 +111,7 @@ function resolveWorkspaceSkillPresence(
   options: SkillPresenceOptions,
 ): SkillPresence {
   const { workspacePath } = capabilityScopeOf(options)
-  const skills = findSkills(env, needs, { workspacePath }, options).capabilities.map(describe)
+  const skills = listSkillCapabilities(env, needs, { workspacePath }, options).map(describe)
   const countOf = (axis: SkillAxis) => skills.filter((skill) => skill.axis === axis).length
   const invoked = countOf('invocation')
   return {

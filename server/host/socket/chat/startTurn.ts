@@ -2,6 +2,7 @@ import { isTemporarySessionId } from '../../../../contracts/conversation/isTempo
 import type { Runs } from '../../../agent/runs/index.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
+import type { ExecutionSessions } from '../../../office/work/executionSessions.ts'
 import type { Identity } from '../../identity/index.ts'
 import type { Settings } from '../../settings/index.ts'
 import type { ChatSocket } from '../endpoint.ts'
@@ -9,12 +10,6 @@ import type { Sockets } from '../index.ts'
 import type { WsMessage } from '../wsPayload.ts'
 import type { Command, PageOptions } from './pageMessages.ts'
 import type { PageTurns } from './pageTurns.ts'
-
-/** What became of words that belong to a delegated work. */
-interface RoutedCommand {
-  route: string
-  [about: string]: unknown
-}
 
 export type TurnResult = Pick<
   Awaited<ReturnType<Runs['runCommand']>>,
@@ -28,22 +23,7 @@ export interface StartTurnNeeds {
   identity: Pick<Identity, 'buildRuntimeUserContext'>
   settings: Pick<Settings, 'ensureAgentRuntimeConfigured'>
   sockets: Pick<Sockets, 'createClientWsProxy'>
-  work: {
-    /** Takes words that are meant for a delegated work; "pass" leaves them to the conversation. */
-    routeExecutionSessionCommand(words: {
-      sessionId: string | null
-      userId: number
-      text: string
-      clientRequestId: string | null
-    }): Promise<RoutedCommand>
-    /** The receipt for the page. */
-    workSupplementRecordedEvent(receipt: {
-      routed: RoutedCommand
-      sessionId: string | null
-      projectName: string | null
-      clientRequestId: string | null
-    }): object
-  }
+  work: Pick<ExecutionSessions, 'routeExecutionSessionCommand' | 'workSupplementRecordedEvent'>
 }
 
 /** Runs what a user has said to its end; null when the words went to a delegated work. */
@@ -76,7 +56,7 @@ export function createStartTurn(
       const { sessionId = null, projectName = null, projectDisplayName = null } = options
       const origin = { clientInstanceId, clientRequestId, projectName, projectDisplayName }
       const sink = needs.sockets.createClientWsProxy(socket, origin, keep)
-      const words = { sessionId, userId, text, clientRequestId }
+      const words = { sessionId, userId, text, images: options.images, clientRequestId }
       const routed = await needs.work.routeExecutionSessionCommand(words)
       if (routed.route !== 'pass') {
         const receipt = { routed, sessionId, projectName, clientRequestId }

@@ -4,6 +4,7 @@ import { codeOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import { withTimeout } from '../../../base/withTimeout.ts'
 import type { RoomWorkSnapshot } from '../../work/takeover/evaluateTakeover.ts'
+import { roomBrakeIntent } from '../../work/words/userIntent.ts'
 
 /** A question as the room hands it over. */
 export type Question = Parameters<ParticipantExecutor['run']>[0]
@@ -14,6 +15,8 @@ export interface WorkFacts {
   text: string
   snapshot: RoomWorkSnapshot
   activeTakeover: RoomTakeover | null
+  /** What has become of the order that the question was. */
+  brake?: { note: string } | null
 }
 
 /** What the memory service knows about the question. */
@@ -55,6 +58,7 @@ export interface AttachedFacts {
 }
 
 const TOO_SLOW = 'FACTS_TOO_SLOW'
+const ORDER_TIMEOUT_MS = 30_000
 
 /** Asks everybody at once. Nobody is waited for long, and none that fails stops the answer. */
 export async function readAttachedFacts(
@@ -90,9 +94,11 @@ export async function readAttachedFacts(
     }
   }
 
+  const isOrder = roomBrakeIntent(asked.inbound.text) !== null
   const [facts, work, standing, memory] = await Promise.all([
     ask(sources.orgFacts, asked.inbound.text, orgFactsTimeoutMs).catch(goWithout('records')),
-    ask(sources.workFacts, asked, orgFactsTimeoutMs).catch(goWithout('work')),
+    // What has become of an order has to be told, however long the work takes to stop.
+    ask(sources.workFacts, asked, isOrder ? ORDER_TIMEOUT_MS : orgFactsTimeoutMs).catch(goWithout('work')),
     ask(sources.standingFacts, asked, orgFactsTimeoutMs).catch(goWithout('standing')),
     asked.room.userId ? askMemory() : null,
   ])

@@ -209,6 +209,12 @@ test.each(['http-401', 'no-credentials', 'network-error'])(
   },
 )
 
+test('what has become of an order is told even when the model says nothing', async () => {
+  const company = { workFacts: async () => ({ ...work(), brake: { note: '已停止。' } }) }
+  const { end } = await ask({ says: [], ends: { ok: false, degraded: { reason: 'http-401' } }, company })
+  expect(end.text).toMatch(/^已停止。\n\nAI 服务认证失败/)
+})
+
 test('an answer of which nothing is left to show is a failed one', async () => {
   const { end } = await ask({ says: ['[Oza]'] })
   expect(end).toMatchObject({ type: 'room-message-error', reason: 'empty-response' })
@@ -218,6 +224,6 @@ test('without the persona the conversation can’t be answered in', async () => 
   const executor = createMivoAskExecutor(env, { rooms: {} } as never, {
     resources: { resourceRoot: '', cwd: '', sourceRoot: '/nowhere' },
   })
-  const asked = { room: {}, inbound: {} } as Question
+  const asked = { room: {}, inbound: { text: '' } } as Question
   expect(await executor.prepare(asked)).toEqual({ ok: false, reason: 'context-unavailable' })
 })

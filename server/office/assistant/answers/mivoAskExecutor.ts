@@ -96,7 +96,9 @@ export function createMivoAskExecutor(
     const { user } = question.context
     const isMember = isJsonObject(user) && user.auth_mode === 'kavro-cloud'
     const fail = (reason: string, reasoningContent?: string) => {
-      const text = [spoken.text, failureNotice(reason, isMember)].filter((part) => part !== '').join('\n\n')
+      // An order was carried out all the same.
+      const parts = [spoken.text, context.work?.brake?.note, failureNotice(reason, isMember)]
+      const text = parts.filter(Boolean).join('\n\n')
       emit({ type: 'room-message-error', reason, text, reasoningContent })
     }
     const forget = closing.add("the assistant's answer", () => fail('interrupted'))

@@ -67,9 +67,9 @@ export function createTakeoverMarkerFilter(): TakeoverMarkerFilter {
 /** `mayGoOn` tells that what follows can still change how the beginning is to be read. */
 function readOpening(answer: string): Opening & { mayGoOn: boolean } {
   const start = answer.trimStart()
-  const afterLabel = withoutLabel(start)
+  const afterLabel = stripAssistantSelfLabel(start)
   const [line, word] = MARKER.exec(afterLabel) ?? []
-  const text = line === undefined ? afterLabel : withoutLabel(afterLabel.slice(line.length))
+  const text = line === undefined ? afterLabel : stripAssistantSelfLabel(afterLabel.slice(line.length))
   const isAsItWas = text === start
   return {
     kind: KINDS.get(word?.trim() ?? '') ?? null,
@@ -82,7 +82,8 @@ function readOpening(answer: string): Opening & { mayGoOn: boolean } {
   }
 }
 
-function withoutLabel(text: string): string {
+/** Takes off the assistant's own name with which a text begins. */
+export function stripAssistantSelfLabel(text: string): string {
   const label = LABELS.find((each) => text.slice(0, each.length).toLowerCase() === each)
   return label ? text.slice(label.length).replace(/^\s*[:：]?\s*/, '') : text
 }

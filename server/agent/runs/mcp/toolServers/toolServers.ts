@@ -11,6 +11,7 @@ import {
   createRoutineAdminServer,
   type RoutineAdminServerNeeds,
 } from '../../../tools/servers/routines/routineAdminServer.ts'
+import { createWorkToolServers, type WorkToolServersNeeds } from '../../../tools/servers/work/index.ts'
 import {
   createWorkspaceToolServers,
   type WorkspaceToolServersNeeds,
@@ -23,7 +24,8 @@ import type { MakeTools } from './toolServerRun.ts'
 export type ToolServersNeeds = WorkspaceToolServersNeeds &
   RecordsToolServersNeeds &
   RoutineAdminServerNeeds &
-  ConnectorToolServersNeeds
+  ConnectorToolServersNeeds &
+  WorkToolServersNeeds
 
 /** The host's own tool servers by name, each with what makes its tools. A run is offered only what stands here. */
 export type HostToolServers = Readonly<Record<string, MakeTools>>
@@ -38,4 +40,5 @@ export const createToolServers = (
   ...(env && createRecordsToolServers(env, needs)),
   ...(env && createConnectorToolServers(env, needs)),
   ...(env && { 'routine-admin': createRoutineAdminServer(env.log, needs) }),
+  ...(env && createWorkToolServers(env, needs)),
 })

@@ -1,0 +1,98 @@
+import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
+import type { Routines } from '../routines/index.ts'
+import type { Execution } from './execution/index.ts'
+import type { Recovery } from './execution/recovery.ts'
+import type { HandoffService } from './handoff/handoffService.ts'
+import type { WorkReporter } from './reports/workReporter.ts'
+import type { WorkService } from './service/index.ts'
+import type { TakeoverService } from './takeover/takeoverService.ts'
+
+export interface BackgroundWorkNeeds {
+  routines: Pick<Routines, 'registerDelegatedRunExecutor'>
+}
+
+/** What goes on for delegated works while nobody looks. */
+export interface BackgroundWork {
+  /** Whether somebody can carry out a delegated run. */
+  executionReady(): boolean
+  /** Before the queue of runs starts: one that waits there would find nobody. */
+  takeDelegatedRuns(): void
+  /** Before pages come in: a takeover of the last process keeps a new one away. */
+  settleTakeovers(): Promise<void>
+  /** Once the queue has taken up its runs; without it only what is finished goes on its way. */
+  startBackgroundWork(options: { isQueueRunning: boolean }): Promise<void>
+  /** Before the queue stops. */
+  stopBackgroundWork(): void
+}
+
+const REPORT_MS = 2000
+const SWEEP_MS = 15_000
+const REPAIR_MS = 60_000
+
+export function createBackgroundWork(
+  { log, closing }: Pick<Environment, 'closing' | 'log'>,
+  needs: BackgroundWorkNeeds,
+  parts: {
+    execution: Pick<Execution, 'executor' | 'materialEvents'>
+    recovery: Recovery
+    reporter: WorkReporter
+    takeovers: TakeoverService
+    handoff: Pick<HandoffService, 'repairConfirmCards'>
+    service: Pick<WorkService, 'sweepRevisionNotices'>
+  },
+): BackgroundWork {
+  const { execution, recovery, reporter, takeovers, handoff, service } = parts
+  const timers = new Set<NodeJS.Timeout>()
+  let isRegistered = false
+  let isOver = false
+  let forgetEnd = () => {}
+
+  /** Now and from time to time, one round after the other; what fails waits for the next one. */
+  function every(milliseconds: number, what: string, round: () => unknown): void {
+    let isGoingOn = false
+    const begin = async () => {
+      if (isGoingOn) return
+      isGoingOn = true
+      await Promise.try(round).catch((error) => log.warn(`[ContinuousWork] ${what}:`, messageOf(error)))
+      isGoingOn = false
+    }
+    timers.add(setInterval(() => void begin(), milliseconds).unref())
+    void begin()
+  }
+
+  function stopBackgroundWork(): void {
+    isOver = true
+    forgetEnd()
+    for (const timer of timers) clearInterval(timer)
+    timers.clear()
+    execution.materialEvents.stopMaterialEventWatch()
+  }
+
+  return {
+    executionReady: () => isRegistered,
+    takeDelegatedRuns() {
+      needs.routines.registerDelegatedRunExecutor(execution.executor)
+      isRegistered = true
+    },
+    settleTakeovers: takeovers.reconcileOnStartup,
+
+    async startBackgroundWork({ isQueueRunning }) {
+      if (isOver) return
+      forgetEnd = closing.add('the care for delegated works', stopBackgroundWork)
+      const summary = await recovery.reconcileContinuousWork()
+      if (Object.keys(summary).length > 0) log.info('[ContinuousWorkRecovery]', summary)
+      if (isOver) return
+      every(REPORT_MS, 'reports wait', reporter.tick)
+      every(REPAIR_MS, 'notices wait', async () => {
+        takeovers.sweepExpiredAnswers()
+        await service.sweepRevisionNotices()
+        await handoff.repairConfirmCards()
+      })
+      if (!isQueueRunning) return
+      every(SWEEP_MS, 'works wait', recovery.sweepWorks)
+      await execution.materialEvents.startMaterialEventWatch()
+    },
+    stopBackgroundWork,
+  }
+}

@@ -1,0 +1,126 @@
+import { isResolvableGap, type Submission } from '../../../../contracts/work/submission.ts'
+import type { Blocker, BlockerContent, DeliveryEntry, DeliveryRef, ResolutionWay } from '../store/records.ts'
+
+/** Why a work waits, in the form in which every wait is stored. */
+
+/** For how long a work waits for its user before it ends with what there is. */
+const WAIT_DAYS = 14
+
+export const waitExpiresAt = (start = Date.now()) =>
+  new Date(start + WAIT_DAYS * 24 * 3_600_000).toISOString()
+
+/** A version that was published before an attempt was cut off: there to be compared, and counted for nothing. */
+export const referenceTo = ({ deliveryId, revision, title }: DeliveryRef): DeliveryEntry => ({
+  key: null,
+  required: false,
+  state: 'reference',
+  deliveryId,
+  revision,
+  title,
+})
+
+const NOTHING_DONE = { outcome: null, summary: null, coverage: null, openIssues: [] }
+
+type ReadRevision = (datasetId: string) => number | null
+
+/** What the executor lacks, as far as somebody can supply it. */
+export function buildGapBlocker(
+  {
+    submission,
+    deliveries = [],
+    checkedSupplements = 0,
+  }: {
+    submission: Submission
+    deliveries?: readonly DeliveryEntry[]
+    /** How many the attempt has looked at before it said that something is missing still. */
+    checkedSupplements?: number
+  },
+  readRevision: ReadRevision,
+): BlockerContent {
+  const gaps = (submission.gaps ?? []).filter(isResolvableGap)
+  const ways = new Map<string, ResolutionWay>()
+  for (const way of gaps.flatMap(({ resolvableBy }) => resolvableBy)) {
+    const key = way.kind === 'dataset' ? `dataset:${way.datasetId}` : way.kind
+    if (ways.has(key)) continue
+    ways.set(key, way.kind === 'dataset' ? { ...way, baselineRevision: readRevision(way.datasetId) } : way)
+  }
+  const { outcome, summary, coverage, openIssues } = submission
+  return {
+    kind: 'missing_input',
+    gaps: gaps.map(({ key, need, impact }) => ({ key, need, impact })),
+    completedScope: {
+      outcome,
+      summary,
+      coverage,
+      openIssues,
+      deliveries: deliveries.filter(({ state }) => state === 'published'),
+    },
+    resolvableBy: [...ways.values()],
+    reason: { code: outcome, checkedSupplements },
+  }
+}
+
+export function buildInterruptedBlocker({
+  reason,
+  deliveries = [],
+  message = null,
+}: {
+  reason: string
+  deliveries?: readonly DeliveryEntry[]
+  message?: string | null
+}): BlockerContent {
+  return {
+    kind: 'execution_interrupted',
+    gaps: [],
+    completedScope: { ...NOTHING_DONE, deliveries: deliveries.map(asReference) },
+    resolvableBy: [{ kind: 'continue' }],
+    reason: { code: reason, ...(message && { message }) },
+  }
+}
+
+/** What the work has waited for before stays missing. */
+export function buildPausedBlocker({
+  source = 'user',
+  deliveries = [],
+  previous = null,
+}: {
+  source?: string
+  deliveries?: readonly DeliveryEntry[]
+  previous?: Blocker | null
+} = {}): BlockerContent {
+  return {
+    kind: 'paused',
+    gaps: previous?.gaps ?? [],
+    completedScope: previous?.completedScope ?? { ...NOTHING_DONE, deliveries: deliveries.map(asReference) },
+    resolvableBy: withContinue(previous),
+    reason: { code: 'paused', source },
+  }
+}
+
+/** A resumed attempt was refused before it began. */
+export function buildResourceBlocker({
+  code,
+  reason,
+  message,
+  previous = null,
+}: {
+  code: string
+  reason: string
+  message: string
+  previous?: Blocker | null
+}): BlockerContent {
+  return {
+    kind: 'resource_unavailable',
+    gaps: previous?.gaps ?? [],
+    completedScope: previous?.completedScope ?? {},
+    resolvableBy: withContinue(previous),
+    reason: { code, reasonCode: reason, message },
+  }
+}
+
+const asReference = (delivery: DeliveryEntry): DeliveryEntry => ({ ...delivery, state: 'reference' })
+
+const withContinue = (previous: Blocker | null): ResolutionWay[] => [
+  ...(previous?.resolvableBy ?? []).filter(({ kind }) => kind !== 'continue'),
+  { kind: 'continue' },
+]

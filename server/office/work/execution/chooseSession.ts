@@ -1,0 +1,124 @@
+import { markHostTurn } from '../../../../contracts/conversation/injectedPromptContext.ts'
+import type { Runs } from '../../../agent/runs/index.ts'
+import type { WorkStore } from '../store/index.ts'
+import type { Attempt, DeliveryEntry, DeliveryRef, Outcome, Work } from '../store/records.ts'
+import {
+  buildClaimHandoverPrompt,
+  buildContinuationPrompt,
+  buildDelegatedWorkPrompt,
+  continuationTurnOf,
+  type RevisionContext,
+  wrapContinuationTurn,
+} from './workPrompt.ts'
+import type { WorkRuns } from './workRuns.ts'
+
+export interface ChooseSessionNeeds {
+  runs: Pick<Runs, 'projectOwnsSession'>
+}
+
+/** Where an attempt works, and what it is told there. */
+export interface ChosenSession {
+  /** The session in which it goes on; null for a new one. */
+  resumed: string | null
+  prompt: string
+  /** The user's own conversation, which keeps its name and its origin. */
+  isClaimed: boolean
+}
+
+export type ChooseSession = (
+  work: Work,
+  attempt: Attempt,
+  options: { userId: string; workspaceName: string | null },
+) => Promise<ChosenSession>
+
+/** An attempt goes on where the one before has worked, as long as that session is there and free. */
+export function createChooseSession(
+  needs: ChooseSessionNeeds,
+  { store, runs }: { store: WorkStore; runs: WorkRuns },
+): ChooseSession {
+  async function firstResumable(
+    { workId, target: { projectName } }: Work,
+    candidates: readonly (string | null | undefined)[],
+    userId: string,
+    isFree = (sessionId: string) => !runs.isSessionActive(projectName, sessionId),
+  ): Promise<string | null> {
+    for (const sessionId of new Set(candidates)) {
+      if (!sessionId || store.isExecutionSessionHeldByOther(workId, sessionId) || !isFree(sessionId)) continue
+      const isKept = await needs.runs.projectOwnsSession(projectName, sessionId, userId).catch(() => false)
+      if (isKept) return sessionId
+    }
+    return null
+  }
+
+  function revisionContext(work: Work, previous: Attempt): RevisionContext {
+    const revision = store.getRevision(work.workId, work.contractRevision)
+    const { diff = {}, userQuote = null } = revision ?? {}
+    const { endState } = previous
+    if (endState === 'superseded') {
+      const deliveries = versionsOf(runs.listReferences(work, previous.engineRunId))
+      return { mode: 'superseded', diff, userQuote, deliveries }
+    }
+    if (endState === 'succeeded' || endState === 'incomplete') {
+      const base = revision?.baseRevision ? store.getRevision(work.workId, revision.baseRevision) : null
+      const result = base?.resultOutcomeId ? store.getOutcome(base.resultOutcomeId) : null
+      const { deliveries = [] } = (result?.body ?? {}) as { deliveries?: DeliveryEntry[] }
+      const delivered = deliveries.filter(({ state }) => state === 'published' || state === 'reference')
+      return { mode: 'reopened', diff, userQuote, deliveries: versionsOf(delivered) }
+    }
+    const blocker = store.listBlockers(work.workId).at(-1)
+    return {
+      mode: 'waiting',
+      diff,
+      userQuote,
+      deliveries: versionsOf(blocker?.completedScope.deliveries ?? []),
+    }
+  }
+
+  return async (work, attempt, { userId, workspaceName }) => {
+    const { workId } = work
+    const inputs = store.listInputs(workId)
+    const bound = store.getActiveExecutionSession(workId)
+    if (attempt.trigger === 'claim_handover') {
+      // Where the user has a turn of their own, the hand-over waits.
+      const resumed = await firstResumable(work, [bound], userId, () => true)
+      const prompt = buildClaimHandoverPrompt(work, inputs, { resumed: resumed !== null })
+      return { resumed, prompt: markHostTurn(prompt), isClaimed: resumed !== null }
+    }
+
+    const all = store.listOutcomes(workId, { kind: 'supplement' })
+    const carried = all.filter(({ body }) => body?.via === 'handoff')
+    const contract = () => buildDelegatedWorkPrompt(work, inputs, { workspaceName, carried })
+    const supplied = store.listAttemptSupplements(workId, attempt.attemptNo).filter(isSaidHere)
+    if (attempt.trigger === 'initial' && supplied.length === 0) {
+      return { resumed: null, prompt: markHostTurn(contract()), isClaimed: false }
+    }
+
+    const earlier = store.listAttempts(workId).filter(({ attemptNo }) => attemptNo < attempt.attemptNo)
+    const previous = earlier.findLast(({ startedAt }) => startedAt !== null)
+    const latest = earlier.findLast(({ providerSessionRef }) => providerSessionRef)?.providerSessionRef
+    const resumed = previous ? await firstResumable(work, [bound, latest], userId) : null
+    const waits = store.listBlockers(workId).filter((each) => (each.attemptNo ?? 0) < attempt.attemptNo)
+    const revision = attempt.trigger === 'revision' && previous ? revisionContext(work, previous) : null
+    const turn = continuationTurnOf(supplied)
+    const continuation = buildContinuationPrompt({
+      work,
+      blocker: waits.findLast(({ kind }) => kind !== 'resource_unavailable') ?? waits.at(-1) ?? null,
+      // A new session has seen nothing of what came earlier.
+      supplements: resumed ? supplied : all.filter(isSaidHere).filter(({ seq }) => seq <= cursorOf(attempt)),
+      turn,
+      revision,
+      // A new session has the contract in front of it.
+      inputs: resumed || revision ? inputs : null,
+    })
+    const host = resumed ? continuation : `${contract()}\n\n${continuation}`
+    return { resumed, prompt: wrapContinuationTurn(host, turn), isClaimed: false }
+  }
+}
+
+const isSaidHere = ({ body }: Outcome<'supplement'>) => body?.via !== 'handoff'
+const cursorOf = ({ supplementCursor }: Attempt) => supplementCursor ?? 0
+
+const versionsOf = (deliveries: readonly DeliveryEntry[]): DeliveryRef[] =>
+  deliveries.flatMap(({ deliveryId, revision, title }) =>
+    deliveryId && revision ? [{ deliveryId, revision, title }] : [],
+  )

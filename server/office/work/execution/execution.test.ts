@@ -1,0 +1,332 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { says, type TestTurn } from '../../routines/testRoutines.ts'
+import type { ResultBody, SupplementItem } from '../store/records.ts'
+import { contract, scope } from '../store/testStore.ts'
+import { createTestExecution, DONE, type TestExecution } from './testExecution.ts'
+
+let it: TestExecution
+beforeEach(async () => {
+  it = await createTestExecution()
+})
+afterEach(() => it.end())
+
+const ends =
+  (end: object, sessionId = 'session-1'): TestTurn =>
+  (_request, tell) => {
+    tell({ type: 'session-created', sessionId })
+    tell({ type: 'claude-complete', exitCode: 1, ...end })
+  }
+const hangs: TestTurn = (_request, tell) => {
+  tell({ type: 'session-created', sessionId: 'session-1' })
+  return new Promise(() => {})
+}
+const gap = (more: object = {}) => ({
+  key: 'sales',
+  need: '销售部的表',
+  impact: '缺一个部门',
+  resolvableBy: [],
+  ...more,
+})
+
+/** Where a work stands when nothing moves any more, and why. */
+async function settled(workId: string) {
+  const { store } = it
+  await vi.waitFor(() =>
+    expect(it.phaseOf(workId)).toMatch(
+      /^(?:succeeded|incomplete|failed|canceled|waiting_input|handover_pending)$/,
+    ),
+  )
+  const work = store.getWorkForHost(workId)!
+  const result = work.resultOutcomeId ? (store.getOutcome(work.resultOutcomeId)!.body as ResultBody) : null
+  return {
+    work,
+    result,
+    blocker: store.getOpenBlocker(workId),
+    reason: result?.reason ?? store.getOpenBlocker(workId)?.reason.code ?? null,
+  }
+}
+
+/** How a turn ends, and what comes of it: the run's status, the work's phase and the reason. */
+const COURSES: Record<
+  string,
+  [turn: (it: TestExecution) => TestTurn, status: string, phase: string, reason: string | null]
+> = {
+  'everything is handed in': [({ declares }) => declares({}), 'success', 'succeeded', null],
+  'nothing was declared': [() => says('Done'), 'success', 'incomplete', 'outcome_missing'],
+  'the report was not delivered': [
+    ({ declares }) => declares({}, null),
+    'success',
+    'incomplete',
+    'delivery_missing',
+  ],
+  'the report failed': [
+    ({ declares }) => declares({}, { status: 'failed' }),
+    'success',
+    'incomplete',
+    'delivery_failed',
+  ],
+  'the report is another run’s': [
+    ({ declares }) => declares({}, { runId: 'other' }),
+    'success',
+    'incomplete',
+    'delivery_not_owned',
+  ],
+  'a unit is missing after all': [
+    ({ declares }) => declares({ coverage: { includedUnits: [], missingUnits: ['销售部'] } }),
+    'success',
+    'incomplete',
+    'partial',
+  ],
+  'somebody can supply the rest': [
+    ({ declares }) => declares({ outcome: 'partial', gaps: [gap({ resolvableBy: [{ kind: 'file' }] })] }),
+    'success',
+    'waiting_input',
+    'partial',
+  ],
+  'somebody would have to approve': [
+    ({ declares }) =>
+      declares({
+        outcome: 'blocked',
+        gaps: [gap({ kind: 'approval_required' }), gap({ resolvableBy: [{ kind: 'file' }] })],
+      }),
+    'success',
+    'incomplete',
+    'permission_required',
+  ],
+  'the quota is used up': [
+    () => ends({ upstreamError: { retryable: true, kind: 'quota', status: 403 } }),
+    'failed',
+    'waiting_input',
+    'upstream_unavailable',
+  ],
+  'the quota is used up after the declaration': [
+    ({ declares }) =>
+      declares({}, {}, ends({ upstreamError: { retryable: true, kind: 'quota', status: 403 } })),
+    'failed',
+    'succeeded',
+    null,
+  ],
+  'the agent fails': [
+    () => ends({ resultSubtype: 'error_max_turns' }),
+    'failed',
+    'failed',
+    'execution_failed',
+  ],
+  'somebody aborts the session': [
+    () => (_request, tell) => tell({ type: 'session-aborted' }),
+    'canceled',
+    'waiting_input',
+    'session_aborted',
+  ],
+}
+
+test.each(Object.entries(COURSES))('when %s', async (_, [turn, status, phase, reason]) => {
+  const { workId, runId } = await it.begin(turn(it))
+  expect(await settled(workId)).toMatchObject({ work: { phase }, reason })
+  expect(it.rows.getRun(runId)).toMatchObject({ status, executor: 'delegated', attempts: 1 })
+  expect(it.requests).toHaveLength(1)
+})
+
+test('the employee gets the work, and nobody else can speak for it afterwards', async () => {
+  it.staff.push({ id: 'emp-1' })
+  const target = {
+    workspaceId: 'finance',
+    projectName: 'finance',
+    executor: { kind: 'employee', employeeId: 'emp-1' } as const,
+  }
+  const { workId, runId } = await it.begin(it.declares({}), { target, approvalPreset: 'full_access' })
+  const { work } = await settled(workId)
+  expect(work).toMatchObject({
+    engineRunId: runId,
+    providerSessionRef: 'session-1',
+    report: { state: 'pending' },
+  })
+  const [request] = it.requests
+  expect(request).toMatchObject({
+    employeeId: 'emp-1',
+    clientRequestId: runId,
+    triggerType: 'delegated',
+    approvalPreset: 'full_access',
+    conversationId: expect.stringMatching(/^[\da-f-]{36}$/),
+    command: expect.stringContaining('- 目标：周汇总'),
+  })
+  expect(it.capabilities.getWorkRunCapability(request!)).toBeNull()
+})
+
+test.each<[why: string, prepare: () => void, phase: string]>([
+  ['belongs to somebody else now', () => (it.state.localEpoch = 'epoch-2'), 'failed'],
+  ['has another owner', () => (it.state.owner = 2), 'failed'],
+  [
+    'asks before everything',
+    () => vi.spyOn(it.needs.routines, 'resolveRoutineApprovalPreset').mockReturnValue('ask'),
+    'incomplete',
+  ],
+])('nothing begins where the installation %s', async (_, prepare, phase) => {
+  prepare()
+  const { workId, runId } = await it.begin(says('never'))
+  expect((await settled(workId)).work.phase).toBe(phase)
+  expect(it.rows.getRun(runId)).toMatchObject({
+    status: 'failed',
+    attempts: 0,
+    failure_phase: 'before_attempt',
+  })
+  expect(it.requests).toEqual([])
+})
+
+describe('what comes while an attempt', () => {
+  const revise = (workId: string) => {
+    const { appendRevision } = it.store
+    const revised = appendRevision({
+      workId,
+      scope,
+      baseRevision: 1,
+      kind: 'amend',
+      source: 'mivo_turn',
+      contract: { ...contract, requirements: ['按部门分表'] },
+      contractHash: 'hash-2',
+      diff: { addedRequirements: ['按部门分表'] },
+      runId: `revision-${workId}`,
+    })
+    if (revised.stoppingRun) stop(workId, revised.stoppingRun.runId)
+  }
+  /** As the service does it: the run is told, and somebody sees to it that it ends. */
+  const stop = (workId: string, runId: string) => {
+    void it.execution.stopProof.watchStopProof(workId, { runId })
+    void it.routines.cancelTaskRun({ projectName: 'finance', runId })
+  }
+  const EVENTS = {
+    stop(workId: string) {
+      const { work } = it.store.requestCancel(scope, workId, { source: 'user_button' })
+      stop(workId, work.run!.runId)
+    },
+    pause(workId: string) {
+      const { stoppingRun } = it.store.markAttemptStopping(workId, { reason: 'pause' })
+      stop(workId, stoppingRun!.runId)
+    },
+    revise,
+  }
+  const OUTCOMES = { stop: 'canceled', pause: 'waiting_input', revise: 'succeeded' } as const
+
+  /** The moments at which an attempt waits for something. */
+  const MOMENTS: Record<string, (event: () => void) => TestTurn | null> = {
+    'chooses its session': (event) => {
+      const { catalogue } = it.needs
+      const find = catalogue.findProjectByName
+      let calls = 0
+      catalogue.findProjectByName = async (...given) => {
+        const found = await find(...given)
+        if (++calls === 1) event()
+        return found
+      }
+      return null
+    },
+    'waits for its agent': (event) => async () => {
+      event()
+      await new Promise((resolve) => setTimeout(resolve, 20))
+    },
+    'is at work': (event) => async (_request, tell) => {
+      tell({ type: 'session-created', sessionId: 'session-1' })
+      event()
+      await new Promise((resolve) => setTimeout(resolve, 20))
+      tell({ type: 'session-aborted' })
+    },
+  }
+
+  const CASES = Object.keys(MOMENTS).flatMap((moment) =>
+    (Object.keys(EVENTS) as (keyof typeof EVENTS)[]).map((event) => [moment, event] as const),
+  )
+  test.each(CASES)('%s: %s', async (moment, event) => {
+    const turn = MOMENTS[moment]!(() =>
+      EVENTS[event](it.store.listWorksByPhaseForHost(['running'])[0]!.workId),
+    )
+    const begun = await it.begin(turn)
+    // A changed contract lets the next attempt begin by itself.
+    it.turns.push(it.declares({}, {}, says('Done', 'session-2')))
+    await vi.waitFor(() => expect(it.phaseOf(begun.workId)).toBe(OUTCOMES[event]))
+    expect(it.rows.getRun(begun.runId)!.status).toBe('canceled')
+    const asked = moment === 'chooses its session' ? 0 : 1
+    expect(it.requests).toHaveLength(asked + (event === 'revise' ? 1 : 0))
+    if (event !== 'revise') return
+    expect(it.store.listAttempts(begun.workId)).toMatchObject([
+      { endState: 'superseded' },
+      { trigger: 'revision' },
+    ])
+    expect(it.requests.at(-1)!.command).toMatch(/按新约定接着做.*新加要求：按部门分表/s)
+  })
+
+  test('an agent that doesn’t stop keeps the next one away, until the user says so', async () => {
+    const { workId } = await it.begin(hangs)
+    await vi.waitFor(() => expect(it.store.getWorkForHost(workId)!.providerSessionRef).toBe('session-1'))
+    EVENTS.revise(workId)
+    await vi.waitFor(() => expect(it.aborted).toContain('session-1'))
+    it.clock.pass(5000)
+    await new Promise((resolve) => setTimeout(resolve, 20))
+    expect(it.phaseOf(workId)).toBe('attempt_stopping')
+    it.clock.pass(120_000)
+    expect(await settled(workId)).toMatchObject({ reason: 'stop_unconfirmed' })
+    expect(it.requests).toHaveLength(1)
+  })
+
+  test.each(['stop', 'revise'] as const)('has its result taken in: %s', async (event) => {
+    const { workId, runId } = await it.begin(it.declares({}, { status: 'pending' }))
+    await vi.waitFor(() => expect(it.phaseOf(workId)).toBe('finalizing'))
+    EVENTS[event](workId)
+    it.turns.push(it.declares({ summary: '第二版' }, {}, says('Done', 'session-2')))
+    it.deliveries.get(`request-of-${runId}`)!.status = 'published'
+    await vi.waitFor(() => {
+      it.clock.pass(2000)
+      expect(it.phaseOf(workId)).toBe(OUTCOMES[event])
+      if (event === 'revise') expect(it.store.getWorkForHost(workId)!.contractRevision).toBe(2)
+    })
+    const results = it.store.listOutcomes(workId, { kind: 'result' }).map(({ body }) => body)
+    if (event === 'stop') expect(results).toMatchObject([{ phase: 'canceled', stoppedBy: 'user_button' }])
+    else {
+      expect(results).toMatchObject([
+        { phase: 'succeeded', summary: DONE.summary },
+        {
+          phase: 'succeeded',
+          summary: '第二版',
+          previousVersion: { revision: 1, deliveries: [{ revision: 1 }] },
+        },
+      ])
+    }
+  })
+
+  const item: SupplementItem = {
+    kind: 'attachment',
+    name: '销售.csv',
+    source: { workspaceId: 'mivo', path: null, fingerprint: null },
+    copy: { path: 'inbox/销售.csv', fingerprint: 'sha256:abc' },
+  }
+  const supply = () => {
+    const [work] = it.store.listWorksByPhaseForHost(['running', 'finalizing'])
+    const body = { material: true, items: [item] }
+    it.store.supplyWork({ workId: work!.workId, source: 'mivo_turn', messageRef: 'm', body })
+  }
+  const lacksFile = () =>
+    it.declares({ outcome: 'partial', gaps: [gap({ resolvableBy: [{ kind: 'file' }] })] })
+  const SUPPLIED: Record<string, () => TestTurn> = {
+    'is at work': () => (request, tell) => {
+      supply()
+      return lacksFile()(request, tell)
+    },
+    'is cut off': () => (_request, tell) => {
+      supply()
+      tell({ type: 'session-aborted' })
+    },
+    'has its result taken in'() {
+      it.needs.progress.awaitRunDeliveryFinalization = async () => {
+        if (it.store.listWorksByPhaseForHost(['finalizing']).length > 0) supply()
+        return 'none'
+      }
+      return lacksFile()
+    },
+  }
+  test.each(Object.entries(SUPPLIED))('%s: new material', async (_, turn) => {
+    const { workId } = await it.begin(turn())
+    it.turns.push(it.declares({}, {}, says('Done', 'session-2')))
+    await vi.waitFor(() => expect(it.phaseOf(workId)).toBe('succeeded'))
+    const isTold = it.requests.map(({ command }) => String(command).includes('用户补充的文件 inbox/销售.csv'))
+    expect(isTold).toEqual([false, true])
+  })
+})

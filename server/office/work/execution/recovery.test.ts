@@ -1,0 +1,179 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { parseSubmission } from '../../../../contracts/work/submission.ts'
+import type { TestTurn } from '../../routines/testRoutines.ts'
+import type { ResultBody } from '../store/records.ts'
+import { blocker, contract, EXPIRES_AT, scope } from '../store/testStore.ts'
+import { createTestExecution, DONE, type TestExecution } from './testExecution.ts'
+
+let it: TestExecution
+beforeEach(async () => {
+  it = await createTestExecution()
+})
+afterEach(() => it.end())
+
+const hangs: TestTurn = () => new Promise(() => {})
+const runOf = (workId: string) => it.store.getWorkForHost(workId)!.run!.runId
+
+function bound(): string {
+  const { workId } = it.accept()
+  it.store.bindQueuedRun(workId, { workspaceId: 'finance', runId: `${workId}-1` })
+  return workId
+}
+
+function started(): string {
+  const workId = bound()
+  it.store.startAttempt(workId, { runId: runOf(workId) })
+  it.store.bindExecution(workId, { engineRunId: runOf(workId) })
+  return workId
+}
+
+function declared(): string {
+  const workId = started()
+  const runId = runOf(workId)
+  it.deliveries.set('request', { runId, deliveryId: 'd-1', revision: 1 })
+  const body = parseSubmission({ ...DONE, outputs: [{ key: 'report', deliveryRequestId: 'request' }] })
+  it.store.appendSubmission({ workId, runId, contractHash: 'hash-1', body })
+  return workId
+}
+
+/** As the next start closes the rows of runs that were cut off. */
+function endRun(workId: string): void {
+  const runId = runOf(workId)
+  it.rows.createRun({ id: runId, workspaceId: 'finance', triggerType: 'delegated' })
+  if (it.rows.markRunning(runId)) it.rows.markFailed(runId, 'Run interrupted by server restart')
+}
+
+const revise = (workId: string) =>
+  it.store.appendRevision({
+    workId,
+    scope,
+    baseRevision: 1,
+    kind: 'amend',
+    source: 'mivo_turn',
+    contract,
+    contractHash: 'hash-2',
+    runId: `${workId}-revised`,
+  })
+
+interface Left {
+  /** How far the work had come, in its own database and in that of its run. */
+  leave: () => string
+  action: string
+  phase: string
+  /** How often an agent is asked for it afterwards. */
+  asked?: number
+}
+
+/** What a killed server leaves behind, and what the next one makes of it. */
+const LEFT: Record<string, Left> = {
+  'its run was never ordered': {
+    leave: () => it.accept().workId,
+    action: 'requeued',
+    phase: 'running',
+    asked: 1,
+  },
+  'its run was never written down': { leave: bound, action: 'requeued', phase: 'running', asked: 1 },
+  'somebody has canceled its run': {
+    leave() {
+      const workId = bound()
+      it.rows.createRun({ id: runOf(workId), workspaceId: 'finance', triggerType: 'delegated' })
+      it.rows.markCanceled(runOf(workId), 'user')
+      return workId
+    },
+    action: 'canceled',
+    phase: 'canceled',
+  },
+  'an employee was at work': {
+    leave() {
+      const workId = started()
+      endRun(workId)
+      return workId
+    },
+    action: 'waiting',
+    phase: 'waiting_input',
+  },
+  'an employee was at work, and its run is lost': {
+    leave: started,
+    action: 'waiting',
+    phase: 'waiting_input',
+  },
+  'everything was declared': { leave: declared, action: 'finalize', phase: 'succeeded' },
+  'the result was being taken in': {
+    leave() {
+      const workId = declared()
+      it.store.transitionPhase(workId, { to: 'finalizing' })
+      return workId
+    },
+    action: 'finalize',
+    phase: 'succeeded',
+  },
+  'it was being paused': {
+    leave() {
+      const workId = started()
+      it.store.markAttemptStopping(workId, { reason: 'pause' })
+      return workId
+    },
+    action: 'paused',
+    phase: 'waiting_input',
+  },
+  'it was being revised': {
+    leave() {
+      const workId = started()
+      revise(workId)
+      return workId
+    },
+    action: 'requeued',
+    phase: 'running',
+    asked: 1,
+  },
+  'it was revised while the result was taken in': {
+    leave() {
+      const workId = started()
+      it.store.transitionPhase(workId, { to: 'finalizing' })
+      revise(workId)
+      it.store.commitResult(workId, { to: 'succeeded' })
+      return workId
+    },
+    action: 'revision_reopened',
+    phase: 'running',
+    asked: 1,
+  },
+  'it was being stopped': {
+    leave() {
+      const workId = started()
+      it.store.requestCancel(scope, workId, { source: 'user_button' })
+      return workId
+    },
+    action: 'canceled',
+    phase: 'canceled',
+  },
+}
+
+test.each(Object.entries(LEFT))('a server died when %s', async (_, { leave, action, phase, asked = 0 }) => {
+  it.turns.push(hangs, hangs)
+  const workId = leave()
+  expect(await it.recovery.reconcileContinuousWork()).toEqual({ [action]: 1 })
+  await vi.waitFor(() => expect(it.phaseOf(workId)).toBe(phase))
+  // Neither the next look nor the next start does anything twice.
+  await it.recovery.sweepWorks()
+  await it.recovery.reconcileContinuousWork()
+  expect([it.phaseOf(workId), it.requests.length]).toEqual([phase, asked])
+})
+
+test('a work that nobody comes back to ends with what there is, however often it tried to go on', async () => {
+  const workId = started()
+  const completedScope = { summary: '两个部门好了', openIssues: ['缺销售部'] }
+  const missing = { ...blocker('missing_input'), completedScope }
+  it.store.parkWaiting(workId, { attemptEndState: 'partial', expiresAt: EXPIRES_AT, blocker: missing })
+  expect(await it.recovery.sweepWorks()).toEqual({})
+  vi.spyOn(it.needs.routines, 'resolveRoutineApprovalPreset').mockReturnValue('ask')
+  it.store.supplyWork({ workId, source: 'mivo_turn', body: { material: true, items: [] } })
+  expect(await it.recovery.sweepWorks()).toEqual({ queued: 1 })
+  await vi.waitFor(() => expect(it.store.getOpenBlocker(workId)?.kind).toBe('resource_unavailable'))
+
+  it.clock.set(EXPIRES_AT)
+  expect(await it.recovery.sweepWorks()).toEqual({ expired: 1 })
+  const { phase, resultOutcomeId } = it.store.getWorkForHost(workId)!
+  const result = it.store.getOutcome(resultOutcomeId!)!.body as ResultBody
+  expect([phase, result]).toMatchObject(['incomplete', { reason: 'wait_expired', ...completedScope }])
+})

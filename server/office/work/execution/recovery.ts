@@ -1,0 +1,183 @@
+import { canTransitionWorkPhase, type WorkPhase } from '../../../../contracts/work/workPhases.ts'
+import type { Environment } from '../../../base/environment.ts'
+import { codeOf, messageOf } from '../../../base/errors.ts'
+import type { Identity } from '../../../host/identity/index.ts'
+import { type Clock, isoOf } from '../../routines/clock.ts'
+import type { WorkStore } from '../store/index.ts'
+import type { Work } from '../store/records.ts'
+import type { AttemptEnds } from './attemptEnds.ts'
+import type { NextAttempts } from './nextAttempts.ts'
+import type { Settled, UnfinishedWorks } from './unfinishedWorks.ts'
+import type { WorkRuns } from './workRuns.ts'
+
+export interface RecoveryNeeds {
+  identity: Pick<Identity, 'currentEpoch'>
+}
+
+interface Parts {
+  store: WorkStore
+  runs: WorkRuns
+  ends: AttemptEnds
+  nextAttempts: NextAttempts
+  unfinished: UnfinishedWorks
+  clock: Clock
+  handoff: {
+    /** Lays the files down that belong to an accepted hand-off; fails when that can't be done. */
+    prepareAcceptedHandoff(work: Work): Promise<unknown>
+    /** Removes what half-finished hand-offs have copied. */
+    cleanupHandoffStaging(): Promise<number>
+  }
+}
+
+type Action = Settled | 'running' | 'busy' | 'queued' | 'expired' | 'dropped' | 'reopened'
+
+/** How often something was done, by its name. */
+export type Summary = Partial<Record<string, number>>
+
+/**
+ * Looks after works that nobody else does: those that wait for something, and those that were left behind by a kill, a
+ * failed write or a run that was ended elsewhere. Coming by twice changes nothing.
+ */
+export interface Recovery {
+  /** Once after the start, when the queue has taken up its runs again. */
+  reconcileContinuousWork(): Promise<Summary>
+  sweepWorks(): Promise<Summary>
+}
+
+const WAITING: readonly WorkPhase[] = ['waiting_input', 'handover_pending']
+const UNDER_WAY: readonly WorkPhase[] = [
+  ...(['queued', 'resume_queued', 'running'] as const),
+  ...(['attempt_stopping', 'cancel_requested', 'finalizing'] as const),
+]
+
+/** Whoever accepts a work has ordered its run by then, or never will. */
+const ACCEPTED_WITHIN_MS = 10 * 60_000
+
+export function createRecovery(
+  { log }: Pick<Environment, 'log'>,
+  needs: RecoveryNeeds,
+  parts: Parts,
+): Recovery {
+  const { store, runs, ends, nextAttempts, unfinished, handoff, clock } = parts
+
+  /** Accepted, and its first run never ordered: the server ended in between. */
+  async function beginAccepted(work: Work): Promise<Action> {
+    const { workId, originKind } = work
+    if (originKind === 'space_handoff') {
+      try {
+        await handoff.prepareAcceptedHandoff(work)
+      } catch (error) {
+        const message = `交接的材料没有备齐，这件工作没有开始：${messageOf(error)}`
+        ends.end(work, 'failed', { reason: 'handoff_failed', code: codeOf(error) ?? null, message })
+        return 'failed'
+      }
+    }
+    // The user may have stopped it while its files were copied.
+    if (store.getWorkForHost(workId)?.phase !== 'queued') return 'skip'
+    const runId = runs.newRunId()
+    store.bindQueuedRun(workId, { workspaceId: work.target.workspaceId, runId })
+    await runs.enqueue(work, runId)
+    return 'requeued'
+  }
+
+  async function lookAfterRun(workId: string, projectName: string): Promise<Action> {
+    const stateOf = await runs.openRuns(projectName)
+    const work = store.getWorkForHost(workId)
+    // Whoever accepts a work at this moment orders its run.
+    if (!work?.run || !UNDER_WAY.includes(work.phase)) return 'skip'
+    const { runId } = work.run
+    const isUnbegun = work.phase === 'queued' || work.phase === 'resume_queued'
+    if (!stateOf) {
+      if (!isUnbegun) return unfinished.settle(work, null)
+      const message = '要处理它的工作空间已经不在了，这件工作没有做'
+      return ends.end(work, 'failed', { reason: 'target_gone', message }) ? 'failed' : 'skip'
+    }
+    const state = stateOf(runId)
+    if (state.is === 'going on') return 'running'
+    if (state.is === 'over') return unfinished.settle(work, state.row)
+    if (!isUnbegun) return unfinished.settle(work, null)
+    await runs.enqueue(work, runId)
+    return 'requeued'
+  }
+
+  async function lookAfterWait({ workId, phase }: Work): Promise<Action | null> {
+    if (phase === 'handover_pending') return nextAttempts.handoverIfIdle(workId)
+    const blocker = store.getOpenBlocker(workId)
+    const isOver = blocker?.expiresAt && blocker.expiresAt <= isoOf(clock.now())
+    return isOver ? expire(workId) : nextAttempts.resumeIfPending(workId)
+  }
+
+  /** Nobody has come back to it: it ends with what there is. */
+  function expire(workId: string): Action {
+    const work = store.getWorkForHost(workId)
+    const blocker = store.getOpenBlocker(workId)
+    if (!work || !blocker || !canTransitionWorkPhase(work.phase, 'incomplete')) return 'skip'
+    const { outcome, summary, coverage, openIssues = [], deliveries = [] } = blocker.completedScope
+    const isEnd = ends.end(work, 'incomplete', {
+      reason: 'wait_expired',
+      outcome: outcome ?? null,
+      summary: summary ?? null,
+      summarySource: summary ? 'executor_submission' : null,
+      coverage: coverage ?? null,
+      openIssues,
+      gaps: blocker.gaps,
+      deliveries,
+    })
+    return isEnd ? 'expired' : 'skip'
+  }
+
+  /** One that can't be helped keeps no other from it. */
+  async function each(
+    works: readonly Work[],
+    look: (work: Work) => Promise<Action | null>,
+    summary: Summary,
+    prefix = '',
+  ): Promise<void> {
+    for (const work of works) {
+      try {
+        const action = await look(work)
+        if (action) count(summary, prefix + action)
+      } catch (error) {
+        log.warn('[ContinuousWorkRecovery] work skipped:', work.workId, messageOf(error))
+      }
+    }
+  }
+
+  const isLeftBehind = ({ phase, createdAt }: Work) =>
+    phase === 'queued' && Date.parse(createdAt) + ACCEPTED_WITHIN_MS < clock.now()
+  const lookAfter = async (work: Work): Promise<Action> => {
+    if (work.run) return lookAfterRun(work.workId, work.target.projectName)
+    return isLeftBehind(work) ? beginAccepted(work) : 'skip'
+  }
+
+  return {
+    async reconcileContinuousWork() {
+      const summary: Summary = {}
+      const epoch = needs.identity.currentEpoch()
+      if (!epoch) return summary
+      const { localEpoch } = epoch
+      const works = store.listWorksByPhaseForHost(UNDER_WAY, { localEpoch })
+      await each(works, (work) => (work.run ? lookAfter(work) : beginAccepted(work)), summary)
+      const removed = await handoff.cleanupHandoffStaging().catch((error) => {
+        log.warn('[ContinuousWorkRecovery] handoff staging cleanup skipped:', messageOf(error))
+        return 0
+      })
+      if (removed > 0) count(summary, 'handoff_staging_removed', removed)
+      const promote = ({ workId }: Work) => nextAttempts.promotePendingRevision(workId)
+      await each(store.listWorksWithPendingRevisionForHost({ localEpoch }), promote, summary, 'revision_')
+      return summary
+    },
+
+    async sweepWorks() {
+      const summary: Summary = {}
+      if (store.expireHandoffDraftsForHost(isoOf(clock.now())).length > 0) count(summary, 'handoff_expired')
+      await each(store.listWorksByPhaseForHost(WAITING), lookAfterWait, summary)
+      await each(store.listWorksByPhaseForHost(UNDER_WAY), lookAfter, summary)
+      return summary
+    },
+  }
+}
+
+function count(summary: Summary, name: string, by = 1): void {
+  summary[name] = (summary[name] ?? 0) + by
+}

@@ -1,0 +1,148 @@
+import { isTerminalWorkPhase, type WorkPhase } from '../../../contracts/work/workPhases.ts'
+import { codeOf, messageOf } from '../../base/errors.ts'
+import type { Log } from '../../base/log.ts'
+import type { UserId } from '../../base/userId.ts'
+import type { Identity } from '../../host/identity/index.ts'
+import type { WorkService } from './service/index.ts'
+import type { Outcome, Work, WorkStore } from './store/index.ts'
+
+export interface ExecutionSessionsNeeds {
+  identity: Pick<Identity, 'currentEpoch'>
+}
+
+export interface RoutedWords {
+  /** "pass" leaves them to the conversation. */
+  route: 'pass' | 'supplement_only' | 'supplement_and_resume'
+  workId?: string
+  title?: string
+  queued?: boolean
+  replayed?: boolean
+}
+
+interface Sessions {
+  /** By every id under which the conversation is known. */
+  sessionIds: readonly string[]
+  userId: UserId | null
+}
+
+/**
+ * What a user does in the conversation in which a work of theirs is carried out. The work has one driver, so that
+ * words become something for its next attempt and no turn of their own. Nobody's words are ever lost by it.
+ */
+export interface ExecutionSessions {
+  routeExecutionSessionCommand(words: {
+    sessionId: string | null
+    userId: UserId | null
+    text: string
+    images?: readonly unknown[] | null | undefined
+    clientRequestId: string | null
+  }): Promise<RoutedWords>
+  /** The receipt for the page. */
+  workSupplementRecordedEvent(receipt: {
+    routed: { route: string; workId?: unknown; title?: unknown }
+    sessionId: string | null
+    projectName: string | null
+    clientRequestId: string | null
+  }): object
+  /** Words that go into the running turn are kept for the work as well. Never fails. */
+  recordExecutionSessionSupplement(
+    words: Sessions & { messageRef: string; text: string },
+  ): Outcome<'user_supplement'> | null
+  /** Before the run is stopped, or its end would count as a failure. Never fails. */
+  recordExecutionSessionStop(stop: Sessions): ReturnType<WorkStore['requestCancel']> | null
+}
+
+/** In these nobody waits for words, and the next attempt reads them. */
+const RECORDING: readonly WorkPhase[] = [
+  ...(['queued', 'resume_queued', 'running', 'finalizing', 'attempt_stopping'] as const),
+]
+
+export function createExecutionSessions(
+  log: Log,
+  needs: ExecutionSessionsNeeds,
+  { store, service }: { store: WorkStore; service: Pick<WorkService, 'supplyFromExecutionSession'> },
+): ExecutionSessions {
+  function findOwnWork({ sessionIds, userId }: Sessions): Work | null {
+    if (userId === null || userId === undefined) return null
+    const work = store.findActiveWorkBySessionForHost(sessionIds)
+    return work?.ownerUserId === String(userId) ? work : null
+  }
+
+  return {
+    async routeExecutionSessionCommand({ sessionId, userId, text, images, clientRequestId }) {
+      if (!sessionId || userId === null || userId === undefined) return { route: 'pass' }
+      let work: Work | null
+      try {
+        work = findOwnWork({ sessionIds: [sessionId], userId })
+        // Whoever the installation belongs to now has nothing to do with works of before.
+        if (work?.localEpoch !== needs.identity.currentEpoch()?.localEpoch) work = null
+      } catch (error) {
+        log.warn('[ContinuousWork] execution session route unavailable', messageOf(error))
+        return { route: 'pass' }
+      }
+      if (!work) return { route: 'pass' }
+      const { workId, title, phase } = work
+      const isHeard = phase === 'waiting_input' || RECORDING.includes(phase)
+      if (!isHeard || (!text.trim() && !images?.length)) return { route: 'pass', workId }
+      try {
+        const words = { userId, work, text, images: images ?? [], clientRequestId }
+        const { queued, replayed } = await service.supplyFromExecutionSession(words)
+        const route = queued ? 'supplement_and_resume' : 'supplement_only'
+        return { route, workId, title, queued, replayed }
+      } catch (error) {
+        // The work has ended at this very moment: this is ordinary talk again.
+        const isOver = codeOf(error) === 'WORK_STATE_CONFLICT' && isEnded(workId)
+        if (isOver) return { route: 'pass', workId }
+        throw error
+      }
+    },
+
+    workSupplementRecordedEvent({ routed, sessionId, projectName, clientRequestId }) {
+      const { route, workId, title } = routed
+      const name = title ? `「${String(title)}」` : '这件工作'
+      const note =
+        route === 'supplement_and_resume'
+          ? `已记为${name}的补充，员工会接着做。`
+          : `已记为${name}的补充；员工正在处理的这一步用不上，下一次处理时会一并核对。`
+      return {
+        type: 'work-supplement-recorded',
+        sessionId,
+        projectName,
+        clientRequestId,
+        workId,
+        route,
+        note,
+      }
+    },
+
+    recordExecutionSessionSupplement({ messageRef, text, ...sessions }) {
+      if (!messageRef) return null
+      try {
+        const work = findOwnWork(sessions)
+        if (!work) return null
+        const runId = work.run?.runId ?? null
+        return store.appendUserSupplement({ workId: work.workId, runId, messageRef, text })
+      } catch (error) {
+        log.warn('[ContinuousWork] supplement not recorded', messageOf(error))
+        return null
+      }
+    },
+
+    recordExecutionSessionStop(sessions) {
+      try {
+        const work = findOwnWork(sessions)
+        if (!work) return null
+        const { localEpoch, ownerUserId, workId } = work
+        return store.requestCancel({ localEpoch, ownerUserId }, workId, { source: 'execution_session' })
+      } catch (error) {
+        log.warn('[ContinuousWork] stop intent not recorded', messageOf(error))
+        return null
+      }
+    },
+  }
+
+  function isEnded(workId: string): boolean {
+    const phase = store.getWorkForHost(workId)?.phase
+    return !phase || isTerminalWorkPhase(phase) || phase === 'cancel_requested'
+  }
+}

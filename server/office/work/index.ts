@@ -1,0 +1,137 @@
+import type { FastifyPluginAsync } from 'fastify'
+import type { VerifiedRoom } from '../../agent/rooms/roomResolver.ts'
+import type { Environment } from '../../base/environment.ts'
+import { type Clock, systemClock } from '../routines/clock.ts'
+import { type BackgroundWork, type BackgroundWorkNeeds, createBackgroundWork } from './backgroundWork.ts'
+import { type CapabilityDirectoryNeeds, createCapabilityDirectory } from './directory/capabilityDirectory.ts'
+import { createExecution, type ExecutionNeeds } from './execution/index.ts'
+import { createRecovery, type RecoveryNeeds } from './execution/recovery.ts'
+import {
+  createExecutionSessions,
+  type ExecutionSessions,
+  type ExecutionSessionsNeeds,
+} from './executionSessions.ts'
+import { createHandoffMaterials, type HandoffMaterialsNeeds } from './handoff/handoffMaterials.ts'
+import {
+  createHandoffService,
+  type HandoffService,
+  type HandoffServiceNeeds,
+} from './handoff/handoffService.ts'
+import { parseWorkBlockerCard, renderWorkBlockerText } from './reports/blockerCard.ts'
+import { createNoticeWriter, type NoticeWriterNeeds } from './reports/noticeWriter.ts'
+import { parseWorkResultCard, renderWorkResultText } from './reports/resultCard.ts'
+import { createResolveWorkNames, type WorkNamesNeeds } from './reports/workNames.ts'
+import { parseWorkNotice, projectHandoffConfirmNotice, renderWorkNoticeText } from './reports/workNotice.ts'
+import { createWorkReporter, type WorkReporterNeeds } from './reports/workReporter.ts'
+import { createWorkRoutes, type WorkRoutesNeeds } from './routes.ts'
+import { createWorkService, type WorkService, type WorkServiceNeeds } from './service/index.ts'
+import { createWorkStore, type WorkStore, type WorkStoreNeeds } from './store/index.ts'
+import {
+  createReadRoomRequests,
+  type ReadRoomRequests,
+  type RoomRequestsNeeds,
+} from './takeover/roomRequests.ts'
+import { type BuildRoomWorkFacts, createBuildRoomWorkFacts } from './takeover/roomWorkFacts.ts'
+import { takeoverServiceContext } from './takeover/takeoverContext.ts'
+import { createTakeoverRunBridge, type TakeoverRunBridgeNeeds } from './takeover/takeoverRunBridge.ts'
+import {
+  createTakeoverService,
+  type TakeoverService,
+  type TakeoverServiceNeeds,
+  takeoverClientView,
+} from './takeover/takeoverService.ts'
+import { findSubmissionTechnicalText } from './technicalText.ts'
+import { findForeignMaterialClaims, workInboxToolDenial } from './workInbox.ts'
+
+export type WorkNeeds = BackgroundWorkNeeds &
+  CapabilityDirectoryNeeds &
+  ExecutionNeeds &
+  ExecutionSessionsNeeds &
+  HandoffMaterialsNeeds &
+  HandoffServiceNeeds &
+  NoticeWriterNeeds &
+  RecoveryNeeds &
+  RoomRequestsNeeds &
+  TakeoverRunBridgeNeeds &
+  TakeoverServiceNeeds &
+  WorkNamesNeeds &
+  WorkReporterNeeds &
+  WorkRoutesNeeds &
+  WorkServiceNeeds &
+  WorkStoreNeeds
+
+/** Functions that need no store, also at hand for whoever has the works. */
+const pureFunctions = {
+  parseWorkResultCard,
+  renderWorkResultText,
+  parseWorkBlockerCard,
+  renderWorkBlockerText,
+  parseWorkNotice,
+  renderWorkNoticeText,
+  projectHandoffConfirmNotice,
+  takeoverClientView,
+  takeoverServiceContext,
+  workInboxToolDenial,
+  findForeignMaterialClaims,
+  findSubmissionTechnicalText,
+}
+
+type PureFunctions = typeof pureFunctions
+
+/**
+ * Delegated works: what a user has asked the assistant to see to, and what a workspace does in their absence until it is
+ * done. Every work has a contract, attempts, and a conversation to which it reports.
+ */
+export interface Work extends PureFunctions, BackgroundWork, ExecutionSessions {
+  continuousWorkStore: WorkStore
+  continuousWorkService: WorkService & HandoffService
+  takeovers: TakeoverService
+  /** For whoever answers in a room. */
+  buildRoomWorkFacts: BuildRoomWorkFacts
+  readRoomRequests: ReadRoomRequests
+  isMivoRoom(room: VerifiedRoom): boolean
+  routes: FastifyPluginAsync
+}
+
+export function createWork(
+  env: Environment,
+  needs: WorkNeeds,
+  { clock = systemClock }: { clock?: Clock } = {},
+): Work {
+  const store = createWorkStore(env, needs, clock)
+  const notices = createNoticeWriter(needs)
+  const namesOf = createResolveWorkNames(needs)
+  const execution = createExecution(env, needs, { store, clock })
+  const directory = createCapabilityDirectory(env.log, needs, store)
+  const executionReady = () => background.executionReady()
+  const parts = { ...execution, store, clock, notices, namesOf, directory, executionReady }
+
+  const service = createWorkService(env, needs, parts)
+  const materials = createHandoffMaterials(env, needs, parts)
+  const handoff = createHandoffService(env, needs, { ...parts, service, materials })
+  const isMivoRoom = ({ projectPath, displayName }: VerifiedRoom) =>
+    needs.permissions.isMivoProject({ fullPath: projectPath, displayName })
+  const takeovers: TakeoverService = createTakeoverService(env, needs, { ...parts, hands: () => hands })
+  const hands = createTakeoverRunBridge(env, needs, { takeovers, service, notices, isMivoRoom })
+  const background = createBackgroundWork(env, needs, {
+    execution,
+    recovery: createRecovery(env, needs, { ...parts, handoff }),
+    reporter: createWorkReporter(env, needs, { ...parts, resolveWorkNames: namesOf }),
+    takeovers,
+    handoff,
+    service,
+  })
+
+  return {
+    ...pureFunctions,
+    ...background,
+    ...createExecutionSessions(env.log, needs, { store, service }),
+    continuousWorkStore: store,
+    continuousWorkService: { ...service, ...handoff },
+    takeovers,
+    buildRoomWorkFacts: createBuildRoomWorkFacts(env, needs, { service, takeovers }),
+    readRoomRequests: createReadRoomRequests(env, needs),
+    isMivoRoom,
+    routes: createWorkRoutes(env.log, needs, { service, handoff, takeovers, isMivoRoom }),
+  }
+}

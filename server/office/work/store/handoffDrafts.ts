@@ -1,0 +1,128 @@
+import { randomUUID } from 'node:crypto'
+import { HANDOFF_DRAFT_STATES, type HandoffDraftState } from '../../../../contracts/work/workVocabulary.ts'
+import { checkedScope, required, type StoreParts, stateConflict } from './changes.ts'
+import type { HandoffDraft, WorkScope } from './records.ts'
+import { type HandoffDraftRow, toHandoffDraft } from './rows.ts'
+
+export type NewHandoffDraft = Pick<
+  HandoffDraft,
+  'takeoverId' | 'requestRef' | 'source' | 'target' | 'contract' | 'routingId' | 'expiresAt'
+> & {
+  scope: WorkScope
+  evidenceRefs?: readonly string[]
+  materials?: readonly unknown[]
+  userChoice?: boolean
+}
+
+/** Jobs that would leave their conversation for another workspace, if the user agrees. */
+export interface HandoffDrafts {
+  /** One that waits for an answer stays the only one of its takeover. */
+  insertHandoffDraft(draft: NewHandoffDraft): { replayed: boolean; draft: HandoffDraft }
+  getHandoffDraft(scope: WorkScope, draftId: string): HandoffDraft | null
+  getHandoffDraftForHost(draftId: string): HandoffDraft | null
+  findPendingHandoffDraftForHost(takeoverId: string): HandoffDraft | null
+  listHandoffDraftsMissingCardForHost(options?: { nowIso?: string; limit?: unknown }): HandoffDraft[]
+  /** Whether this call has changed the draft: of a yes and a no at once, only one does. */
+  setHandoffDraftState(
+    draftId: string,
+    change: { to: HandoffDraftState; workId?: string | null; cardMessageId?: string | null },
+  ): boolean
+  expireHandoffDraftsForHost(nowIso: string): HandoffDraft[]
+  /** The folder names of every workspace to which a hand-off was drafted. */
+  listHandoffTargetWorkspacesForHost(): string[]
+}
+
+const MAX_DRAFTS = 200
+
+export function createHandoffDrafts({ prepare, now, inTransaction }: StoreParts): HandoffDrafts {
+  const findOne = (sql: string, ...values: unknown[]) => {
+    const row = prepare<HandoffDraftRow>(`SELECT * FROM cw_handoff_drafts WHERE ${sql}`).get(...values)
+    return row ? toHandoffDraft(row) : null
+  }
+  const findAll = (sql: string, ...values: unknown[]) =>
+    prepare<HandoffDraftRow>(`SELECT * FROM cw_handoff_drafts WHERE ${sql}`)
+      .all(...values)
+      .map(toHandoffDraft)
+  const findPending = (takeoverId: string) =>
+    findOne(`takeover_id = ? AND state = 'awaiting_confirm'`, takeoverId)
+
+  const set = (draftId: string, sql: string, ...values: unknown[]) =>
+    prepare(`UPDATE cw_handoff_drafts SET updated_at = ?, ${sql} AND draft_id = ?`).run(
+      ...[now(), ...values, draftId],
+    ).changes > 0
+
+  return {
+    insertHandoffDraft: ({ scope, source, target, ...draft }) =>
+      inTransaction(() => {
+        const { localEpoch, ownerUserId } = checkedScope(scope)
+        const takeoverId = required('takeoverId', draft.takeoverId)
+        const pending = findPending(takeoverId)
+        if (pending) return { replayed: true, draft: pending }
+        const draftId = `whd_${randomUUID()}`
+        const at = now()
+        prepare(`
+          INSERT INTO cw_handoff_drafts (
+            draft_id, local_epoch, owner_user_id, takeover_id, request_ref, source_workspace_id,
+            source_conversation_id, target_workspace_id, executor_json, contract_json, routing_id,
+            evidence_refs_json, materials_json, user_choice, expires_at, created_at, updated_at
+          ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+        `).run(
+          ...[draftId, localEpoch, ownerUserId, takeoverId, required('requestRef', draft.requestRef)],
+          required('source.workspaceId', source.workspaceId),
+          required('source.conversationId', source.conversationId),
+          required('target.workspaceId', target.workspaceId),
+          JSON.stringify(target.executor ?? { kind: 'workspace' }),
+          ...[JSON.stringify(draft.contract), required('routingId', draft.routingId)],
+          ...[JSON.stringify(draft.evidenceRefs ?? []), JSON.stringify(draft.materials ?? [])],
+          ...[Number(draft.userChoice ?? false), required('expiresAt', draft.expiresAt), at, at],
+        )
+        return { replayed: false, draft: findOne('draft_id = ?', draftId)! }
+      }),
+
+    getHandoffDraft(scope, draftId) {
+      const { localEpoch, ownerUserId } = checkedScope(scope)
+      return findOne(
+        'draft_id = ? AND local_epoch = ? AND owner_user_id = ?',
+        draftId,
+        localEpoch,
+        ownerUserId,
+      )
+    },
+    getHandoffDraftForHost: (draftId) => findOne('draft_id = ?', draftId),
+    findPendingHandoffDraftForHost: findPending,
+
+    listHandoffDraftsMissingCardForHost({ nowIso = now(), limit } = {}) {
+      const wanted = Number.parseInt(String(limit), 10) || 50
+      return findAll(
+        `state = 'awaiting_confirm' AND card_message_id IS NULL AND expires_at > ? ORDER BY created_at, rowid LIMIT ?`,
+        ...[nowIso, Math.min(Math.max(wanted, 1), MAX_DRAFTS)],
+      )
+    },
+
+    setHandoffDraftState(draftId, { to, workId = null, cardMessageId = null }) {
+      if (!HANDOFF_DRAFT_STATES.includes(to)) throw stateConflict('草稿状态无效', { draftId, to })
+      if (to === 'awaiting_confirm') {
+        return set(draftId, 'card_message_id = coalesce(card_message_id, ?) WHERE true', cardMessageId)
+      }
+      if (to !== 'confirmed') return set(draftId, `state = ? WHERE state = 'awaiting_confirm'`, to)
+      // The user was in time when the answer began.
+      return set(
+        draftId,
+        `state = 'confirmed', work_id = coalesce(work_id, ?) WHERE state IN ('awaiting_confirm', 'expired')`,
+        required('workId', workId),
+      )
+    },
+
+    expireHandoffDraftsForHost: (nowIso) =>
+      inTransaction(() => {
+        const overdue = findAll(`state = 'awaiting_confirm' AND expires_at <= ?`, nowIso)
+        for (const { draftId } of overdue) {
+          set(draftId, `state = 'expired' WHERE state = 'awaiting_confirm'`)
+        }
+        return overdue
+      }),
+
+    listHandoffTargetWorkspacesForHost: () =>
+      prepare('SELECT DISTINCT target_workspace_id FROM cw_handoff_drafts').pluck().all() as string[],
+  }
+}

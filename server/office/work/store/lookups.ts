@@ -1,0 +1,195 @@
+import type { SessionBindingRole } from '../../../../contracts/work/workVocabulary.ts'
+import { checkedScope, type StoreParts } from './changes.ts'
+import type { RunRef, SessionRole, Work, WorkScope } from './records.ts'
+import { toWork, type WorkRow } from './rows.ts'
+import { UNFINISHED } from './schema.ts'
+
+export interface PageOfWorks {
+  /** Only works that were accepted earlier. */
+  before?: string | null | undefined
+  limit?: unknown
+}
+
+/** Works by whoever asks, and by the conversations that belong to them. The newest first. */
+export interface WorkLookups {
+  /** Null for somebody else's. */
+  getWork(scope: WorkScope, workId: string): Work | null
+  getWorkForHost(workId: string): Work | null
+  findWorkByOrigin(scope: WorkScope, requestRef: string): Work | null
+  /** Only by its present run. */
+  findWorkByRunForHost(run: RunRef): Work | null
+  countActiveWorks(scope: WorkScope): number
+  countActiveOriginWorks(scope: WorkScope, conversationIds: readonly unknown[]): number
+  getActiveExecutionSession(workId: string): string | null
+  isExecutionSessionHeldByOther(workId: string, sessionId: string): boolean
+  /** By any session in which the unfinished work was carried out. */
+  findActiveWorkBySessionForHost(sessionIds: readonly unknown[]): Work | null
+  /** The same, and an ended work when there is no other. */
+  findWorkBySession(scope: WorkScope, sessionIds: readonly unknown[]): Work | null
+  /** Those that were asked for in these conversations, or report to them. */
+  listSessionWorks(scope: WorkScope, conversationIds: readonly unknown[], page?: PageOfWorks): Work[]
+  countActiveSessionBindings(
+    scope: WorkScope,
+    conversationIds: readonly unknown[],
+  ): { count: number; roles: SessionRole[]; byRole: Partial<Record<SessionRole, number>> }
+  listSessionBoundWorks(
+    scope: WorkScope,
+    conversationIds: readonly unknown[],
+    page?: { limit?: unknown },
+  ): (Work & { sessionRoles: SessionRole[] })[]
+  /** Unfinished ones, and those that have ended since. */
+  listOwnerWorks(scope: WorkScope, page?: PageOfWorks & { endedSince?: string | null }): Work[]
+  /** The oldest first. */
+  listWorksByPhaseForHost(phases: readonly string[], options?: { localEpoch?: string }): Work[]
+}
+
+const MAX_PAGE = 50
+
+export function createWorkLookups({ prepare }: StoreParts): WorkLookups {
+  const ownerOf = (scope: WorkScope) => {
+    const { localEpoch, ownerUserId } = checkedScope(scope)
+    return [localEpoch, ownerUserId]
+  }
+  const IN_SCOPE = 'local_epoch = ? AND owner_user_id = ?'
+  /** The same, for whom a few ids lead to the works: the plus keeps SQLite from reading all that the owner has. */
+  const AND_IN_SCOPE = '+local_epoch = ? AND +owner_user_id = ?'
+  const NEWEST = 'ORDER BY created_at DESC, cw_works.rowid DESC'
+
+  const findOne = (sql: string, ...values: unknown[]) => {
+    const row = prepare<WorkRow>(`SELECT * FROM cw_works WHERE ${sql}`).get(...values)
+    return row ? toWork(row) : null
+  }
+  const findAll = (sql: string, ...values: unknown[]) =>
+    prepare<WorkRow>(`SELECT * FROM cw_works WHERE ${sql}`)
+      .all(...values)
+      .map(toWork)
+  const count = (sql: string, ...values: unknown[]) =>
+    prepare(`SELECT count(*) FROM cw_works WHERE ${sql}`)
+      .pluck()
+      .get(...values) as number
+
+  const EXECUTED_IN = `work_id IN (
+    SELECT work_id FROM cw_session_bindings
+    WHERE role = 'execution' AND conversation_id IN (SELECT value FROM json_each(?))
+  )`
+
+  /** In which ways conversations belong to works, an own row for each. */
+  function listRoles(scope: WorkScope, ids: string): { work_id: string; role: SessionRole }[] {
+    return prepare<{ work_id: string; role: SessionBindingRole | 'report' }>(`
+      SELECT DISTINCT work_id, role FROM cw_session_bindings JOIN cw_works USING (work_id)
+      WHERE conversation_id IN (SELECT value FROM json_each(@ids))
+        AND +local_epoch = @localEpoch AND +owner_user_id = @ownerUserId
+      UNION
+      SELECT work_id, 'report' FROM cw_works
+      WHERE report_conversation_id IN (SELECT value FROM json_each(@ids))
+        AND +local_epoch = @localEpoch AND +owner_user_id = @ownerUserId
+      ORDER BY role
+    `).all({ ids, ...checkedScope(scope) })
+  }
+
+  return {
+    getWork: (scope, workId) => findOne(`work_id = ? AND ${IN_SCOPE}`, workId, ...ownerOf(scope)),
+    getWorkForHost: (workId) => findOne('work_id = ?', workId),
+    findWorkByOrigin: (scope, requestRef) =>
+      findOne(`${IN_SCOPE} AND origin_request_ref = ?`, ...ownerOf(scope), requestRef),
+    findWorkByRunForHost: ({ workspaceId, runId }) =>
+      findOne('run_id = ? AND run_workspace_id = ?', runId, workspaceId),
+
+    countActiveWorks: (scope) => count(`${IN_SCOPE} AND ${UNFINISHED}`, ...ownerOf(scope)),
+    countActiveOriginWorks(scope, conversationIds) {
+      const ids = idsOf(conversationIds)
+      if (!ids) return 0
+      const ofConversations = 'origin_conversation_id IN (SELECT value FROM json_each(?))'
+      return count(`${IN_SCOPE} AND ${UNFINISHED} AND ${ofConversations}`, ...ownerOf(scope), ids)
+    },
+
+    getActiveExecutionSession: (workId) =>
+      (prepare(`
+        SELECT conversation_id FROM cw_session_bindings WHERE work_id = ? AND role = 'execution' AND active = 1
+      `)
+        .pluck()
+        .get(workId) as string | undefined) ?? null,
+    isExecutionSessionHeldByOther: (workId, sessionId) =>
+      prepare(`
+        SELECT 1 FROM cw_session_bindings JOIN cw_works USING (work_id)
+        WHERE conversation_id = ? AND role = 'execution' AND active = 1 AND work_id <> ? AND ${UNFINISHED}
+      `).get(sessionId, workId) !== undefined,
+
+    findActiveWorkBySessionForHost(sessionIds) {
+      const ids = idsOf(sessionIds)
+      return ids === null ? null : findOne(`${UNFINISHED} AND ${EXECUTED_IN} ${NEWEST} LIMIT 1`, ids)
+    },
+    findWorkBySession(scope, sessionIds) {
+      const ids = idsOf(sessionIds)
+      const order = `ORDER BY ${UNFINISHED} DESC, created_at DESC, rowid DESC LIMIT 1`
+      return ids === null
+        ? null
+        : findOne(`${AND_IN_SCOPE} AND ${EXECUTED_IN} ${order}`, ...ownerOf(scope), ids)
+    },
+
+    listSessionWorks(scope, conversationIds, { before, limit } = {}) {
+      const ids = idsOf(conversationIds)
+      if (!ids) return []
+      return findAll(
+        `work_id IN (
+           SELECT work_id FROM cw_works WHERE origin_conversation_id IN (SELECT value FROM json_each(?))
+           UNION ALL
+           SELECT work_id FROM cw_works WHERE report_conversation_id IN (SELECT value FROM json_each(?))
+         ) AND ${AND_IN_SCOPE} AND created_at < coalesce(?, 'z') ${NEWEST} LIMIT ?`,
+        ...[ids, ids, ...ownerOf(scope), before || null, pageSize(limit, 20)],
+      )
+    },
+
+    countActiveSessionBindings(scope, conversationIds) {
+      const ids = idsOf(conversationIds)
+      const isUnfinished = ({ work_id: workId }: { work_id: string }) =>
+        count(`work_id = ? AND ${UNFINISHED}`, workId) > 0
+      const bound = ids ? listRoles(scope, ids).filter(isUnfinished) : []
+      const roles = [...new Set(bound.map(({ role }) => role))]
+      return {
+        count: new Set(bound.map(({ work_id: workId }) => workId)).size,
+        roles,
+        byRole: Object.fromEntries(
+          roles.map((role) => [role, bound.filter((binding) => binding.role === role).length]),
+        ),
+      }
+    },
+
+    listSessionBoundWorks(scope, conversationIds, { limit } = {}) {
+      const ids = idsOf(conversationIds)
+      if (!ids) return []
+      const bound = listRoles(scope, ids)
+      const workIds = JSON.stringify(bound.map(({ work_id: workId }) => workId))
+      const works = findAll(
+        `work_id IN (SELECT value FROM json_each(?)) ${NEWEST} LIMIT ?`,
+        ...[workIds, pageSize(limit, 10)],
+      )
+      return works.map((work) => ({
+        ...work,
+        sessionRoles: bound.filter(({ work_id: workId }) => workId === work.workId).map(({ role }) => role),
+      }))
+    },
+
+    listOwnerWorks: (scope, { endedSince, before, limit } = {}) =>
+      findAll(
+        `${IN_SCOPE} AND (${UNFINISHED} OR finished_at >= ?) AND created_at < coalesce(?, 'z') ${NEWEST} LIMIT ?`,
+        ...[...ownerOf(scope), endedSince ?? null, before || null, pageSize(limit, 20)],
+      ),
+    listWorksByPhaseForHost: (phases, { localEpoch } = {}) =>
+      findAll(
+        `phase IN (SELECT value FROM json_each(?)) AND local_epoch = coalesce(?, local_epoch) ORDER BY created_at, rowid`,
+        ...[JSON.stringify(phases), localEpoch ?? null],
+      ),
+  }
+}
+
+/** As a JSON list; null when nothing is asked for. */
+function idsOf(given: readonly unknown[]): string | null {
+  const ids = [...new Set(given.filter((id) => typeof id === 'string' && id !== ''))]
+  return ids.length > 0 ? JSON.stringify(ids) : null
+}
+
+function pageSize(limit: unknown, usual: number): number {
+  const wanted = Number.parseInt(String(limit), 10) || usual
+  return Math.min(Math.max(wanted, 1), MAX_PAGE)
+}

@@ -1,0 +1,119 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { VerifiedRoom } from '../../../agent/rooms/roomResolver.ts'
+import type { TakeoverEffect } from '../../../agent/rooms/store/takeoverView.ts'
+import { ASSISTANT, createTestRooms, SCOPE } from '../../../agent/rooms/testRooms.ts'
+import { createTestClock } from '../../routines/testRoutines.ts'
+import { createNoticeWriter } from '../reports/noticeWriter.ts'
+import { createTakeoverService } from './takeoverService.ts'
+
+const ROOM = SCOPE as unknown as VerifiedRoom
+const CLAIM = { type: 'claim', ref: 'wk_1' } satisfies TakeoverEffect
+
+function createTestTakeovers() {
+  const it = createTestRooms()
+  const clock = createTestClock(new Date().toISOString())
+  const needs = { rooms: it.rooms, sockets: { broadcastToUser: () => 1 } }
+  const hand = Promise.withResolvers<void>()
+  hand.promise.catch(() => {})
+  const hands = { start: vi.fn(() => hand.promise), abort: vi.fn(async () => true) }
+  const notices = createNoticeWriter(needs)
+  const takeovers = createTakeoverService(it.env, needs, { notices, clock, hands: () => hands })
+  return {
+    ...it,
+    clock,
+    hand,
+    hands,
+    takeovers,
+    /** The assistant has said that it takes the job. */
+    open(kind: 'follow' | 'resume' = 'follow') {
+      const inbound = { authorId: '1', text: '跟一下' }
+      const begun = it.store.beginMessage({ scope: SCOPE, author: ASSISTANT, inbound })
+      if (!begun.ok) throw new Error(begun.reason)
+      const receiptMessageId = begun.message.message_id
+      it.store.completeMessage({ scope: SCOPE, messageId: receiptMessageId, content: '好' })
+      const { message_id: messageId, content: text } = begun.inbound!
+      return takeovers.openFromMouth({
+        room: ROOM,
+        kind,
+        inbound: { messageId, text, fileRefs: [] },
+        receiptMessageId,
+      })
+    },
+    /** What the assistant has told of its works. */
+    told() {
+      const listed = it.store.listMessages({ scope: SCOPE })
+      const rows = listed.ok ? listed.messages : []
+      return rows
+        .filter((row) => row.message_kind === 'work_notice')
+        .map(({ content }) => JSON.parse(content).lines.join(''))
+    },
+  }
+}
+
+let it: ReturnType<typeof createTestTakeovers>
+beforeEach(() => {
+  it = createTestTakeovers()
+})
+afterEach(() => it.end())
+
+async function opened(): Promise<string> {
+  const answer = await it.open()
+  if (!answer.ok) throw new Error(answer.reason)
+  return answer.takeover.takeoverId
+}
+
+test.each([
+  ['at once', 0, 'undone'],
+  ['as the window closes', 11_000, 'undone'],
+  ['too late', 13_000, 'window_closed'],
+])('a job taken back %s: what waits takes effect only if it was too late', async (_, after, status) => {
+  const takeoverId = await opened()
+  const act = vi.fn(async () => ({ result: 'done', effect: CLAIM }))
+  const commit = it.takeovers.commit(takeoverId, act).catch(({ code }) => code)
+  it.clock.pass(after)
+  await Promise.resolve()
+  expect(await it.takeovers.undo({ userId: '2', takeoverId })).toEqual({ ok: false, status: 'not_found' })
+  expect(await it.takeovers.undo({ userId: '1', takeoverId })).toMatchObject({ status })
+  it.clock.pass(60_000)
+  const isUndone = status === 'undone'
+  expect(await commit).toBe(isUndone ? 'WORK_TAKEOVER_UNDONE' : 'done')
+  expect([act.mock.calls.length, it.hands.abort.mock.calls.length]).toEqual(isUndone ? [0, 1] : [1, 0])
+  // What the session says afterwards is nobody's business.
+  it.hand.reject(new Error('aborted'))
+  await vi.waitFor(() => expect(it.takeovers.isUnderWay(takeoverId)).toBe(false))
+  expect(it.told()).toEqual(isUndone ? [] : [expect.stringContaining('已经开始跟进这件工作')])
+})
+
+test('a job that fails while something takes effect tells of it, once', async () => {
+  const takeoverId = await opened()
+  const effect = Promise.withResolvers<{ result: string; effect: TakeoverEffect }>()
+  const commit = it.takeovers.commit(takeoverId, () => effect.promise)
+  it.clock.pass(12_000)
+  await vi.waitFor(() => expect(it.takeovers.findActive(SCOPE)?.state).toBe('running'))
+  it.hand.reject(new Error('timed out'))
+  await vi.waitFor(() => expect(it.takeovers.isUnderWay(takeoverId)).toBe(false))
+  expect(it.told()).toEqual([])
+  effect.resolve({ result: 'done', effect: CLAIM })
+  expect(await commit).toBe('done')
+  await vi.waitFor(() => expect(it.told()).toEqual([expect.stringContaining('已经开始跟进这件工作')]))
+  await it.takeovers.reconcileOnStartup()
+  expect(it.told()).toHaveLength(1)
+})
+
+test('a question keeps new jobs away for a day, and the user hears why', async () => {
+  const takeoverId = await opened()
+  it.takeovers.finish(takeoverId, { to: 'awaiting_user', questionMessageId: 'q', handSessionRef: 's-1' })
+  expect(await it.open()).toEqual({ ok: false, reason: 'takeover-busy' })
+  expect(it.told()).toEqual([expect.stringContaining('上一件事')])
+  // It outlives the server, and goes on with the answer.
+  await it.takeovers.reconcileOnStartup()
+  expect(await it.open('resume')).toMatchObject({ ok: true, takeover: { takeoverId, handSessionRef: 's-1' } })
+  expect(it.hands.start).toHaveBeenLastCalledWith(
+    expect.anything(),
+    expect.objectContaining({ resume: true }),
+  )
+  it.takeovers.finish(takeoverId, { to: 'awaiting_user', questionMessageId: 'q', handSessionRef: 's-1' })
+  it.clock.pass(25 * 3_600_000)
+  expect(await it.open('resume')).toEqual({ ok: false, reason: 'not-awaiting' })
+  expect(await it.open()).toMatchObject({ ok: true, takeover: { state: 'undo_window' } })
+})

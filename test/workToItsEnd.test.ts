@@ -1,0 +1,250 @@
+import { existsSync, mkdirSync, readlinkSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as pass } from 'node:timers/promises'
+import Sqlite from 'better-sqlite3'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { agentProcesses } from './kit/agentProcesses.ts'
+import { openConversation } from './kit/conversation.ts'
+import {
+  callsAsTold,
+  type DelegatingHouse,
+  isEmployee,
+  reports,
+  rows,
+  SUBMIT,
+  startDelegatingHouse,
+  WORKS,
+} from './kit/delegatingHouse.ts'
+import { toolCaller } from './kit/toolCaller.ts'
+
+const WINDOW_MS = 3000
+
+let house: DelegatingHouse
+beforeAll(async () => {
+  house = await startDelegatingHouse({ DELEGATED_WORK_MATERIAL_DEBOUNCE_MS: String(WINDOW_MS) })
+}, 60_000)
+afterEach(() => {
+  house.employee = reports()
+  house.others = callsAsTold
+})
+afterAll(() => house.end())
+
+const poll = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 })
+const silence = () => new Promise<string>(() => {})
+const employeeRequests = () => house.model.requests.filter(isEmployee).length
+const runsOf = async (workId: string) => {
+  const { attempts } = await house.work(workId)
+  return attempts.length as number
+}
+
+test('a work is done, and its result stands where it was asked for', async () => {
+  const { talk, workId } = await house.delegate()
+  await house.until(workId, 'succeeded')
+  const told = await house.socket.next('work-result-published')
+  expect(told).toMatchObject({ sessionId: talk.sessionId, message: { workResult: { workId } } })
+  const { works } = await house.server.json('GET', `${WORKS}?originSessionId=${talk.sessionId}`)
+  expect(works).toMatchObject([{ workId, displayLabel: '已完成' }])
+  expect(await house.cards(talk)).toMatchObject([{ messageKind: 'work_result' }])
+  expect(house.runs()).toMatchObject([{ trigger_type: 'delegated', status: 'success' }])
+  expect(house.socket.frames.filter(({ type }) => type === 'work-result-published')).toHaveLength(1)
+}, 60_000)
+
+test('a server that dies while the employee works asks before it goes on', async () => {
+  house.employee = silence
+  const { talk, workId } = await house.delegate()
+  const before = employeeRequests()
+  await poll(employeeRequests).toBeGreaterThan(before)
+  await house.server.kill()
+  const asked = employeeRequests()
+  await house.restart()
+  await house.until(workId, 'waiting_input')
+  await poll(() => house.cards(talk)).toMatchObject([{ messageKind: 'work_blocker' }])
+  await pass(3000)
+  expect([employeeRequests(), (await house.cards(talk)).length]).toEqual([asked, 1])
+
+  house.employee = reports()
+  await house.press(workId, 'continue')
+  await house.until(workId, 'succeeded')
+}, 90_000)
+
+test('a server that dies after the employee’s word takes the result in, without a second run', async () => {
+  const isDeclared = Promise.withResolvers<void>()
+  house.employee = reports(
+    {},
+    {
+      lastWord() {
+        isDeclared.resolve()
+        return silence()
+      },
+    },
+  )
+  const { talk, workId } = await house.delegate()
+  await isDeclared.promise
+  await house.server.kill()
+  const asked = employeeRequests()
+  await house.restart()
+  await house.until(workId, 'succeeded')
+  await poll(() => house.cards(talk)).toMatchObject([{ messageKind: 'work_result' }])
+  expect([employeeRequests(), await runsOf(workId)]).toEqual([asked, 1])
+}, 90_000)
+
+/** The agents that work in the employee's workspace. */
+const employees = () =>
+  agentProcesses(house.server.workspaceRoot).filter((pid) => {
+    try {
+      return readlinkSync(`/proc/${pid}/cwd`) === house.finance.folder
+    } catch {
+      return false
+    }
+  })
+
+test.each([
+  ['has just begun', false],
+  ['is at work', true],
+])(
+  'an employee that %s is gone within seconds of a stop',
+  async (_, isAtWork) => {
+    const ticks = join(house.finance.folder, 'ticks')
+    const size = () => (existsSync(ticks) ? statSync(ticks).size : 0)
+    const command = 'while :; do date >> ticks; sleep 0.05; done'
+    house.employee = () => ({ toolCalls: [{ name: 'Bash', input: { command } }] })
+    const before = employees()
+    const isNew = (pid: number) => !before.includes(pid)
+    const { workId } = await house.delegate()
+    await house.until(workId, 'running')
+    if (isAtWork) {
+      await poll(size).toBeGreaterThan(0)
+      expect(employees().some(isNew)).toBe(true)
+    }
+    await pass(100)
+    await house.press(workId, 'cancel')
+    await expect
+      .poll(async () => (await house.work(workId)).executionStatus, { timeout: 10_000 })
+      .toBe('canceled')
+    const left = () => [employeeRequests(), size()]
+    const written = left()
+    await pass(1500)
+    expect([left(), employees().filter(isNew)]).toEqual([written, []])
+  },
+  60_000,
+)
+
+const database = () => join(house.server.workspaceRoot, '.sorvane/continuous-work.db')
+
+test('a declaration that names another run’s delivery leaves the work unfinished, and its card clean', async () => {
+  const first = await house.delegate()
+  await house.until(first.workId, 'succeeded')
+  const [submission] = rows(
+    database(),
+    `SELECT body_json AS body FROM cw_outcomes WHERE work_id = '${first.workId}' AND kind = 'submission'`,
+  ) as { body: string }[]
+  const input = JSON.parse(submission!.body)
+  house.employee = ({ toolResults }) =>
+    toolResults.length > 0 ? '做完了' : { toolCalls: [{ name: SUBMIT, input }] }
+  const { talk, workId } = await house.delegate()
+  await house.until(workId, 'incomplete')
+  await poll(() => house.cards(talk)).toMatchObject([{ messageKind: 'work_result' }])
+  const [card] = await house.cards(talk)
+  const reasonText = '提交的成果不是这次执行产生的'
+  expect(card!.workResult).toMatchObject({ reasonText, deliveries: [{ state: 'not_owned' }] })
+  const [delivered] = (await house.work(first.workId)).result.deliveries
+  for (const id of [delivered.ref.deliveryId, input.outputs[0].deliveryRequestId]) {
+    expect(JSON.stringify(card)).not.toContain(id)
+  }
+}, 60_000)
+
+test('a result waits for the turn in its conversation, and is told once, also after a kill', async () => {
+  const hold = Promise.withResolvers<string>()
+  const { talk, workId } = await house.delegate()
+  house.others = (request) => (request.said.endsWith('等一等') ? hold.promise : callsAsTold(request))
+  const turn = talk.say('等一等')
+  await house.until(workId, 'succeeded')
+  await poll(async () => (await house.work(workId)).reportStatus).toBe('waiting_origin_idle')
+  await pass(3000)
+  expect(await house.cards(talk)).toEqual([])
+  hold.resolve('好')
+  await turn.ended
+  await poll(async () => (await house.work(workId)).reportStatus).toBe('published')
+  expect(await house.cards(talk)).toHaveLength(1)
+
+  // As if the server had died between the card and the note that it is written.
+  await house.server.kill()
+  const works = new Sqlite(database())
+  works.exec(
+    `UPDATE cw_works SET report_state = 'pending', report_message_id = NULL WHERE work_id = '${workId}'`,
+  )
+  works.close()
+  await house.restart()
+  await poll(async () => (await house.work(workId)).reportStatus).toBe('published')
+  expect(await house.cards(talk)).toHaveLength(1)
+  expect(house.socket.frames.filter(({ type }) => type === 'work-result-published')).toEqual([])
+}, 90_000)
+
+const SKILL = `---
+name: sales-details
+description: Keeps the details
+metadata:
+  datasets:
+    - id: details
+      label: 销售明细
+      businessKey: code
+      schema: { fields: [{ name: code, type: string, required: true }] }
+---
+Keep them.
+`
+
+test('new records that a work has waited for bring it on once, and never out of a pause', async () => {
+  const skill = join(house.finance.folder, '.claude/skills/sales-details')
+  mkdirSync(skill, { recursive: true })
+  writeFileSync(join(skill, 'SKILL.md'), SKILL)
+  const register = join(house.finance.folder, '.claude/workspace-skills.yaml')
+  writeFileSync(register, 'skills: { mounted: [sales-details] }')
+  house.others = toolCaller
+  const clerk = openConversation(house.socket, house.finance.key)
+  const save = async (code: string) => {
+    const input = { datasetId: 'details', payload: { code } }
+    const turn = clerk.say(`mcp__records__save_record ${JSON.stringify(input)}`)
+    await clerk.answer(await turn.card(), { decision: 'allow_once' })
+    await turn.ended
+  }
+  await save('1')
+  const resolvableBy = [{ kind: 'dataset', datasetId: 'details' }]
+  const gaps = [{ key: 'sales', need: '销售明细', impact: '汇总不完整', resolvableBy }]
+  const input = { outcome: 'blocked', summary: '还缺销售明细', gaps }
+  house.employee = ({ toolResults }) =>
+    toolResults.length > 0 ? '说完了' : { toolCalls: [{ name: SUBMIT, input }] }
+  const { workId } = await house.delegate()
+  await house.until(workId, 'waiting_input')
+
+  house.employee = silence
+  await save('2')
+  await save('3')
+  await house.until(workId, 'running')
+  await pass(WINDOW_MS + 1000)
+  const { attempts, supplementRecords } = await house.work(workId)
+  expect(attempts).toMatchObject([{ endState: 'blocked' }, { trigger: 'material_event' }])
+  expect(supplementRecords).toHaveLength(1)
+
+  await house.press(workId, 'pause')
+  await house.until(workId, 'waiting_input')
+  await save('4')
+  await pass(WINDOW_MS + 1000)
+  expect(await runsOf(workId)).toBe(2)
+  await house.press(workId, 'cancel')
+}, 90_000)
+
+test('“停下” beside the conversation of an employee who is slow to stop is answered truly', async () => {
+  const file = join(house.finance.folder, 'stubborn')
+  const command = `trap '' TERM INT HUP; touch stubborn; sleep 5`
+  house.employee = () => ({ toolCalls: [{ name: 'Bash', input: { command } }] })
+  const { workId } = await house.delegate()
+  await poll(() => existsSync(file)).toBe(true)
+  const { sessionId } = (await house.work(workId)).execution
+  const clientRequestId = 'stop-1'
+  const place = { sessionId, projectName: house.finance.key }
+  house.socket.send({ type: 'room-send', ...place, clientRequestId, text: '停下', to: { kind: 'mivo' } })
+  await house.socket.next('room-message-complete', (frame) => frame.clientRequestId === clientRequestId)
+  const { body } = house.model.requests.findLast(({ said }) => said.startsWith('停下'))!
+  expect(JSON.stringify(body)).toContain('用户刚才要求停止，平台已经处理：已请求停止')
+  await house.until(workId, 'canceled')
+}, 60_000)
