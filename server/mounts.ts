@@ -6,7 +6,7 @@ export function mountRoutes(system: System): Mounts {
   return {
     // The way in for scripts refuses every page by itself.
     beforeOriginGate: [system.deliveries.previewRoutes, system.deliveries.runtimeRoutes],
-    open: [system.chat.openRoutes],
+    open: [system.chat.openRoutes, system.artifacts.openRoutes],
     signIn: [system.accounts.openRoutes, system.cloud.openRoutes],
     signedIn: [
       system.accounts.routes,
@@ -22,6 +22,7 @@ export function mountRoutes(system: System): Mounts {
       system.datasets.routes,
       system.versions.routes,
       system.deliveries.routes,
+      system.artifacts.routes,
       system.skills.routes,
       system.assistant.routes,
       system.employees.routes,

@@ -22,6 +22,7 @@ import type { WorkNeeds } from './office/work/index.ts'
 import type { CloudNeeds } from './outside/cloud/index.ts'
 import type { ConnectorsNeeds } from './outside/connectors/index.ts'
 import type { McpNeeds } from './outside/mcp/index.ts'
+import type { ArtifactsNeeds } from './records/artifacts/index.ts'
 import type { DatasetsNeeds } from './records/datasets/index.ts'
 import type { DeliveriesNeeds } from './records/deliveries/index.ts'
 import type { LedgerNeeds } from './records/ledger/index.ts'
@@ -31,6 +32,7 @@ import type { SessionsNeeds } from './workspaces/sessions/index.ts'
 import type { SnapshotsNeeds } from './workspaces/snapshots/index.ts'
 
 type AllNeeds = AccountsNeeds &
+  ArtifactsNeeds &
   CatalogueNeeds &
   ChatNeeds &
   CloudNeeds &
@@ -57,7 +59,7 @@ type AllNeeds = AccountsNeeds &
   ToolsNeeds &
   WorkNeeds
 
-type Missing = 'academy' | 'artifacts' | 'companion' | 'mail' | 'memory' | 'onboarding'
+type Missing = 'academy' | 'companion' | 'mail' | 'memory' | 'onboarding'
 
 /** Neighbours that offer a part of what is asked of them. */
 interface Begun {
@@ -79,24 +81,6 @@ export function createNotBuilt(env: Environment): NotBuilt {
     academy: {
       buildTriagePromptAppend: async () => null,
       buildPreferredNamePromptAppend: async () => null,
-    },
-    artifacts: {
-      listArtifactTypeModules: () => [],
-      getArtifactTypeRegistryVersion: () => 0,
-      normalizeSkillArtifactContract: () => null,
-      hasArtifactSpec: () => false,
-      getArtifactSpecRelativePath: () => '',
-      deriveArtifactTriggerFacts: () => [],
-      materializeToolResponseMedia: async (response) => ({ response, changed: false }),
-      listEngagementTrackedSkillNames: () => [],
-      detectSkillEngagement: () => [],
-      recordSkillEngagement: () => null,
-      recordStageEvidence: () => null,
-      listUnfulfilledArtifactObligations: () => [],
-      renderObligationStopReminder: () => '',
-      buildWorkbookPreview: async () => {
-        throw notAvailable('The preview of a workbook')
-      },
     },
     assistant: {
       get proactiveDb(): never {

@@ -25,6 +25,7 @@ import { type Cloud, createCloud } from './outside/cloud/index.ts'
 import { type Connectors, createConnectors } from './outside/connectors/index.ts'
 import { createMcp, type Mcp } from './outside/mcp/index.ts'
 import { createPlugins, type Plugins } from './outside/plugins/index.ts'
+import { type Artifacts, createArtifacts } from './records/artifacts/index.ts'
 import { createDatasets, type Datasets } from './records/datasets/index.ts'
 import { createDeliveries, type Deliveries } from './records/deliveries/index.ts'
 import { createLedger, type Ledger } from './records/ledger/index.ts'
@@ -61,6 +62,7 @@ export interface System extends NotBuilt {
   datasets: Datasets
   versions: Versions
   deliveries: Deliveries
+  artifacts: Artifacts
   skills: Skills
   assistant: NotBuilt['assistant'] & Assistant
   playbooks: NotBuilt['playbooks'] & Playbooks
@@ -101,6 +103,7 @@ export function createSystem(env: Environment): System {
   system.datasets = createDatasets(env, system)
   system.versions = createVersions(env, system)
   system.deliveries = createDeliveries(env, system)
+  system.artifacts = createArtifacts(env, system)
   system.skills = createSkills(env, system)
   Object.assign(system.assistant, createAssistant(env, system))
   Object.assign(system.playbooks, createPlaybooks(env, system))

@@ -136,6 +136,9 @@ test('the page gets no more of sensitive values than the agent', async () => {
   const { data, artifact } = await call('query_database', { sql: 'SELECT id, email AS e FROM users LIMIT 1' })
   expect(data.rows).toEqual([{ id: expect.any(Number), e: '***MASKED***' }])
   expect(await (await rowsOf(artifact.dataRef)).json()).toMatchObject({ rows: data.rows })
+  const card = `/sessions/${talk.sessionId}/artifacts/${artifact.id}`
+  const file = await server.request('GET', `/api/projects/${encodeURIComponent(workspace.key)}${card}/file`)
+  expect(await file.text()).toMatch(/^id,e\n\d+,\*\*\*MASKED\*\*\*$/)
 })
 
 test('what takes too long is ended, while everybody else is served', async () => {

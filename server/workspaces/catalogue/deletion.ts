@@ -8,6 +8,7 @@ import { pathExists } from '../../base/pathExists.ts'
 import { isPathInside, isPlainName, resolveLinks } from '../../base/pathInside.ts'
 import { type UserId, userIdText } from '../../base/userId.ts'
 import type { Routines } from '../../office/routines/index.ts'
+import type { Artifacts } from '../../records/artifacts/index.ts'
 import type { Deliveries } from '../../records/deliveries/index.ts'
 import type { Versions } from '../../records/versions/index.ts'
 import type { Git } from '../git/index.ts'
@@ -26,6 +27,7 @@ export interface DeletionNeeds {
   routines: Pick<Routines, 'registerTaskWorkspace' | 'removeTaskWorkspace'>
   snapshots: Pick<Snapshots, 'forgetProtectionPoints'>
   git: Pick<Git, 'forgetRemoteCredentials' | 'prepareRemoval'>
+  artifacts: Pick<Artifacts, 'forgetArtifacts'>
   playbooks: {
     /** Refuses the workspace root and the assistant's workspace. */
     planWorkspaceLifecycle(input: LifecycleInput): Promise<{ id: string }>
@@ -116,6 +118,7 @@ export function createWorkspaceDeletion(
     await needs.snapshots.forgetProtectionPoints(projectName, ownFolder)
     await removeRepositories()
     needs.git.forgetRemoteCredentials(projectName)
+    await needs.artifacts.forgetArtifacts(projectName)
     await updateProjectConfig((config) => {
       delete config[projectName]
     })

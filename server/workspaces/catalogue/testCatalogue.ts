@@ -61,6 +61,7 @@ export function createTestCatalogue() {
       warmSnapshotRepo: async () => ({ workspacePath: '', repoDir: '' }),
       forgetProtectionPoints: async () => {},
     },
+    artifacts: { forgetArtifacts: async () => {} },
   }
   const catalogue = createCatalogue(env, needs)
 

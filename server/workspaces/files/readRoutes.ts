@@ -4,7 +4,9 @@ import { Readable } from 'node:stream'
 import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
 import { lookup } from 'mime-types'
 import type { Environment } from '../../base/environment.ts'
+import { fileExtension } from '../../base/fileKinds/fileKinds.ts'
 import { sniffFileMimeType } from '../../base/fileKinds/sniffMimeType.ts'
+import type { Artifacts } from '../../records/artifacts/index.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import { refusal, tellingDiskErrors } from './errors.ts'
 import { type FindItem, type FindItemNeeds, resolveInWorkspace } from './findItem.ts'
@@ -25,6 +27,7 @@ const NOT_CACHED = {
 
 export interface ReadRoutesNeeds extends FindItemNeeds {
   catalogue: Pick<Catalogue, 'getProjectByName' | 'listWorkspaceFiles'>
+  artifacts: Pick<Artifacts, 'describeHtmlFilePreview'>
 }
 
 interface Asked extends OfProject {
@@ -63,7 +66,10 @@ export function createReadRoutes(
         const status = await stat(path)
         if (!status.isFile()) throw refusal('NOT_A_FILE')
         if (status.size > MOST_TEXT_BYTES) throw refusal('FILE_TOO_LARGE_FOR_EDITOR')
-        return { content: toText(await readFile(path)), path }
+        const content = toText(await readFile(path))
+        // A page shows it from an address of its own. What can't be shown that way can still be edited.
+        const htmlPreview = isHtml(path) ? needs.artifacts.describeHtmlFilePreview(content) : null
+        return htmlPreview ? { htmlPreview, path } : { content, path }
       },
     )
 
@@ -131,6 +137,8 @@ function toText(bytes: Uint8Array): string {
     throw refusal('FILE_NOT_TEXT', cause)
   }
 }
+
+const isHtml = (path: string) => ['.html', '.htm'].includes(fileExtension(path))
 
 const typeByName = (path: string) => lookup(path) || 'application/octet-stream'
 

@@ -4,6 +4,7 @@ import Fastify, { type InjectOptions } from 'fastify'
 import { AppError } from '../../base/errors.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
+import type { HtmlPreviewDescriptor } from '../../records/artifacts/previews/htmlPreviews.ts'
 import type { Workspace } from '../catalogue/workspace.ts'
 import type { WorkspaceFileListing } from '../catalogue/workspaceFileListing.ts'
 import type { TreeEntry } from '../snapshots/readTree.ts'
@@ -51,6 +52,10 @@ export async function createTestFiles(name = '报表 100%') {
       followMovedItems: note('moved'),
       reconcileRegisteredFiles: note('reconciled'),
       registerUploadedFiles: note('uploaded'),
+    },
+    artifacts: {
+      describeHtmlFilePreview: (html) =>
+        html ? ({ previewId: String(html) } as HtmlPreviewDescriptor) : null,
     },
   }
   const files = createFiles(env, needs)

@@ -11,7 +11,12 @@ import {
   type SessionDeletion,
   type SessionDeletionNeeds,
 } from './sessionDeletion.ts'
-import { type Branching, createBranching, createForkSessionTranscript } from './sessionFork.ts'
+import {
+  type Branching,
+  type BranchingNeeds,
+  createBranching,
+  createForkSessionTranscript,
+} from './sessionFork.ts'
 import {
   createReadSessionTranscriptTail,
   createSessionHistory,
@@ -52,6 +57,7 @@ export type SessionsNeeds = WorkspaceTranscriptsNeeds &
   ListedSessionNeeds &
   SessionParticipantsNeeds &
   SessionDeletionNeeds &
+  BranchingNeeds &
   SessionRoutesNeeds &
   RunRoutesNeeds &
   RoomMetricsNeeds

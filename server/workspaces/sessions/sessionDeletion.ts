@@ -8,6 +8,7 @@ import type { Environment } from '../../base/environment.ts'
 import { AppError, messageOf } from '../../base/errors.ts'
 import { isPlainName } from '../../base/pathInside.ts'
 import { type UserId, userIdText } from '../../base/userId.ts'
+import type { Artifacts } from '../../records/artifacts/index.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import { refusal } from './errors.ts'
 import type { SessionMetadataFile } from './sessionMetadata.ts'
@@ -29,6 +30,7 @@ export interface SessionDeletionNeeds {
   live: Pick<Live, 'removeCommandOutputs'>
   catalogue: Pick<Catalogue, 'resolveProjectFullPath'>
   progress: { telemetry: Pick<Progress['telemetry'], 'forgetWords'> }
+  artifacts: Pick<Artifacts, 'forgetSessionArtifacts'>
 }
 
 /** Removes sessions with their rooms, when nobody is at work in them any more. */
@@ -84,6 +86,7 @@ export function createSessionDeletion(
           await needs.live.removeCommandOutputs({ userId: scope.userId, workingDir }, sessionId)
           await parts.removeSessionMetadata(projectName, sessionId, userId)
           needs.progress.telemetry.forgetWords({ projectName, sessionId, userId: scope.userId })
+          needs.artifacts.forgetSessionArtifacts(projectName, sessionId)
           // Last: once it is recorded, nobody looks for what is left of it.
           const record = needs.rooms.sessionRoomStore.deleteSession({ scope })
           if (record.ok) return
@@ -107,8 +110,10 @@ export function createSessionDeletion(
       try {
         const files = await parts.getWorkspaceTranscriptFiles(projectName, userId)
         for (const file of files) {
+          const sessionId = basename(file, '.jsonl')
           await removeTranscript(file)
-          parts.noteDeletion(projectName, basename(file, '.jsonl'), userId)
+          needs.artifacts.forgetSessionArtifacts(projectName, sessionId)
+          parts.noteDeletion(projectName, sessionId, userId)
         }
         env.log.info(`Cleared ${files.length} session files from project ${projectName}`)
         return true

@@ -1,8 +1,9 @@
-import { basename, dirname } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { UserId } from '../../base/userId.ts'
+import type { Artifacts } from '../../records/artifacts/index.ts'
 import { type AssistantSessionsNeeds, currentSessionId } from './assistantSessions.ts'
 import { forkError } from './errors.ts'
 import { isBound } from './sessionIdentity.ts'
@@ -79,6 +80,10 @@ interface Parts
   forkSessionTranscript: ForkSessionTranscript
 }
 
+export interface BranchingNeeds extends AssistantSessionsNeeds {
+  artifacts: Pick<Artifacts, 'branchSessionArtifacts'>
+}
+
 export interface Branching {
   /** A new session that has everything up to a message in common with this one, and goes its own way. */
   forkProjectSession(
@@ -89,7 +94,7 @@ export interface Branching {
   ): Promise<{ sessionId: string }>
 }
 
-export function createBranching(needs: AssistantSessionsNeeds, parts: Parts): Branching {
+export function createBranching(needs: BranchingNeeds, parts: Parts): Branching {
   return {
     async forkProjectSession(projectName, givenId, { upToMessageId, title }, userId) {
       const sessionId = currentSessionId(needs, projectName, givenId)
@@ -99,6 +104,11 @@ export function createBranching(needs: AssistantSessionsNeeds, parts: Parts): Br
 
       const source = (await parts.loadSessionMetadata(projectName, userId))[sessionId]
       const branch = await parts.forkSessionTranscript({ transcriptFile, sessionId, upToMessageId, title })
+      await needs.artifacts.branchSessionArtifacts(projectName, {
+        from: sessionId,
+        to: branch.sessionId,
+        transcriptFile: join(dirname(transcriptFile), `${branch.sessionId}.jsonl`),
+      })
       await parts.updateSessionMetadata(
         projectName,
         branch.sessionId,

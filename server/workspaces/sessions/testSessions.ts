@@ -51,6 +51,7 @@ export function createNeighbours() {
     brainRef: null,
   })
   const neighbours: Neighbours = {
+    artifacts: { forgetSessionArtifacts() {}, branchSessionArtifacts: async () => {} },
     rooms: {
       isSessionRoomEnabled: () => true,
       abortSessionRoom() {

@@ -2,6 +2,7 @@ import { isRecord } from '../../../../contracts/isRecord.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Mcp } from '../../../outside/mcp/index.ts'
+import type { Artifacts } from '../../../records/artifacts/index.ts'
 import type {
   PostToolUseFailureHookInput,
   PostToolUseHookInput,
@@ -14,19 +15,14 @@ import type { ToolHooksRun } from '../options/parts.ts'
 import { fieldsOf } from '../request/fieldsOf.ts'
 import { isRoutineRun } from '../request/runChannel.ts'
 import type { RoutineContext, RunRequest } from '../request/runRequest.ts'
+import type { SessionTurnRef } from '../request/sessionTurnRef.ts'
 import type { ArtifactObligations } from './artifactObligations.ts'
 import type { TellProgress } from './tellProgress.ts'
 
 type ToolResult = Record<string, unknown>
 
 export interface AfterToolNeeds {
-  artifacts: {
-    /** Stores the pictures and films of artifacts in a result, and lets the result point there. */
-    materializeToolResponseMedia(
-      toolResponse: ToolResult,
-      options: { projectRoot: string; projectName: string | null; sourceTool: string },
-    ): Promise<{ response: ToolResult; changed: boolean }>
-  }
+  artifacts: Pick<Artifacts, 'materializeToolResponseMedia'>
   mcp: Pick<Mcp, 'normalizeMcpToolOutputForSdk'>
 }
 
@@ -43,12 +39,11 @@ export function createAfterTool({ log }: Pick<Environment, 'log'>, needs: AfterT
 
   /** What the engine shall show instead; undefined leaves the response as it is. */
   async function rewrite(
-    { workingDir, turnRef }: ToolHooksRun,
-    toolName: string,
+    { projectName }: SessionTurnRef,
+    { tool_name: toolName, session_id: sessionId }: PostToolUseHookInput,
     { result, toOutput }: ToolResponse,
   ): Promise<{ response: ToolResult; output?: unknown }> {
-    const { projectName } = turnRef
-    const place = { projectRoot: workingDir, projectName, sourceTool: toolName }
+    const place = { projectName, sessionId, sourceTool: toolName }
     try {
       const { response, changed } = await needs.artifacts.materializeToolResponseMedia(result, place)
       const answer = needs.mcp.normalizeMcpToolOutputForSdk(
@@ -78,7 +73,7 @@ export function createAfterTool({ log }: Pick<Environment, 'log'>, needs: AfterT
 
       const { request, conversationId, providerConversationRef, projectName } = turnRef
       const additionalContext = hasFailed ? routineExperienceHintFor(request, toolName) : null
-      const { response: toolResponse, output: updatedMCPToolOutput } = await rewrite(run, toolName, answered)
+      const { response: toolResponse, output: updatedMCPToolOutput } = await rewrite(turnRef, hook, answered)
       await parts.persistRuntimeToolPackHints({
         conversationId: providerConversationRef ?? conversationId,
         toolName,

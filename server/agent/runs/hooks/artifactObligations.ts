@@ -1,8 +1,9 @@
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
+import type { Artifacts } from '../../../records/artifacts/index.ts'
 import type { StopHookInput } from '../../live/agentSdk.ts'
 import { mcpToolName } from '../../tools/registry/mcpToolName.ts'
-import type { ArtifactTriggerFact, SessionTurnRef, SkillEngagementLedger } from '../request/sessionTurnRef.ts'
+import type { ArtifactTriggerFact, SessionTurnRef } from '../request/sessionTurnRef.ts'
 
 interface ToolUse {
   toolName: string
@@ -10,25 +11,15 @@ interface ToolUse {
 }
 
 export interface ArtifactObligationNeeds {
-  artifacts: {
-    listEngagementTrackedSkillNames(
-      turn: Pick<SessionTurnRef, 'artifactTriggerFacts' | 'deliveryContractSkillNames'>,
-    ): string[]
-    detectSkillEngagement(call: ToolUse & { skillNames: readonly string[] }): string[]
-    recordSkillEngagement(ledger: SkillEngagementLedger | null, names: readonly string[]): unknown
-    recordStageEvidence(
-      ledger: SkillEngagementLedger | null,
-      call: ToolUse & { triggerFacts: readonly ArtifactTriggerFact[] },
-    ): unknown
-    listUnfulfilledArtifactObligations(turn: {
-      triggerFacts: readonly ArtifactTriggerFact[]
-      createdArtifactTypes: readonly string[]
-      engagedSkillNames: readonly string[]
-      returnedArtifactTypes: readonly string[]
-      stageReachedKeys: readonly string[]
-    }): ArtifactTriggerFact[]
-    renderObligationStopReminder(unfulfilled: readonly ArtifactTriggerFact[]): string
-  }
+  artifacts: Pick<
+    Artifacts,
+    | 'detectSkillEngagement'
+    | 'listEngagementTrackedSkillNames'
+    | 'listUnfulfilledArtifactObligations'
+    | 'recordSkillEngagement'
+    | 'recordStageEvidence'
+    | 'renderObligationStopReminder'
+  >
 }
 
 /** Follows what a turn owes its user: which skills really work in it, how far, and what they have to show for it. */
@@ -44,10 +35,7 @@ export interface ArtifactObligations {
 
 const CREATE_ARTIFACT = mcpToolName('artifact', 'create_artifact')
 
-export function createArtifactObligations(
-  log: Log,
-  { artifacts }: ArtifactObligationNeeds,
-): ArtifactObligations {
+export function createArtifactObligations(log: Log, needs: ArtifactObligationNeeds): ArtifactObligations {
   /** Keeping account never costs a tool call or a turn. */
   function tryTo<Result>(what: string, act: () => Result): Result | null {
     try {
@@ -60,7 +48,7 @@ export function createArtifactObligations(
 
   function findOpen(turn: SessionTurnRef): ArtifactTriggerFact[] {
     const { artifactTriggerFacts, skillEngagementLedger, returnedArtifactTypes } = turn
-    return artifacts.listUnfulfilledArtifactObligations({
+    return needs.artifacts.listUnfulfilledArtifactObligations({
       triggerFacts: artifactTriggerFacts,
       createdArtifactTypes: turn.artifactRunLedger?.created ?? [],
       engagedSkillNames: skillEngagementLedger?.engaged ?? [],
@@ -72,13 +60,13 @@ export function createArtifactObligations(
   return {
     noteToolCall: (turn, call) =>
       void tryTo('skill engagement', () => {
-        const skillNames = artifacts.listEngagementTrackedSkillNames(turn)
-        const engaged = artifacts.detectSkillEngagement({ ...call, skillNames })
-        artifacts.recordSkillEngagement(turn.skillEngagementLedger, engaged)
+        const skillNames = needs.artifacts.listEngagementTrackedSkillNames(turn)
+        const engaged = needs.artifacts.detectSkillEngagement({ ...call, skillNames })
+        needs.artifacts.recordSkillEngagement(turn.skillEngagementLedger, engaged)
       }),
     noteToolSuccess: (turn, call) =>
       void tryTo('stage evidence', () =>
-        artifacts.recordStageEvidence(turn.skillEngagementLedger, {
+        needs.artifacts.recordStageEvidence(turn.skillEngagementLedger, {
           ...call,
           triggerFacts: turn.artifactTriggerFacts,
         }),
@@ -93,7 +81,7 @@ export function createArtifactObligations(
       if (mayNotCreate) return null
       return tryTo('stop check', () => {
         const open = findOpen(turn)
-        return open.length > 0 ? artifacts.renderObligationStopReminder(open) : null
+        return open.length > 0 ? needs.artifacts.renderObligationStopReminder(open) : null
       })
     },
   }

@@ -149,7 +149,11 @@ describe('after a tool has run', () => {
     const stored = { artifact: { src: 'stored' } }
     const picture = { type: 'image', source: {} }
     const outputOf = async (tool_response: unknown) => {
-      const answer = await tell('PostToolUse', { tool_name: 'mcp__art__draw', tool_response })
+      const answer = await tell('PostToolUse', {
+        tool_name: 'mcp__art__draw',
+        session_id: 's-1',
+        tool_response,
+      })
       return (answer.hookSpecificOutput as { updatedMCPToolOutput?: unknown } | undefined)
         ?.updatedMCPToolOutput
     }
@@ -161,8 +165,8 @@ describe('after a tool has run', () => {
       content: [{ type: 'text', text: '{\n  "rows": 3\n}' }],
     })
     expect(here.held.done[0]).toEqual({
-      projectRoot: here.workspace,
       projectName: 'sales',
+      sessionId: 's-1',
       sourceTool: 'mcp__art__draw',
     })
   })

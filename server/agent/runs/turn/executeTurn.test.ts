@@ -22,6 +22,7 @@ it('secures the workspace while the agent is at rest, and sends nothing before',
       isMivoActorRequest: () => false,
       prepareOzaStandingTurn: async (prompt: string) => ({ prompt, onPromptDelivered: nothing }),
     },
+    artifacts: { guideGatedArtifacts: async () => '' },
   }
   const parts = {
     isServerEnding: () => false,

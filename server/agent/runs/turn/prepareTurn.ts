@@ -1,11 +1,13 @@
 import { cp, mkdir, readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { prependInjectedPromptContext } from '../../../../contracts/conversation/injectedPromptContext.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError } from '../../../base/errors.ts'
 import { isMultiUserMode } from '../../../base/multiUserMode.ts'
 import { pathExists } from '../../../base/pathExists.ts'
 import { isPlainName } from '../../../base/pathInside.ts'
 import type { Models } from '../../../host/models/index.ts'
+import type { Artifacts } from '../../../records/artifacts/index.ts'
 import type { Live } from '../../live/index.ts'
 import { isUntrustedExternalChannel } from '../../permissions/actors/untrustedChannel.ts'
 import type { Permissions } from '../../permissions/index.ts'
@@ -118,6 +120,7 @@ export interface RoomCatchupNeeds {
 }
 
 export interface RunPromptNeeds extends RoomCatchupNeeds {
+  artifacts: Pick<Artifacts, 'guideGatedArtifacts'>
   assistant: RoomCatchupNeeds['assistant'] & {
     /**
      * The prompt with what the user wants the assistant to keep to, as far as the conversation hasn't been told. Only
@@ -148,10 +151,10 @@ export function prependRoomCatchups(needs: RoomCatchupNeeds, run: OpenRun, promp
 export async function composePrompt(
   needs: RunPromptNeeds,
   { appendMediaAttachmentPromptHint, getStandingContextMark, setStandingContextMark }: Parts,
-  run: OpenRun,
+  run: Turn,
   words: string,
 ): Promise<string> {
-  const { request, userId: ownerUserId } = run
+  const { request, userId: ownerUserId, built } = run
   const told = prependRoomCatchups(needs, run, appendMediaAttachmentPromptHint(words, request.images))
   const eligible = needs.assistant.isMivoActorRequest(request) && !isUntrustedExternalChannel(request)
   const { prompt, onPromptDelivered } = await needs.assistant.prepareOzaStandingTurn(
@@ -160,7 +163,12 @@ export async function composePrompt(
     { getMark: getStandingContextMark, setMark: setStandingContextMark },
   )
   run.onPromptDelivered = onPromptDelivered
-  return prompt
+  // Here and not with the tool, of which a process that lives on would never hear anything new.
+  const guidance = await needs.artifacts.guideGatedArtifacts(
+    built.workingDir,
+    built.turnRef.artifactTriggerFacts,
+  )
+  return prependInjectedPromptContext(prompt, guidance)
 }
 
 const idOf = ({ sessionId, conversationId }: OpenRun) => sessionId ?? conversationId

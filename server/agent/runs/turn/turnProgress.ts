@@ -1,3 +1,4 @@
+import type { Artifacts } from '../../../records/artifacts/index.ts'
 import type { Progress } from '../../progress/index.ts'
 import type { ConversationRegistry } from '../request/conversationRegistry.ts'
 import type { OpenRun, Turn } from './openRun.ts'
@@ -7,13 +8,7 @@ export interface TurnProgressNeeds {
   progress: Pick<Progress, 'createProgressRuntime' | 'openProgressSession'> & {
     telemetry: Pick<Progress['telemetry'], 'getTypicalDuration'>
   }
-  artifacts: {
-    detectSkillEngagement(call: {
-      toolName: string
-      toolInput: unknown
-      skillNames: readonly string[]
-    }): string[]
-  }
+  artifacts: Pick<Artifacts, 'detectSkillEngagement'>
 }
 
 /** Follows a turn for its page, where the page asked for it; its cards are part of that. */

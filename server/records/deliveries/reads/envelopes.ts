@@ -90,7 +90,7 @@ const PRIMITIVES = {
 }
 
 /** How the page draws what lies at a path. */
-function inferPrimitiveFromExtension(path: string): string {
+export function inferPrimitiveFromExtension(path: string): string {
   const extension = fileExtension(path)
   return Object.entries(PRIMITIVES).find(([, known]) => known.includes(extension))?.[0] ?? 'file'
 }

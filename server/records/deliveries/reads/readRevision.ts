@@ -1,5 +1,6 @@
 import type { Readable } from 'node:stream'
 import { fileExtension } from '../../../base/fileKinds/fileKinds.ts'
+import type { Artifacts } from '../../artifacts/index.ts'
 import type { Versions } from '../../versions/index.ts'
 import { findMember, type Member } from '../content/memberIndexes.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError } from '../deliveryError.ts'
@@ -8,13 +9,7 @@ import type { OpenedRevision, RevisionContents } from './revisionContent.ts'
 
 export interface ReadRevisionNeeds {
   versions: Pick<Versions, 'blobPathFor'>
-  artifacts: {
-    /** The first rows of a workbook's sheets; fails for what it can't read in time. */
-    buildWorkbookPreview(
-      filePath: string,
-      options: { maxRows: number; maxSheets: number },
-    ): Promise<{ previewSheets: Record<string, { rowsPreview: object[]; rowCount: number }> }>
-  }
+  artifacts: Pick<Artifacts, 'buildWorkbookPreview'>
 }
 
 interface ReadRequest {

@@ -29,7 +29,9 @@ export async function createCredentialCipher(env: Environment): Promise<Credenti
       try {
         const [vector = '', text = ''] = stored.split(':')
         const decipher = createDecipheriv(ALGORITHM, key, Buffer.from(vector, 'hex'))
-        return decipher.update(text, 'hex', 'utf8') + decipher.final('utf8')
+        const bytes = Buffer.concat([decipher.update(text, 'hex'), decipher.final()])
+        // One wrong key in 256 gets as far as this, and reads noise.
+        return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
       } catch (error) {
         env.log.error('Decryption error:', messageOf(error))
         return null

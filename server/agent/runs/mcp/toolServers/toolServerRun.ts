@@ -1,3 +1,4 @@
+import { isJsonObject, recordOf } from '../../../../base/jsonValues.ts'
 import type { AgentSdk } from '../../../live/agentSdk.ts'
 import type { SessionBridges } from '../../../live/sessions/sessionBridges.ts'
 import type { ConfirmationContext } from '../../../permissions/confirmation/confirmationContext.ts'
@@ -28,6 +29,8 @@ export interface ToolServerScope {
   allowedWorkspaceIds: '*' | null
   employee: EmployeeContext | null
   readonly invokedSkills: TurnValues['invokedSkills']
+  /** Which artifacts the run's skills have promised. */
+  readonly artifactContractContext: Record<string, unknown> | null
   readonly artifactTriggerFacts: TurnValues['artifactTriggerFacts']
   readonly artifactRunLedger: TurnValues['artifactRunLedger']
   /** To which run something belongs that is made now; null for none. */
@@ -86,6 +89,10 @@ export function createToolServerRun(run: {
     workspaceId: request.workspaceId ?? projectName,
     get invokedSkills() {
       return turnRef.invokedSkills
+    },
+    get artifactContractContext() {
+      const { artifact } = recordOf(turnRef.runtimeGatewayContext.projection)
+      return isJsonObject(artifact) ? artifact : null
     },
     get artifactTriggerFacts() {
       return turnRef.artifactTriggerFacts

@@ -1,5 +1,9 @@
 import type { Environment } from '../../../../base/environment.ts'
 import {
+  type ArtifactToolServersNeeds,
+  createArtifactToolServers,
+} from '../../../tools/servers/artifacts/index.ts'
+import {
   type ConnectorToolServersNeeds,
   createConnectorToolServers,
 } from '../../../tools/servers/connectors/index.ts'
@@ -23,8 +27,9 @@ import type { MakeTools } from './toolServerRun.ts'
 /** What the servers below are made of; each adds the subsystem that its tools call. */
 export type ToolServersNeeds = WorkspaceToolServersNeeds &
   RecordsToolServersNeeds &
-  RoutineAdminServerNeeds &
+  ArtifactToolServersNeeds &
   ConnectorToolServersNeeds &
+  RoutineAdminServerNeeds &
   WorkToolServersNeeds
 
 /** The host's own tool servers by name, each with what makes its tools. A run is offered only what stands here. */
@@ -41,4 +46,5 @@ export const createToolServers = (
   ...(env && createConnectorToolServers(env, needs)),
   ...(env && { 'routine-admin': createRoutineAdminServer(env.log, needs) }),
   ...(env && createWorkToolServers(env, needs)),
+  ...(env && createArtifactToolServers(env, needs)),
 })

@@ -13,6 +13,11 @@ import type { RunPlace } from './runPlace.ts'
 const KEYCHAIN_WAIT_MS = 5000
 /** The first reply waits no longer for tool servers that are slow or hang; whatever connects later joins in then. */
 const TOOL_SERVERS_WAIT_MS = '5000'
+/**
+ * The program gives longer answers of tools to nobody, and most of them are long for a picture that is stored anyway.
+ * What is still too long for the model after that, it keeps in a file.
+ */
+const LONGEST_TOOL_ANSWER = '10000000'
 /** On Windows programs look for a person's files under another name. */
 const HOME_VARIABLES = process.platform === 'win32' ? ['HOME', 'USERPROFILE'] : ['HOME']
 
@@ -53,6 +58,7 @@ export async function buildAgentEnvironment(
   // Its vendor hears nothing of what people do here, unless whoever runs the server wants it.
   env.CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC ??= '1'
   env.CLAUDE_CODE_MCP_STARTUP_WAIT_MS ??= TOOL_SERVERS_WAIT_MS
+  env.MAX_MCP_OUTPUT_TOKENS = LONGEST_TOOL_ANSWER
   addGitSettings(env)
   const { IS_SANDBOX } = host.variables
   if (IS_SANDBOX) env.IS_SANDBOX = IS_SANDBOX

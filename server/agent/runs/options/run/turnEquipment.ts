@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { isRecord } from '../../../../../contracts/isRecord.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import type { Skills } from '../../../../office/skills/index.ts'
+import type { Artifacts } from '../../../../records/artifacts/index.ts'
 import type { McpServerConfig } from '../../../live/agentSdk.ts'
 import type { Live } from '../../../live/index.ts'
 import type { SessionBridges } from '../../../live/sessions/sessionBridges.ts'
@@ -26,9 +27,7 @@ import type { WorkspaceMaterial } from './workspaceMaterial.ts'
 
 export type TurnEquipmentNeeds = MountedServersNeeds &
   SkillDeclarationsNeeds & {
-    artifacts: {
-      deriveArtifactTriggerFacts(projection: RuntimeToolProjection): TurnValues['artifactTriggerFacts']
-    }
+    artifacts: Pick<Artifacts, 'deriveArtifactTriggerFacts'>
     live: Pick<Live, 'createSessionBridges'>
   }
 

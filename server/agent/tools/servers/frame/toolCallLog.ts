@@ -66,6 +66,8 @@ export interface CallEnd {
   outcome?: string
   /** The call has only previewed. */
   dryRun?: true
+  /** How what was made compares with what skills have promised. */
+  contractValidation?: Summary | undefined
   error?: string
 }
 
@@ -79,6 +81,8 @@ interface ToolCallLog {
     describe: {
       input(input: Record<string, unknown>): Summary
       end(payload: Record<string, unknown>, answer: ToolAnswer): CallEnd
+      /** What there is to say of a failure beside its words. */
+      failure?(error: unknown): CallEnd
     },
   ): BuiltInTool
 }
@@ -95,7 +99,7 @@ export function createToolCallLog(
     const { userId, projectName, conversationId } = actor
     const { type: scopeType, workspaceId } = scope
     const impact = getSystemToolMetadata(server, toolName)?.audit.operationImpact
-    return ({ outcome, resultSize = null, dryRun, error = null }) => {
+    return ({ outcome, resultSize = null, dryRun, contractValidation, error = null }) => {
       try {
         log.info('[SystemMcpTool]', {
           userId,
@@ -108,6 +112,7 @@ export function createToolCallLog(
           inputSummary,
           ...(outcome === undefined ? { resultSize } : { outcome }),
           ...(dryRun && { dryRun }),
+          ...(contractValidation && { contractValidation }),
           policyDecision: 'allow',
           operationImpact: impact ?? 'read_only',
           durationMs: Date.now() - startedAt,
@@ -130,7 +135,7 @@ export function createToolCallLog(
           finish(describe.end(answer.structuredContent ?? {}, answer))
           return answer
         } catch (error) {
-          finish({ error: messageOf(error) })
+          finish({ ...describe.failure?.(error), error: messageOf(error) })
           throw error
         }
       },

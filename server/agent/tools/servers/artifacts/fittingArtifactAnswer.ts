@@ -1,0 +1,28 @@
+import { firstCharacters } from '../../../../base/clipText.ts'
+import { type JsonRecord, recordOf, stringOf } from '../../../../base/jsonValues.ts'
+
+/** The agent program puts longer answers into a file, and the model reads only their beginning. */
+const MOST_CHARACTERS = 48_000
+const LEFT_OUT = '卡片内容较长，这里没有重复；用户在卡片上能看到全部。'
+
+/** The answer with a card that fits into it. The whole card is kept with its conversation. */
+export function fittingArtifactAnswer<Answer extends JsonRecord & { artifact: JsonRecord }>(
+  answer: Answer,
+): JsonRecord {
+  if (lengthOf(answer) <= MOST_CHARACTERS) return answer
+  const { artifact, reviewState, ...rest } = answer
+  const { data: _, spec: __, preview, mediaRefs: ___, ...card } = artifact
+  const fallbackMarkdown = firstCharacters(stringOf(recordOf(preview).fallbackMarkdown), 1000)
+  const short = {
+    ...rest,
+    notice: [stringOf(answer.notice), LEFT_OUT].filter(Boolean).join(' '),
+    ...(reviewState !== undefined && { reviewState }),
+    artifact: { ...card, data: {}, spec: {}, preview: { fallbackMarkdown }, contentOmitted: true },
+  }
+  if (lengthOf(short) <= MOST_CHARACTERS) return short
+  // With hundreds of findings; the state can be read by itself.
+  const { verdicts: ____, pending: _____, ...progress } = recordOf(reviewState)
+  return { ...short, reviewState: progress }
+}
+
+const lengthOf = (value: unknown) => JSON.stringify(value, null, 2).length

@@ -1,0 +1,82 @@
+import { join } from 'node:path'
+import { type JsonRecord, recordOf, textOf } from '../../../base/jsonValues.ts'
+import type { Deliveries } from '../../deliveries/index.ts'
+import { inferPrimitiveFromExtension } from '../../deliveries/reads/envelopes.ts'
+import {
+  type ArtifactContractValidation,
+  formatArtifactContractValidationMessage,
+  validateArtifactAgainstContract,
+} from '../contracts/validation.ts'
+import type { CreationOptions, CreationResult } from './createArtifact.ts'
+import { normalizeWorkspacePath, readJsonFile, refusal, toWorkspaceRelative } from './workspacePaths.ts'
+
+export interface DeliveredCreationNeeds {
+  deliveries: Pick<Deliveries, 'submitDeliveryOutput' | 'getDeliveryEnvelope' | 'DELIVERY_DEFAULT_ENTRY'>
+}
+
+/** Hands a finished file or folder over for good. What goes wrong there is told, and nothing is thrown. */
+export function createDeliveredCreation(needs: DeliveredCreationNeeds) {
+  return async (options: CreationOptions, kind: string, given: JsonRecord): Promise<CreationResult> => {
+    const { deliveries } = needs
+    const { projectName, title, summary, deliveryRun, actor } = options
+    const artifactType = textOf(options.artifactType)
+    const workspacePath = await normalizeWorkspacePath(options.workspacePath ?? '')
+    if (!projectName) throw refusal('Only a session in a workspace can deliver files')
+    const relative = (path: unknown, field: string) => toWorkspaceRelative(workspacePath, path, field)
+    const entry = textOf(given.entry)
+    const source =
+      kind === 'file'
+        ? { kind, path: await relative(given.path ?? options.path, 'source.path') }
+        : { kind, root: await relative(given.root, 'source.root'), ...(entry && { entry }) }
+
+    let shown = 'path' in source ? source.path : entry
+    if (!shown && 'root' in source) {
+      const manifest = await readJsonFile(join(workspacePath, source.root, 'mivo.deliverable.json'))
+      shown = textOf(recordOf(manifest).entry) || deliveries.DELIVERY_DEFAULT_ENTRY
+    }
+    // By what it really is, whatever the agent wants it to be shown as.
+    const type = inferPrimitiveFromExtension(shown)
+    const validation = validateArtifactAgainstContract(
+      { artifactType, purpose: 'deliverable', type },
+      {},
+      options.contractContext,
+    )
+    if (validation.decision === 'reject') {
+      throw Object.assign(refusal(formatArtifactContractValidationMessage(validation)), {
+        contractValidation: validation,
+      })
+    }
+    const receipt = await deliveries.submitDeliveryOutput({
+      projectName,
+      workspacePath,
+      source,
+      title,
+      summary,
+      origin: 'tool',
+      runId: deliveryRun?.runId,
+      sessionId: deliveryRun?.sessionId,
+      actor: actor && { type: 'agent', userId: actor.userId, employeeId: actor.employeeId },
+      ...(artifactType && { contract: { validation, artifactType } }),
+    })
+    const { requestId, status, deliveryId = null, revision = null, error } = receipt
+    const warning = warningOf(validation, artifactType)
+    return {
+      ok: status !== 'failed',
+      ...(error && { error }),
+      ...(warning && { warning }),
+      delivery: { requestId, status, deliveryId, revision },
+      artifact:
+        status === 'published' && deliveryId
+          ? { ...deliveries.getDeliveryEnvelope(projectName, deliveryId, revision) }
+          : null,
+      contractValidation: validation,
+    }
+  }
+}
+
+function warningOf({ issues }: ArtifactContractValidation, artifactType: string): string | null {
+  const isUnknown = artifactType && issues.some(({ code }) => code === 'artifact_type_not_declared')
+  return isUnknown
+    ? `No skill of this run declares artifactType="${artifactType}"; it was delivered without it.`
+    : null
+}

@@ -1,0 +1,192 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { FastifyPluginAsync } from 'fastify'
+import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
+import { fetchUntrustedUrl } from '../../base/http/fetchUntrustedUrl.ts'
+import { type JsonRecord, stringOf } from '../../base/jsonValues.ts'
+import {
+  detectSkillEngagement,
+  listEngagementTrackedSkillNames,
+  recordSkillEngagement,
+  recordStageEvidence,
+} from './contracts/engagement.ts'
+import {
+  createObligationTexts,
+  listUnfulfilledArtifactObligations,
+  type ObligationTexts,
+} from './contracts/obligations.ts'
+import { normalizeSkillArtifactContract } from './contracts/skillContract.ts'
+import { type ArtifactSpecs, createArtifactSpecs } from './contracts/specFiles.ts'
+import { createTriggerFacts, type TriggerFact, type TriggerFacts } from './contracts/triggerFacts.ts'
+import { createExportArtifact, type ExportNeeds } from './exports.ts'
+import { type CreateArtifact, createGateway, type GatewayNeeds } from './gateway/createArtifact.ts'
+import { looksLikeArtifact } from './gateway/envelope.ts'
+import { createMaterialize } from './media/materialize.ts'
+import { createMediaRoutes, type MediaRoutesNeeds } from './media/mediaRoutes.ts'
+import { createMediaStore } from './media/mediaStore.ts'
+import { createHtmlPreviews, type HtmlPreviews } from './previews/htmlPreviews.ts'
+import { type BuildWorkbookPreview, createBuildWorkbookPreview } from './previews/workbookPreview.ts'
+import { type ArtifactListings, createListings, type ListingNeeds } from './reads/listings.ts'
+import { createReviews, type Reviews } from './reads/reviews.ts'
+import { type ArtifactRoutesNeeds, createArtifactRoutes } from './routes.ts'
+import { createSessionArtifacts, type SessionArtifacts } from './sessionArtifacts.ts'
+import { createEvidenceWorkspace } from './types/evidence/evidenceWorkspace.ts'
+import { createFindingReview } from './types/findings/findingReview.ts'
+import type { VerdictFactsNeeds } from './types/findings/verdictFacts.ts'
+import { type ArtifactTypes, createArtifactTypes } from './types/registry.ts'
+
+export type ArtifactsNeeds = GatewayNeeds &
+  ListingNeeds &
+  MediaRoutesNeeds &
+  ArtifactRoutesNeeds &
+  ExportNeeds &
+  VerdictFactsNeeds
+
+/** What needs no neighbour and no state. */
+const pureFunctions = {
+  normalizeSkillArtifactContract,
+  listEngagementTrackedSkillNames,
+  detectSkillEngagement,
+  recordSkillEngagement,
+  recordStageEvidence,
+  listUnfulfilledArtifactObligations,
+}
+
+type PureFunctions = typeof pureFunctions
+
+const OWN_TOOLS = 'mcp__artifact__'
+
+/** The conversation to which a card belongs. */
+interface Place {
+  projectName: string | null
+  sessionId: string | null
+  /** The tool that has made it. */
+  sourceTool: string
+}
+
+/**
+ * What agents make for people to look at: reports, tables, pictures, and workbenches on which people decide. Every card
+ * is one record, kept with its conversation; what was decided on it is kept whatever becomes of the card.
+ */
+export interface Artifacts
+  extends ArtifactTypes,
+    Pick<TriggerFacts, 'deriveArtifactTriggerFacts'>,
+    Pick<ArtifactSpecs, 'hasArtifactSpec' | 'getArtifactSpecRelativePath'>,
+    Pick<ObligationTexts, 'renderObligationStopReminder'>,
+    Pick<HtmlPreviews, 'describeHtmlFilePreview'>,
+    Pick<SessionArtifacts, 'listSessionArtifacts' | 'branchSessionArtifacts' | 'forgetSessionArtifacts'>,
+    ArtifactListings,
+    Reviews,
+    PureFunctions {
+  createArtifact: CreateArtifact
+  buildWorkbookPreview: BuildWorkbookPreview
+  /** Tells the agent of the types that this turn may or must make, and puts their manuals where it finds them. */
+  guideGatedArtifacts(workspacePath: string, triggerFacts: readonly object[]): Promise<string>
+  /** Stores what a tool's artifacts show, lets them point there, and keeps them with their conversation. */
+  materializeToolResponseMedia(
+    toolResponse: JsonRecord,
+    place: Place,
+  ): Promise<{ response: JsonRecord; changed: boolean }>
+  /** The same for an artifact that the house itself has made. */
+  keepArtifact(artifact: JsonRecord, place: Place): Promise<JsonRecord>
+  /** A new workspace in the same place must not begin with the cards and verdicts of this one. */
+  forgetArtifacts(projectName: string): Promise<void>
+  routes: FastifyPluginAsync
+  /** For elements of a page, whose address lets them in. */
+  openRoutes: FastifyPluginAsync
+}
+
+export function createArtifacts(
+  env: Environment,
+  needs: ArtifactsNeeds,
+  /** For tests, which have no other machine. */
+  { fetchRemote = fetchUntrustedUrl } = {},
+): Artifacts {
+  const types = createArtifactTypes([createEvidenceWorkspace(env.log), createFindingReview(env, needs)])
+  const triggerFacts = createTriggerFacts(types)
+  const specs = createArtifactSpecs(env.log, types)
+  const texts = createObligationTexts(types, specs)
+  const media = createMediaStore(env)
+  const { materializeArtifactMedia, materializeResponse } = createMaterialize(media, fetchRemote)
+  const kept = createSessionArtifacts(env, media)
+  const exportArtifact = createExportArtifact(needs, media, fetchRemote)
+  const previews = createHtmlPreviews(env)
+  const reviews = createReviews(types)
+  const mediaRoutes = createMediaRoutes(env, needs, media)
+  const reviewRoutes = createArtifactRoutes(env, needs, { ...reviews, ...kept, exportArtifact })
+
+  /** A card that can't be kept is still shown. */
+  function keep(artifact: JsonRecord, { projectName, sessionId }: Place): void {
+    // Deliveries have a list of their own, which knows when they change.
+    if (!projectName || !sessionId || !stringOf(artifact.id) || artifact.delivery) return
+    try {
+      kept.keepSessionArtifact(projectName, sessionId, artifact)
+    } catch (error) {
+      env.log.warn(
+        '[Artifacts] A card could not be kept for its conversation:',
+        artifact.id,
+        messageOf(error),
+      )
+    }
+  }
+
+  return {
+    ...pureFunctions,
+    ...types,
+    ...reviews,
+    ...createListings(env, needs),
+    deriveArtifactTriggerFacts: triggerFacts.deriveArtifactTriggerFacts,
+    hasArtifactSpec: specs.hasArtifactSpec,
+    getArtifactSpecRelativePath: specs.getArtifactSpecRelativePath,
+    renderObligationStopReminder: texts.renderObligationStopReminder,
+    describeHtmlFilePreview: previews.describeHtmlFilePreview,
+    listSessionArtifacts: kept.listSessionArtifacts,
+    branchSessionArtifacts: kept.branchSessionArtifacts,
+    forgetSessionArtifacts: kept.forgetSessionArtifacts,
+    createArtifact: createGateway(env, needs, { types, triggerFacts }),
+    buildWorkbookPreview: createBuildWorkbookPreview(env),
+
+    async guideGatedArtifacts(workspacePath, facts) {
+      const guidance = texts.renderGatedArtifactToolGuidance(facts)
+      if (guidance) {
+        const named = (facts as readonly TriggerFact[]).map(({ artifactType }) => artifactType)
+        await specs.writeArtifactSpecs(workspacePath, named)
+      }
+      return guidance.trim()
+    },
+
+    async materializeToolResponseMedia(toolResponse, place) {
+      const { response, changed, artifacts } = await materializeResponse(toolResponse, place)
+      // Its own answers may leave out what is long; it has kept the whole card already.
+      if (!place.sourceTool.startsWith(OWN_TOOLS)) {
+        // Tools call other things artifacts, too: the files of a build, for instance.
+        for (const artifact of artifacts.filter(looksLikeArtifact)) keep(artifact, place)
+      }
+      return { response, changed }
+    },
+
+    async keepArtifact(given, place) {
+      const { artifact } = await materializeArtifactMedia(given, place)
+      keep(artifact, place)
+      return artifact
+    },
+
+    async forgetArtifacts(projectName) {
+      await kept.removeStore(projectName)
+      const state = env.paths.getProjectStateDir(projectName)
+      await rm(join(state, 'artifact-media'), { recursive: true, force: true })
+      await rm(join(state, 'finding-reviews'), { recursive: true, force: true })
+    },
+
+    async routes(app) {
+      await app.register(reviewRoutes)
+      await app.register(previews.registerRoutes)
+    },
+
+    async openRoutes(app) {
+      await app.register(mediaRoutes)
+      await app.register(previews.previewRoutes)
+    },
+  }
+}

@@ -1,0 +1,112 @@
+import type { FastifyPluginAsync } from 'fastify'
+import type { Environment } from '../../base/environment.ts'
+import { AppError } from '../../base/errors.ts'
+import { answerErrors } from '../../base/http/errorAnswers.ts'
+import { recordOf, stringOf } from '../../base/jsonValues.ts'
+import type { Catalogue } from '../../workspaces/catalogue/index.ts'
+import { contentDispositionFor } from '../deliveries/preview/sendMember.ts'
+import type { ExportArtifact } from './exports.ts'
+import type { Reviews } from './reads/reviews.ts'
+import type { SessionArtifacts } from './sessionArtifacts.ts'
+
+export interface ArtifactRoutesNeeds {
+  catalogue: Pick<Catalogue, 'getProjectByName'>
+}
+
+interface OfArtifact {
+  Params: { projectName: string; artifactId: string }
+  Querystring: { artifactType?: unknown }
+}
+
+const PROJECT = '/api/projects/:projectName'
+const ARTIFACT = `${PROJECT}/artifacts/:artifactId`
+
+/** What the pages ask of the cards of a conversation, and what people decide on them. */
+export function createArtifactRoutes(
+  { log }: Environment,
+  needs: ArtifactRoutesNeeds,
+  parts: Reviews & Pick<SessionArtifacts, 'listSessionArtifacts'> & { exportArtifact: ExportArtifact },
+): FastifyPluginAsync {
+  return async (app) => {
+    answerErrors(app, 'plain', log)
+
+    app.get<{ Params: { projectName: string; sessionId: string } }>(
+      `${PROJECT}/sessions/:sessionId/artifacts`,
+      async ({ params, user }) => {
+        await needs.catalogue.getProjectByName(params.projectName, user.id)
+        return { artifacts: parts.listSessionArtifacts(params) }
+      },
+    )
+
+    app.get<{
+      Params: OfArtifact['Params'] & { sessionId: string }
+      Querystring: { format?: string }
+    }>(
+      `${PROJECT}/sessions/:sessionId/artifacts/:artifactId/file`,
+      async ({ params, query, user }, reply) => {
+        const { projectName, artifactId } = params
+        const { fullPath: workspacePath } = await needs.catalogue.getProjectByName(projectName, user.id)
+        const artifact = parts.listSessionArtifacts(params).find(({ id }) => id === artifactId)
+        if (!artifact) throw new AppError('ARTIFACT_NOT_FOUND', 'Artifact not found', { statusCode: 404 })
+        const { content, mimeType, extension } = await parts.exportArtifact(artifact, {
+          projectName,
+          actor: {
+            userId: user.id ?? null,
+            username: user.username,
+            workspacePath,
+            sessionId: params.sessionId,
+          },
+          format: query.format,
+        })
+        const name = `${stringOf(artifact.title) || 'artifact'}.${extension}`
+        return reply
+          .headers({
+            'content-type': mimeType,
+            'content-disposition': contentDispositionFor(name),
+            'x-content-type-options': 'nosniff',
+          })
+          .send(content)
+      },
+    )
+
+    app.get<OfArtifact>(`${ARTIFACT}/review-state`, async ({ params, query, user }) => {
+      const { fullPath: workspacePath } = await needs.catalogue.getProjectByName(params.projectName, user.id)
+      const { artifactId } = params
+      return parts.getReviewState({ workspacePath, artifactId, ...named(query) })
+    })
+
+    app.post<OfArtifact>(`${ARTIFACT}/review-verdicts`, async ({ params, body, user }, reply) => {
+      const { verdicts, interactionId, ...asked } = recordOf(body)
+      if (!Array.isArray(verdicts) || verdicts.length === 0) {
+        throw new AppError('VERDICTS_REQUIRED', 'verdicts[] is required', { statusCode: 400 })
+      }
+      const { projectName, artifactId } = params
+      const { fullPath: workspacePath } = await needs.catalogue.getProjectByName(projectName, user.id)
+      const answer = await parts.recordReviewVerdicts({
+        workspacePath,
+        artifactId,
+        verdicts,
+        ...named(asked),
+        confirmedBy: user.username ?? null,
+        interactionId: stringOf(interactionId) || null,
+        projectName,
+        // The person at the page decides: nobody else was there.
+        sessionActor: { userId: user.id ?? null, employeeId: null, conversationId: null },
+      })
+      return reply.code(answer.ok ? 200 : 404).send(answer)
+    })
+
+    app.post<OfArtifact>(`${ARTIFACT}/review-archive`, async ({ params, body, user }, reply) => {
+      const { projectName, artifactId } = params
+      const { fullPath: workspacePath } = await needs.catalogue.getProjectByName(projectName, user.id)
+      const answer = await parts.archiveReview({ workspacePath, artifactId, ...named(recordOf(body)) })
+      return reply.code(answer.ok ? 200 : 404).send(answer)
+    })
+  }
+}
+
+/** Only this type is asked, when one is named. */
+function named({ artifactType }: { artifactType?: unknown }): { artifactType?: string } {
+  const type = stringOf(artifactType)
+  return type ? { artifactType: type } : {}
+}

@@ -1,0 +1,109 @@
+import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type Database, emptyLog } from '../../base/databases.ts'
+import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
+import { type JsonRecord, stringOf } from '../../base/jsonValues.ts'
+import { readJsonlLines } from '../../base/transcript/readJsonlLines.ts'
+import type { MediaStore } from './media/mediaStore.ts'
+
+/** The cards of conversations: the agent's own transcripts hold long ones only in part. */
+export interface SessionArtifacts {
+  /** A later state of the same artifact takes the place of the earlier one. */
+  keepSessionArtifact(projectName: string, sessionId: string, artifact: JsonRecord): void
+  /** In the order in which they came, with addresses of pictures and films that work. */
+  listSessionArtifacts(session: { projectName: string; sessionId: string }): JsonRecord[]
+  /** A branch shows the cards of which its own transcript speaks. Never fails. */
+  branchSessionArtifacts(
+    projectName: string,
+    branch: { from: string; to: string; transcriptFile: string },
+  ): Promise<void>
+  forgetSessionArtifacts(projectName: string, sessionId: string): void
+  /** Of all sessions of a workspace that is gone. */
+  removeStore(projectName: string): Promise<void>
+}
+
+const LARGEST = 16 * 1024 * 1024
+
+export function createSessionArtifacts(
+  { paths, databases, log }: Pick<Environment, 'paths' | 'databases' | 'log'>,
+  { signMediaUrlsAnew }: Pick<MediaStore, 'signMediaUrlsAnew'>,
+): SessionArtifacts {
+  const pathOf = (projectName: string) => join(paths.getProjectStateDir(projectName), 'artifacts.sqlite')
+  const open = (projectName: string) => databases.open(pathOf(projectName), createSchema)
+  /** To look creates nothing. */
+  const existing = (projectName: string) => (existsSync(pathOf(projectName)) ? open(projectName) : null)
+
+  return {
+    keepSessionArtifact(projectName, sessionId, artifact) {
+      const envelope = JSON.stringify(artifact)
+      if (envelope.length > LARGEST) {
+        log.warn(
+          '[Artifacts] A card is too large to be kept for its conversation:',
+          artifact.id,
+          envelope.length,
+        )
+        return
+      }
+      open(projectName)
+        .prepare(
+          `INSERT INTO session_artifacts (session_id, artifact_id, envelope) VALUES (?, ?, ?)
+           ON CONFLICT (session_id, artifact_id) DO UPDATE SET envelope = excluded.envelope`,
+        )
+        .run(sessionId, stringOf(artifact.id), envelope)
+    },
+
+    listSessionArtifacts({ projectName, sessionId }) {
+      const sql = 'SELECT envelope FROM session_artifacts WHERE session_id = ? ORDER BY position'
+      const envelopes = existing(projectName)?.prepare<[string], string>(sql).pluck().all(sessionId) ?? []
+      return envelopes.map((envelope) => JSON.parse(signMediaUrlsAnew(projectName, envelope)))
+    },
+
+    async branchSessionArtifacts(projectName, { from, to, transcriptFile }) {
+      try {
+        const sql = 'SELECT artifact_id FROM session_artifacts WHERE session_id = ?'
+        const ids = existing(projectName)?.prepare<[string], string>(sql).pluck().all(from) ?? []
+        if (ids.length === 0) return
+        const shared = new Set<string>()
+        for await (const lines of readJsonlLines(transcriptFile)) {
+          for (const id of ids) if (lines.some((line) => line.includes(id))) shared.add(id)
+        }
+        open(projectName)
+          .prepare(
+            `INSERT OR IGNORE INTO session_artifacts (session_id, artifact_id, envelope)
+             SELECT ?, artifact_id, envelope FROM session_artifacts
+             WHERE session_id = ? AND artifact_id IN (SELECT value FROM json_each(?)) ORDER BY position`,
+          )
+          .run(to, from, JSON.stringify([...shared]))
+      } catch (error) {
+        log.warn('[Artifacts] A branch has not got its cards:', to, messageOf(error))
+      }
+    },
+
+    forgetSessionArtifacts(projectName, sessionId) {
+      const database = existing(projectName)
+      if (!database) return
+      database.prepare('DELETE FROM session_artifacts WHERE session_id = ?').run(sessionId)
+      emptyLog(database)
+    },
+
+    async removeStore(projectName) {
+      const path = pathOf(projectName)
+      databases.close(path)
+      for (const end of ['', '-wal', '-shm', '-journal']) await rm(path + end, { force: true })
+    },
+  }
+}
+
+function createSchema(database: Database): void {
+  database.exec(`
+    CREATE TABLE IF NOT EXISTS session_artifacts (
+      position INTEGER PRIMARY KEY AUTOINCREMENT,
+      session_id TEXT NOT NULL,
+      artifact_id TEXT NOT NULL,
+      envelope TEXT NOT NULL,
+      UNIQUE (session_id, artifact_id)
+    )
+  `)
+}
