@@ -37,6 +37,9 @@ export const MIVO_SYSTEM_STATE_FILES: readonly string[] = Object.freeze(['regist
 
 export const OS_JUNK_FILES: readonly string[] = Object.freeze(['.DS_Store', 'Thumbs.db'])
 
+/** Written by the organisation's cloud into every skill that it provides. */
+export const CLOUD_MANIFEST_FILE = '.kavro-cloud.json'
+
 /** Folders in which programs keep what they need, beside the platform's own. */
 const PROGRAM_DIRS: readonly string[] = ['.git', '.venv', '__pycache__', 'node_modules']
 const RUNTIME_SUFFIX = /\.(?:lock|log|pid|pyc|swp|temp|tmp)$/i

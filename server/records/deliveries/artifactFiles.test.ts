@@ -25,6 +25,10 @@ test('a card becomes the file that fits it', async () => {
     extension: 'webp',
     content: Buffer.from('hi'),
   })
+  expect(await picture('data:image/svg+xml,%3Csvg width="100%"/>')).toMatchObject({
+    extension: 'svg',
+    content: Buffer.from('<svg width="100%"/>'),
+  })
   for (const src of ['data:image/png;charset=x;base64,aGk=', 'file:///etc/passwd', '/etc/passwd']) {
     await expect(picture(src)).rejects.toThrow('must be a data URL or HTTP(S) URL')
   }

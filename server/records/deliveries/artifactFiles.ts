@@ -1,3 +1,4 @@
+import { unescape as percentDecoded } from 'node:querystring'
 import { AppError } from '../../base/errors.ts'
 import { fetchUntrustedUrl } from '../../base/http/fetchUntrustedUrl.ts'
 import { isJsonObject, type JsonRecord, recordOf, stringOf } from '../../base/jsonValues.ts'
@@ -77,7 +78,8 @@ const sourceOf = ({ src, url, data }: JsonRecord): string => stringOf(src) || st
 function decodeDataUrlImage(source: string): { buffer: Buffer; mimeType: string } | null {
   const [, mimeType, base64, payload] = /^data:([^;,]*)(;base64)?,(.*)$/s.exec(source) ?? []
   if (payload === undefined) return null
-  const buffer = base64 ? Buffer.from(payload, 'base64') : Buffer.from(decodeURIComponent(payload))
+  // A drawing may well say "100%", which is no code for a character.
+  const buffer = base64 ? Buffer.from(payload, 'base64') : Buffer.from(percentDecoded(payload))
   return { buffer, mimeType: mimeType || 'application/octet-stream' }
 }
 

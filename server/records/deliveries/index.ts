@@ -1,5 +1,6 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
+import { codeOf } from '../../base/errors.ts'
 import { openArchive } from './content/archive.ts'
 import { createCapture } from './content/capture.ts'
 import { createMemberIndexes, findMember, type MemberIndexNeeds } from './content/memberIndexes.ts'
@@ -36,7 +37,7 @@ import { applyRunOutcomeFields, type ChangedFile } from './runCard/runFileClassi
 import { createRunEnd, type RunEnd, type RunEndNeeds } from './runEnd/runEnd.ts'
 import { type Capabilities, createCapabilities } from './runtime/capabilities.ts'
 import { createRuntimeDeliveryRoutes } from './runtime/routes.ts'
-import { createDeliveryStores } from './store/deliveryStores.ts'
+import { createDeliveryStores, DELIVERIES_DAMAGED, type DeliveryStore } from './store/deliveryStores.ts'
 import { newOwner } from './store/owner.ts'
 import type { PublicationBaseline } from './store/undoOperations.ts'
 import { createUndo, type Undo, type UndoNeeds } from './undo/undoRun.ts'
@@ -121,6 +122,18 @@ export function createDeliveries(env: Environment, needs: DeliveriesNeeds): Deli
   const capabilities = createCapabilities()
   const { routes: previewRoutes, ...previews } = createBundlePreviews(env, contents, events)
 
+  /** A damaged file costs the workspace its deliveries until somebody mends it, and not its protection points as well. */
+  function unlessDamaged<T>(projectName: string, read: (store: DeliveryStore) => T, otherwise: T): T {
+    try {
+      const store = stores.existing(projectName)
+      return store ? read(store) : otherwise
+    } catch (error) {
+      if (codeOf(error) !== DELIVERIES_DAMAGED) throw error
+      env.log.error('[Delivery] the deliveries of a workspace are damaged', projectName)
+      return otherwise
+    }
+  }
+
   return {
     ...pureFunctions,
     ...submission,
@@ -135,8 +148,9 @@ export function createDeliveries(env: Environment, needs: DeliveriesNeeds): Deli
     readDeliveryRevision: createReadDeliveryRevision(needs, stores, contents),
     applyRunOutcomeFields: (summary, run) => applyRunOutcomeFields(env.log, summary, run),
     capturePublicationBaseline: (projectName) =>
-      stores.existing(projectName)?.capturePublicationBaseline() ?? { epoch: 0, states: {} },
-    isHeldByUndo: (projectName) => Boolean(stores.existing(projectName)?.getPublicationControl().activeUndo),
+      unlessDamaged(projectName, (store) => store.capturePublicationBaseline(), { epoch: 0, states: {} }),
+    isHeldByUndo: (projectName) =>
+      unlessDamaged(projectName, (store) => store.getPublicationControl().activeUndo !== null, false),
     forgetDeliveries: stores.remove,
     routes: createDeliveryRoutes(env, needs, { ...listings, ...reads, ...contents, ...previews }),
     runtimeRoutes: createRuntimeDeliveryRoutes(env, {

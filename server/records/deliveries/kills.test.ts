@@ -54,6 +54,17 @@ test('what was accepted is published once, with its own contents, wherever the s
     },
   ))
 
+test('a clock that is set back keeps nothing waiting for the time that a killed process was given', async () => {
+  const { store, end } = createTestDeliveries()
+  const { requestId } = store.insertRequest({ origin: 'discovery', phase: 'accepted' })
+  store.claimRequest(requestId, { owner: 'killed' })
+  expect(store.claimRequest(requestId, { owner: 'next' })).toBeNull()
+  vi.setSystemTime(Date.now() - 3_600_000)
+  expect(store.listRecoverableRequests()).toMatchObject([{ requestId }])
+  expect(store.claimRequest(requestId, { owner: 'next' })).toBe(2)
+  await end()
+})
+
 test('an undo leaves no workspace behind that is held, wherever the server was killed', () =>
   killing(
     async ({ deliveries }, { preRef, runId, sessionId, finish }, it) => {

@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { RequestUser } from '../../base/http/requestUser.ts'
 import { createTestHttp, type TestHttp } from '../../host/http/testHttp.ts'
@@ -217,4 +219,19 @@ test('lists go on page by page as long as nothing changes', async () => {
   expect((await ask('GET', `${project}/deliveries?watermark=1`)).json()).toMatchObject({
     code: 'DELIVERY_SOURCE_UNSTABLE',
   })
+})
+
+test('damaged deliveries are said to be, stay as they are, and cost no protection point', async () => {
+  await deliverFolder()
+  await it.env.closing.closeAll()
+  const file = join(it.stateDir, 'deliveries.sqlite')
+  const half = readFileSync(file).subarray(0, 20_000)
+  for (const bytes of [half, Buffer.from('no database'.repeat(1000))]) {
+    writeFileSync(file, bytes)
+    it.write({ 'out/later': String(bytes.length) })
+    const { snapshots, deliveries } = it.start()
+    expect(await snapshots.createSnapshot(it.name)).toMatchObject({ committed: true })
+    expect(() => deliveries.listProjectDeliveries(it.name)).toThrow('交付记录已损坏')
+    expect(readFileSync(file).equals(bytes)).toBe(true)
+  }
 })

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterEach, beforeEach, expect, it } from 'vitest'
@@ -71,6 +71,30 @@ it('lets an agent write what is its own, and leaves the rest as it is', async ()
   const isThere = (folder: string) => existsSync(join(env.root, folder, 'made by the agent'))
   expect(made.filter((folder) => !isThere(folder))).toEqual([])
   expect(refused.filter(isThere)).toEqual([])
+})
+
+it('lets no agent take away what the server keeps of its workspace', async () => {
+  const kept = ['deliveries.sqlite', 'capture-contexts/a.json'].map((name) => `.system/projects/work/${name}`)
+  write(...kept, '.sorvane/.token-secret')
+  symlinkSync('../../../.sorvane/.token-secret', join(env.root, '.system/projects/work/artifacts.sqlite'))
+  const found = await outputOf(
+    `cd ../.system/projects/work; rm -rf *; for file in *.sqlite; do echo >> $file; done; cat *`,
+  )
+  expect(kept.map((path) => readFileSync(join(env.root, path), 'utf8'))).toEqual(
+    kept.map((path) => `content of ${path}`),
+  )
+  expect(found).not.toContain('token-secret')
+})
+
+it('lets no agent change a skill that the organisation has locked', async () => {
+  write('.system/skills/locked/SKILL.md', '.system/skills/open/SKILL.md')
+  const pool = join(env.root, '.system/skills')
+  for (const name of ['locked', 'open']) {
+    writeFileSync(join(pool, name, '.kavro-cloud.json'), JSON.stringify({ locked: name === 'locked' }))
+  }
+  await outputOf('cd ../.system/skills; mv locked away; rm -rf locked; rm -rf open')
+  expect(readdirSync(pool)).toEqual(['locked'])
+  expect(readdirSync(join(pool, 'locked'))).toEqual(['.kavro-cloud.json', 'SKILL.md'])
 })
 
 it('hides databases that lie elsewhere, and what other agents keep in their temporary folders', async () => {

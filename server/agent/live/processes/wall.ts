@@ -1,10 +1,12 @@
 import { type ChildProcess, spawnSync } from 'node:child_process'
-import { existsSync, lstatSync, mkdirSync, readFileSync, realpathSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, realpathSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import type { AppPaths } from '../../../base/appPaths.ts'
 import type { Environment } from '../../../base/environment.ts'
+import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 import type { Variables } from '../../../base/processes.ts'
+import { CLOUD_MANIFEST_FILE } from '../../../base/systemPaths.ts'
 import { getSnapshotRepoDir } from '../../../workspaces/snapshots/repository.ts'
 import { RUN_SCRATCH_PARENT } from '../environment/runScratchDir.ts'
 
@@ -113,9 +115,10 @@ function limitSight(
   if (ownPoints) mkdirSync(ownPoints, { recursive: true })
 
   const hidden = [paths.getSorvaneDir(), system, join(paths.getClaudeDir(), 'projects')].filter(existsSync)
-  const shown: [right: '--bind-try' | '--ro-bind-try', path: string | null][] = [
+  const shown: (readonly [right: '--bind-try' | '--ro-bind-try', path: string | null])[] = [
     ['--bind-try', user],
     ['--bind-try', paths.getSystemSkillsDir()],
+    ...findLockedSkills(paths.getSystemSkillsDir()).map((path) => ['--ro-bind-try', path] as const),
     ['--bind-try', paths.getSystemMcpServersDir()],
     ['--bind-try', paths.getSystemPluginsDir()],
     ['--ro-bind-try', paths.getAgentConfigsDir()],
@@ -124,7 +127,7 @@ function limitSight(
     ['--bind-try', ownState],
     ['--bind-try', workspacePath ? findEarlierRepository(paths, workspacePath) : null],
     // Nobody takes the protection points away from a person, least of all what they protect from.
-    ['--ro-bind-try', ownPoints && isLink(ownPoints) ? null : ownPoints],
+    ...findServerFiles(ownState).map((path) => ['--ro-bind-try', path] as const),
     ['--ro-bind-try', ownFolder],
   ]
   // Mounts don't follow links.
@@ -138,6 +141,25 @@ function limitSight(
     // Nobody shall believe that something was kept there.
     ...hidden.flatMap((folder) => ['--remount-ro', realpathSync(folder)]),
   ]
+}
+
+/** Beside the git directories of a workspace lies what the server knows of it: its protection points, its deliveries. */
+function findServerFiles(ownState: string | null): string[] {
+  return ownState ? listOwn(ownState).filter((path) => !/^(git|clone-|\.)/.test(basename(path))) : []
+}
+
+/** Everybody works with them, and only the organisation changes them. */
+function findLockedSkills(pool: string): string[] {
+  return listOwn(pool).filter((skill) => {
+    const manifest = parseJson(readText(join(skill, CLOUD_MANIFEST_FILE)))
+    return isJsonObject(manifest) && manifest.locked === true
+  })
+}
+
+/** Without links: an agent could have put them there, and they may lead anywhere. */
+function listOwn(folder: string): string[] {
+  const names = existsSync(folder) ? readdirSync(folder) : []
+  return names.map((name) => join(folder, name)).filter((path) => !isLink(path))
 }
 
 /**

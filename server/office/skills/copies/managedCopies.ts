@@ -4,8 +4,9 @@ import { dirname, join, resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { entryAt, pathExists } from '../../../base/pathExists.ts'
+import { CLOUD_MANIFEST_FILE } from '../../../base/systemPaths.ts'
 import { scalarText } from '../frontmatter/yaml.ts'
-import { CLOUD_MANIFEST_FILE, MANAGED_COPY_MARKER, readManagedCopyMarker, readMarker } from './markers.ts'
+import { MANAGED_COPY_MARKER, readManagedCopyMarker, readMarker } from './markers.ts'
 import { replaceSkillFolder, type SkillCopy } from './replaceSkillFolder.ts'
 
 /**

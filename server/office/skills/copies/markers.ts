@@ -2,8 +2,6 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isJsonObject, parseJson, stringOf } from '../../../base/jsonValues.ts'
 
-/** Written by the organisation's cloud into every skill that it provides. */
-export const CLOUD_MANIFEST_FILE = '.kavro-cloud.json'
 /** Tells a copy of the platform's, which it may renew and remove, from a folder that belongs to the user. */
 export const MANAGED_COPY_MARKER = '.kavro-skill-managed.json'
 /** The same for copies that lie in a workspace because an employee carries the skill. */

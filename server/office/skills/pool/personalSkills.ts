@@ -4,9 +4,10 @@ import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { entryAt, pathExists } from '../../../base/pathExists.ts'
 import { isSkillName } from '../../../base/skillName.ts'
+import { CLOUD_MANIFEST_FILE } from '../../../base/systemPaths.ts'
 import type { Employees } from '../../employees/index.ts'
 import { managedCopyOf } from '../copies/managedCopies.ts'
-import { CLOUD_MANIFEST_FILE, isManagedCopy } from '../copies/markers.ts'
+import { isManagedCopy } from '../copies/markers.ts'
 import { linkSkill, removeSkillFolder, replaceSkillFolder } from '../copies/replaceSkillFolder.ts'
 
 export interface PersonalSkillsNeeds {

@@ -3,12 +3,11 @@ import { join, relative } from 'node:path'
 import { messageOf } from '../../../base/errors.ts'
 import { isJsonObject } from '../../../base/jsonValues.ts'
 import type { Log } from '../../../base/log.ts'
+import { CLOUD_MANIFEST_FILE } from '../../../base/systemPaths.ts'
 import type { SplitSkillFrontmatter } from '../frontmatter/skillFrontmatter.ts'
 import { type Mapping, parseYamlMapping, scalarText } from '../frontmatter/yaml.ts'
 
 const RESOURCE_FOLDERS = ['references', 'scripts', 'assets', 'templates']
-/** Written by the organisation's cloud into every skill that it provides. */
-const CLOUD_MANIFEST_FILE = '.kavro-cloud.json'
 const MAX_KNOWN_HEADS = 1000
 
 export interface ParsedSkill {

@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { MIVO_SYSTEM_STATE_DIRS, MIVO_SYSTEM_STATE_FILES } from '../../../base/systemPaths.ts'
 import type { Place } from './capture.ts'
-import { type SnapshotPlaceNeeds, snapshotPlace } from './snapshotPlace.ts'
+import { type SnapshotPlace, type SnapshotPlaceNeeds, snapshotPlace } from './snapshotPlace.ts'
 import { workspacePlace } from './workspacePlace.ts'
 
 export type PlacesNeeds = SnapshotPlaceNeeds
@@ -17,7 +17,7 @@ export interface Places {
   /** What else belongs to the platform in this workspace. */
   systemPrefixesFor(workspacePath: string): readonly string[]
   workspace(of: Workspace): Place
-  snapshot(of: Workspace, ref: string): Place
+  snapshot(of: Workspace, ref: string): SnapshotPlace
   /** Where the workspace's protection points lie, for every reading of them. */
   pointsOf(projectName: string): { snapshotStateDir: string }
 }

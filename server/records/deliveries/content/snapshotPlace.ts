@@ -24,9 +24,15 @@ import {
   unavailable,
   unsupported,
 } from './capture.ts'
+import type { HeldScope } from './heldScope.ts'
 
 export interface SnapshotPlaceNeeds extends MemberStoreNeeds {
   snapshots: Pick<Snapshots, 'listSnapshotTree' | 'readSnapshotBlobs' | 'readSnapshotCaptureContext'>
+}
+
+export interface SnapshotPlace extends Place {
+  /** Also of a scope that the protection point holds in part, or not at all. */
+  readHeld(declaration: Pick<DeliveryDeclaration, 'source'>): Promise<HeldScope>
 }
 
 export interface ProtectionPoint {
@@ -50,7 +56,7 @@ export function snapshotPlace(
   needs: SnapshotPlaceNeeds,
   { workspacePath, snapshotStateDir, ref }: ProtectionPoint,
   extraSystemPrefixes: readonly string[],
-): Place {
+): SnapshotPlace {
   const options = { snapshotStateDir }
   const listTree = (path: string) =>
     needs.snapshots.listSnapshotTree(workspacePath, ref, path, options).catch(throwPointGone)
@@ -85,20 +91,29 @@ export function snapshotPlace(
     return done
   }
 
-  /** What the ignore rules kept out when the point was taken can't be had from it, and would be missing. */
-  async function assertComplete({ source }: Pick<DeliveryDeclaration, 'source'>): Promise<void> {
-    const scopePath = source.kind === 'file' ? source.path : source.root
+  /** What the ignore rules kept out of a scope when the point was taken: folders end with a slash. */
+  async function listKeptOut(scopePath: string): Promise<string[]> {
     const context = await needs.snapshots
       .readSnapshotCaptureContext(workspacePath, ref, options)
       .catch(throwPointGone)
-    for (const ignored of context.ignoredPaths) {
+    return context.ignoredPaths.filter((ignored) => {
       const isFolder = ignored.endsWith('/')
       const path = isFolder ? ignored.slice(0, -1) : ignored
-      if (isSystemMemberPath(isFolder ? `${path}/_` : path, { extraSystemPrefixes })) continue
-      if (isSameOrBelow(path, scopePath) || (isFolder && isBelow(scopePath, path))) {
-        throw unsupported(path, ' 被保护点的忽略规则排除')
-      }
+      if (isSystemMemberPath(isFolder ? `${path}/_` : path, { extraSystemPrefixes })) return false
+      return isSameOrBelow(path, scopePath) || (isFolder && isBelow(scopePath, path))
+    })
+  }
+
+  function toFiles({ source }: Pick<DeliveryDeclaration, 'source'>, entries: readonly TreeEntry[]) {
+    const scopePath = scopePathOf(source)
+    const isOneFile = entries[0]?.path === scopePath
+    if (source.kind === 'directory') {
+      if (isOneFile) throw unavailable(scopePath, ' 不是目录')
+      return entries.flatMap((entry) => toMember(entry, scopePath, extraSystemPrefixes))
     }
+    if (entries.length === 0) return []
+    if (!isOneFile || !isRegularFile(entries[0]!)) throw unsupported(scopePath, ' 不是普通文件')
+    return [toFile(lastSegment(scopePath), entries[0]!)]
   }
 
   return {
@@ -112,23 +127,34 @@ export function snapshotPlace(
       return parseDeliveryManifest(bytes!)
     },
 
-    open(declaration) {
+    async readHeld(declaration) {
       const { source } = declaration
-      const scopePath = source.kind === 'file' ? source.path : source.root
+      const scopePath = scopePathOf(source)
+      const files = toFiles(declaration, await listTree(scopePath))
+      const keptOut = await listKeptOut(scopePath)
+      return {
+        members: await read(files, hash),
+        isComplete: keptOut.length === 0,
+        isKeptOut(memberPath) {
+          const path = source.kind === 'file' ? scopePath : `${scopePath}/${memberPath}`
+          return keptOut.some(
+            (ignored) => path === ignored || (ignored.endsWith('/') && path.startsWith(ignored)),
+          )
+        },
+      }
+    },
+
+    open(declaration) {
+      const scopePath = scopePathOf(declaration.source)
       let found: StoredFile[] = []
       return {
         async list() {
           const entries = await listTree(scopePath)
-          await assertComplete(declaration)
+          // They can't be had from it, and would be missing.
+          const [ignored] = await listKeptOut(scopePath)
+          if (ignored) throw unsupported(ignored.replace(/\/$/, ''), ' 被保护点的忽略规则排除')
           if (entries.length === 0) throw unavailable(scopePath, ' 不存在')
-          const isOneFile = entries[0]!.path === scopePath
-          if (source.kind === 'file') {
-            if (!isOneFile || !isRegularFile(entries[0]!)) throw unsupported(scopePath, ' 不是普通文件')
-            found = [toFile(lastSegment(scopePath), entries[0]!)]
-          } else {
-            if (isOneFile) throw unavailable(scopePath, ' 不是目录')
-            found = entries.flatMap((entry) => toMember(entry, scopePath, extraSystemPrefixes))
-          }
+          found = toFiles(declaration, entries)
           return found
         },
         fingerprint: () => read(found, hash),
@@ -154,6 +180,9 @@ function toMember(entry: TreeEntry, root: string, extraSystemPrefixes: readonly 
   if (!isRegularFile(entry)) throw unsupported(entry.path, ' 不是普通文件')
   return [toFile(path, entry)]
 }
+
+const scopePathOf = (source: DeliveryDeclaration['source']) =>
+  source.kind === 'file' ? source.path : source.root
 
 const toFile = (path: string, { oid, size }: TreeEntry): StoredFile => ({ path, oid, size: size ?? 0 })
 

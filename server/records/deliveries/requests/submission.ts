@@ -1,6 +1,6 @@
 import type { Environment } from '../../../base/environment.ts'
 import { isJsonObject } from '../../../base/jsonValues.ts'
-import type { Capture, Place } from '../content/capture.ts'
+import type { Capture } from '../content/capture.ts'
 import type { Places, Workspace } from '../content/places.ts'
 import { type ContractValidation, contractBindingFromValidation } from '../declaration/contractBinding.ts'
 import {
@@ -8,6 +8,7 @@ import {
   declarationDigest,
   normalizeDeliveryDeclaration,
 } from '../declaration/declaration.ts'
+import type { DeliveryManifest } from '../declaration/manifest.ts'
 import {
   resolveDeclarationScope,
   type Scope,
@@ -17,7 +18,6 @@ import {
 } from '../declaration/scopes.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError } from '../deliveryError.ts'
 import type { DeliveryEvents } from '../events.ts'
-import { normalizeRelativePath } from '../paths.ts'
 import type { DeliveryStore, DeliveryStores } from '../store/deliveryStores.ts'
 import type { DeliveryRequest, RequestOrigin, RequestPatch } from '../store/requests.ts'
 import type { PublicationBaseline } from '../store/undoOperations.ts'
@@ -89,8 +89,13 @@ export function createSubmission({ log }: Pick<Environment, 'log'>, parts: Parts
     try {
       if (handle) assertSameSource(handle, input)
       const place = input.snapshot ? places.snapshot(input, input.snapshot.ref) : places.workspace(input)
-      const declaration = handle?.declaration ?? (await declare(input, place))
+      let declaration = handle?.declaration ?? declare(input)
+      // Also a folder whose manifest is faulty is told by its name.
       known = describeDeclaration(declaration)
+      if (!handle?.declaration && declaration.source.kind === 'directory') {
+        declaration = declare(input, await place.readManifest(declaration.source.root))
+        known = describeDeclaration(declaration)
+      }
       const aim = resolveDeclarationScope(declaration, store.listActiveScopes())
       if (aim.kind === 'member_ref') {
         const { deliveryId, memberPath } = aim
@@ -202,16 +207,13 @@ export function createSubmission({ log }: Pick<Environment, 'log'>, parts: Parts
     },
   }
 
-  async function declare(input: SubmitInput, place: Place): Promise<DeliveryDeclaration> {
-    const { source, title, summary, contract, workspacePath } = input
+  function declare(
+    { source, title, summary, contract, workspacePath }: SubmitInput,
+    manifest: DeliveryManifest | null = null,
+  ): DeliveryDeclaration {
     const extraSystemPrefixes = places.systemPrefixesFor(workspacePath)
     const binding = contractBindingFromValidation(contract?.validation, contract?.artifactType)
     const asked = { source, title, summary, contractBinding: binding }
-    if (!isJsonObject(source) || source.kind !== 'directory') {
-      return normalizeDeliveryDeclaration(asked, { extraSystemPrefixes })
-    }
-    const root = normalizeRelativePath(source.root, { field: 'source.root' })
-    const manifest = await place.readManifest(root)
     return normalizeDeliveryDeclaration(asked, { manifest, extraSystemPrefixes })
   }
 }

@@ -38,6 +38,8 @@ test('a run delivers what it has declared, as it was at its end', async () => {
     ['failed', 'DELIVERY_SCOPE_CONFLICT'],
     ['failed', 'DELIVERY_SCOPE_CONFLICT'],
   ])
+  // So that people can find the faulty manifest.
+  expect(receipts[0]).toMatchObject({ source: { root: 'bad' } })
   expect(await currentText('out/w', 'a.html')).toBe('as it was')
   expect(it.deliveries.listSessionDeliveries(it.name, 'session of r-1')).toMatchObject({
     total: 1,

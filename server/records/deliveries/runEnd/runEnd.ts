@@ -3,10 +3,10 @@ import type { Environment } from '../../../base/environment.ts'
 import { AppError } from '../../../base/errors.ts'
 import type { Skills } from '../../../office/skills/index.ts'
 import type { Snapshots } from '../../../workspaces/snapshots/index.ts'
-import type { Place } from '../content/capture.ts'
-import { getDeliveryBudgets } from '../content/limits.ts'
-import { buildMemberIndex, treeDigestOf } from '../content/memberIndexes.ts'
+import { hasContentsOf } from '../content/heldScope.ts'
+import type { MemberIndexes } from '../content/memberIndexes.ts'
 import type { Places, Workspace } from '../content/places.ts'
+import type { SnapshotPlace } from '../content/snapshotPlace.ts'
 import { discoverDeclarationCandidates, scopeOf } from '../declaration/scopes.ts'
 import type { DeliveryEvents } from '../events.ts'
 import type { RunDeliveryRef, RunReads } from '../reads/runReads.ts'
@@ -65,14 +65,11 @@ interface Parts extends Submission, Pick<Processing, 'processDeliveryRequest'> {
   places: Places
   reads: RunReads
   events: DeliveryEvents
+  indexes: MemberIndexes
 }
 
-export function createRunEnd(
-  { paths, stateFiles, variables }: Environment,
-  needs: RunEndNeeds,
-  parts: Parts,
-): RunEnd {
-  const { stores, places, reads, events, submitDeliveryOutput } = parts
+export function createRunEnd({ paths, stateFiles }: Environment, needs: RunEndNeeds, parts: Parts): RunEnd {
+  const { stores, places, reads, events, indexes, submitDeliveryOutput } = parts
 
   async function baselineOf({ projectName, workspacePath, postRef }: FinishedRun) {
     const options = places.pointsOf(projectName)
@@ -180,7 +177,7 @@ export function createRunEnd(
     }
   }
 
-  async function listChangedSources(projectName: string, runId: string, place: Place) {
+  async function listChangedSources(projectName: string, runId: string, place: SnapshotPlace) {
     const store = stores.existing(projectName)
     const latest = new Map<string, number>()
     for (const { delivery_id, revision } of store?.listRunOccurrences(runId) ?? []) {
@@ -198,14 +195,12 @@ export function createRunEnd(
     store: DeliveryStore,
     deliveryId: string,
     number: number,
-    place: Place,
+    place: SnapshotPlace,
   ): Promise<boolean> {
     const revision = store.getRevision(deliveryId, number)
     if (!revision?.declaration) return revision?.kind === 'withdraw'
-    const files = place.open(revision.declaration)
     try {
-      await files.list(getDeliveryBudgets(variables))
-      return treeDigestOf(buildMemberIndex(await files.fingerprint())) === revision.treeDigest
+      return await hasContentsOf(await place.readHeld(revision.declaration), revision, indexes)
     } catch {
       return false
     }

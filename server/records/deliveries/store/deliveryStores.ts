@@ -1,8 +1,9 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { Database } from '../../../base/databases.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { messageOf } from '../../../base/errors.ts'
+import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import { prepareOnce } from '../../../base/preparedStatements.ts'
 import { createOccurrences, type Occurrences } from './occurrences.ts'
 import { createOutbox, type Outbox } from './outbox.ts'
@@ -13,6 +14,8 @@ import { createUndoOperations, type UndoOperations } from './undoOperations.ts'
 import type { WorkspaceDatabase } from './workspaceDatabase.ts'
 
 const DELIVERY_DB_FILENAME = 'deliveries.sqlite'
+/** The code of every failure that comes from a file which can't be read any more. */
+export const DELIVERIES_DAMAGED = 'DELIVERIES_DAMAGED'
 
 /** The deliveries of one workspace. Everything in it is synchronous: what one call decides nobody comes between. */
 export interface DeliveryStore
@@ -41,7 +44,16 @@ export interface DeliveryStores {
 export function createDeliveryStores({ paths, databases, stateFiles, log }: Environment): DeliveryStores {
   const stores = new Map<string, DeliveryStore>()
   const pathOf = (projectName: string) => join(paths.getProjectStateDir(projectName), DELIVERY_DB_FILENAME)
-  const open = (path: string) => databases.open(path, createDeliverySchema)
+
+  function open(path: string): Database {
+    try {
+      return databases.open(path, createDeliverySchema)
+    } catch (cause) {
+      if (!/^SQLITE_(NOTADB|CORRUPT)/.test(codeOf(cause) ?? '')) throw cause
+      const message = '这个工作空间的交付记录已损坏，文件已原样保留，请联系管理员恢复'
+      throw new AppError(DELIVERIES_DAMAGED, message, { statusCode: 503, cause })
+    }
+  }
 
   function of(projectName: string): DeliveryStore {
     if (!projectName) throw new Error('projectName is required for delivery store')

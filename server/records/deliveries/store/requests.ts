@@ -162,7 +162,7 @@ export interface Requests {
   claimRequest(requestId: string, lease: { owner: string; leaseMs?: number }): number | null
   /** For work that takes longer; false when it was taken over. */
   renewLease(requestId: string, fence: number, leaseMs?: number): boolean
-  listRecoverableRequests(options?: { now?: string; limit?: number }): DeliveryRequest[]
+  listRecoverableRequests(options?: { limit?: number }): DeliveryRequest[]
   /** The oldest first. */
   listRequestsByPhase(phases: readonly RequestPhase[], options?: { runId?: string | null }): DeliveryRequest[]
   /** Those that still need their protection point. */
@@ -172,6 +172,10 @@ export interface Requests {
 }
 
 const LEASE_MS = 60_000
+const inMs = (ms: number) => new Date(Date.now() + ms).toISOString()
+
+/** No lease is given for so long: one that seems to be comes from a clock that has been set back since. */
+const LEASE_IS_OVER = '(lease_until IS NULL OR lease_until <= @now OR lease_until > @longest)'
 
 export function createRequests(database: WorkspaceDatabase): Requests {
   const { projectName, prepare, transact } = database
@@ -244,25 +248,27 @@ export function createRequests(database: WorkspaceDatabase): Requests {
         UPDATE delivery_requests
         SET lease_owner = @owner, lease_until = @until, fence = fence + 1, attempt = attempt + 1, updated_at = @now
         WHERE request_id = @requestId AND phase IN (${among(CLAIMABLE)})
-          AND (lease_owner IS NULL OR lease_until IS NULL OR lease_until <= @now)
+          AND (lease_owner IS NULL OR ${LEASE_IS_OVER})
         RETURNING fence`
-      const until = new Date(Date.now() + leaseMs).toISOString()
-      return (prepare(sql).pluck().get({ requestId, owner, until, now: now() }) as number | undefined) ?? null
+      const times = { now: now(), until: inMs(leaseMs), longest: inMs(LEASE_MS) }
+      return (
+        (prepare(sql)
+          .pluck()
+          .get({ requestId, owner, ...times }) as number | undefined) ?? null
+      )
     },
 
     renewLease(requestId, fence, leaseMs = LEASE_MS) {
       const sql = 'UPDATE delivery_requests SET lease_until = ? WHERE request_id = ? AND fence = ?'
-      return prepare(sql).run(new Date(Date.now() + leaseMs).toISOString(), requestId, fence).changes > 0
+      return prepare(sql).run(inMs(leaseMs), requestId, fence).changes > 0
     },
 
-    listRecoverableRequests: ({ now: time = now(), limit = 50 } = {}) =>
+    listRecoverableRequests: ({ limit = 50 } = {}) =>
       list(
-        `WHERE phase IN (${among(CLAIMABLE)}) AND (lease_until IS NULL OR lease_until <= ?)
-           AND (next_attempt_at IS NULL OR next_attempt_at <= ?)
-         ORDER BY created_at, rowid LIMIT ?`,
-        time,
-        time,
-        limit,
+        `WHERE phase IN (${among(CLAIMABLE)}) AND ${LEASE_IS_OVER}
+           AND (next_attempt_at IS NULL OR next_attempt_at <= @now)
+         ORDER BY created_at, rowid LIMIT @limit`,
+        { now: now(), longest: inMs(LEASE_MS), limit },
       ),
 
     listRequestsByPhase(phases, { runId = null } = {}) {

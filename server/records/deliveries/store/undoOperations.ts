@@ -84,8 +84,8 @@ export interface UndoOperations {
   abandonUndoOperation(opId: string): void
   /** In the order in which they began. */
   listUnfinishedUndoOps(): UndoOperation[]
-  /** The undos of runs that kept the state before them at this protection point. */
-  listRunUndosBackedUpAt(ref: string): UndoOperation[]
+  /** The last undo of each run, the newest first. */
+  listRunUndos(options: { limit: number }): UndoOperation[]
 }
 
 export function createUndoOperations(database: WorkspaceDatabase): UndoOperations {
@@ -197,7 +197,13 @@ export function createUndoOperations(database: WorkspaceDatabase): UndoOperation
 
     listUnfinishedUndoOps: () => list("WHERE phase NOT IN ('done', 'conflict') ORDER BY epoch, rowid"),
 
-    listRunUndosBackedUpAt: (ref) =>
-      list("WHERE backup_ref = ? AND phase = 'done' AND run_id IS NOT NULL ORDER BY epoch", ref),
+    listRunUndos: ({ limit }) =>
+      list(
+        `AS undo WHERE phase = 'done' AND run_id IS NOT NULL AND NOT EXISTS (
+           SELECT 1 FROM delivery_undo_ops AS later
+           WHERE later.run_id = undo.run_id AND later.phase = 'done' AND later.epoch > undo.epoch
+         ) ORDER BY epoch DESC LIMIT ?`,
+        limit,
+      ),
   }
 }

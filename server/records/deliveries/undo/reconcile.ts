@@ -1,9 +1,9 @@
 import type { Snapshots } from '../../../workspaces/snapshots/index.ts'
-import type { Place } from '../content/capture.ts'
-import { entryOf } from '../content/capture.ts'
-import type { DeliveryBudgets } from '../content/limits.ts'
-import { buildMemberIndex, treeDigestOf } from '../content/memberIndexes.ts'
+import { entryOf, unsupported } from '../content/capture.ts'
+import { type HeldScope, hasContentsOf } from '../content/heldScope.ts'
+import type { MemberIndexes } from '../content/memberIndexes.ts'
 import type { Places, Workspace } from '../content/places.ts'
+import type { SnapshotPlace } from '../content/snapshotPlace.ts'
 import { normalizeDeliveryDeclaration, revisionDigestOf } from '../declaration/declaration.ts'
 import type { DeliveryManifest } from '../declaration/manifest.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError } from '../deliveryError.ts'
@@ -37,7 +37,7 @@ export interface ReconcileNeeds {
 
 /** What a scope holds after the rollback; null when there is nothing that could be delivered. */
 interface FoundScope {
-  treeDigest: string
+  held: HeldScope
   manifest: DeliveryManifest | null
 }
 
@@ -47,7 +47,7 @@ interface FoundScope {
  */
 export async function reconcileDeliveriesAfterRollback(
   needs: ReconcileNeeds,
-  places: Places,
+  { places, indexes }: { places: Places; indexes: MemberIndexes },
   store: DeliveryStore,
   workspace: Workspace,
   operation: UndoOperation,
@@ -65,7 +65,7 @@ export async function reconcileDeliveriesAfterRollback(
     const isTouched = changes.some(({ path }) =>
       delivery.sourceKind === 'file' ? path === delivery.sourceKey : isBelow(path, delivery.sourceKey),
     )
-    const item = isTouched ? await reconcile(store, place, delivery, operation) : null
+    const item = isTouched ? await reconcile(store, { place, indexes }, delivery, operation) : null
     if (item) items.push(item)
   }
   return items
@@ -73,7 +73,7 @@ export async function reconcileDeliveriesAfterRollback(
 
 async function reconcile(
   store: DeliveryStore,
-  place: Place,
+  { place, indexes }: { place: SnapshotPlace; indexes: MemberIndexes },
   delivery: Delivery,
   operation: UndoOperation,
 ): Promise<ReconciledDelivery | null> {
@@ -98,7 +98,7 @@ async function reconcile(
   }
   if (found instanceof DeliveryError) return conflict('scope_unreadable', { code: found.code })
   if (!found && !isActive) return null
-  const restored = found && contents.find((revision) => matchesRollbackContent(revision, found))
+  const restored = found && (await findRestored(contents, found, indexes))
   if (found && !restored) return conflict('no_matching_revision')
   if (restored && isActive && restored.revision === currentRevision) return null
 
@@ -157,26 +157,18 @@ function findUndoOrigins(
   return [...found.values()]
 }
 
-const NO_LIMITS: DeliveryBudgets = {
-  maxMembers: Number.POSITIVE_INFINITY,
-  maxTotalBytes: Number.POSITIVE_INFINITY,
-  maxMemberBytes: Number.POSITIVE_INFINITY,
-  maxEntries: Number.POSITIVE_INFINITY,
-  maxDepth: Number.POSITIVE_INFINITY,
-}
-
-async function readScope(place: Place, { declaration }: Revision): Promise<FoundScope | null> {
+async function readScope(place: SnapshotPlace, { declaration }: Revision): Promise<FoundScope | null> {
   const { source } = declaration!
   const manifest = source.kind === 'directory' ? await place.readManifest(source.root) : null
-  const files = place.open(declaration!)
-  const found = await files.list(NO_LIMITS).catch((error) => {
-    if (isUnavailable(error) && !isPointGone(error)) return []
+  const held = await place.readHeld(declaration!).catch((error) => {
+    if (isUnavailable(error) && !isPointGone(error)) return null
     throw error
   })
   // A folder that was there before the delivery may stay; without the entry there is no delivery.
   const entry = manifest?.entry ?? entryOf(declaration!)
-  if (!found.some(({ path }) => path === entry)) return null
-  return { treeDigest: treeDigestOf(buildMemberIndex(await files.fingerprint())), manifest }
+  if (held?.members.some(({ path }) => path === entry)) return { held, manifest }
+  if (held?.isKeptOut(entry)) throw unsupported(entry, ' 被保护点的忽略规则排除')
+  return null
 }
 
 const isUnavailable = (error: unknown): error is DeliveryError =>
@@ -185,13 +177,27 @@ const isUnavailable = (error: unknown): error is DeliveryError =>
 /** Not a path in it, but the whole protection point. */
 const isPointGone = (error: DeliveryError) => isUnavailable(error) && !error.details.path
 
+/** The newest revision that is what the scope holds. */
+async function findRestored(
+  revisions: readonly Revision[],
+  { held, manifest }: FoundScope,
+  indexes: MemberIndexes,
+) {
+  for (const revision of revisions) {
+    if (!isDeclaredBy(manifest, revision)) continue
+    // One whose list of members is lost can't be told from others, and is no reason to fail.
+    if (await hasContentsOf(held, revision, indexes).catch(() => false)) return revision
+  }
+  return null
+}
+
 /**
  * The manifest tells only what its author wrote. A title that came with the submission, and the binding to a contract,
  * are no part of the files, and are taken from the revision itself.
  */
-function matchesRollbackContent(revision: Revision, { treeDigest, manifest }: FoundScope): boolean {
-  const { declaration } = revision
-  if (!manifest || declaration?.source.kind !== 'directory') return revision.treeDigest === treeDigest
+function isDeclaredBy(manifest: DeliveryManifest | null, revision: Revision): boolean {
+  const { declaration, treeDigest } = revision
+  if (!manifest || declaration?.source.kind !== 'directory') return true
   const { root } = declaration.source
   const declared = normalizeDeliveryDeclaration({ source: { kind: 'directory', root } }, { manifest })
   const { title, summary, contractBinding } = declaration
@@ -201,5 +207,5 @@ function matchesRollbackContent(revision: Revision, { treeDigest, manifest }: Fo
     summary: manifest.summary || summary,
     contractBinding,
   }
-  return revision.revisionDigest === revisionDigestOf(expected, treeDigest)
+  return revision.revisionDigest === revisionDigestOf(expected, treeDigest!)
 }

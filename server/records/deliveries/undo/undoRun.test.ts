@@ -91,6 +91,40 @@ test('undo, back, undo again: every time the files follow, with deliveries and w
   ])
 })
 
+test('a run counts again once its files are back, whichever protection point brought them', async () => {
+  const run = await deliver('r-1', { 'plain.txt': 'p' })
+  it.write({ 'notes.txt': 'written since' })
+  const reverted: string[] = []
+  const rollBack = (ref: string) => undo(ref, { markUndoReverted: async ({ runId }) => reverted.push(runId) })
+  await undoRun(run)
+  await rollBack(run.preRef)
+  expect(reverted).toEqual([])
+  await rollBack(run.postRef)
+  expect([it.read()['plain.txt'], reverted]).toEqual(['p', ['r-1']])
+})
+
+test('what the ignore rules keep out of a delivered folder is neither a change nor a conflict', async () => {
+  it.write({ '.gitignore': '*.log\nbuild/\n' })
+  const deliverAll = async (runId: string, since: Record<string, string> = {}) => {
+    const during = async () => {
+      for (const root of ['w', 'build']) {
+        const source = { kind: 'directory', root, entry: 'a' } as const
+        await it.submit(root, { runId, sessionId: `session of ${runId}`, source })
+      }
+      it.write(since)
+    }
+    const run = await it.run(runId, { 'w/a': runId, 'w/a.log': runId, 'build/a': runId }, { during })
+    return { run, changed: (await run.finish()).sourceChanged.map(({ path }) => path) }
+  }
+  const first = await deliverAll('r-1')
+  const second = await deliverAll('r-2')
+  const third = await deliverAll('r-3', { 'w/b': 'not delivered' })
+  expect([first, second, third].map(({ changed }) => changed)).toEqual([[], [], ['w']])
+  expect(outcomes(await undoRun(third.run))).toEqual([['restored', 4, 2]])
+  expect(outcomes(await undoRun(second.run))).toEqual([['restored', 5, 1]])
+  expect(outcomes(await undoRun(first.run))).toEqual([['withdrawn', 6, null]])
+})
+
 test('contents that no revision has are a conflict, and nothing is published', async () => {
   await deliver('r-1', { 'w/mivo.deliverable.json': manifest('a'), 'w/a': '1' })
   it.write({ 'w/a': 'by hand' })

@@ -3,6 +3,7 @@ import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import type { Sessions } from '../../../workspaces/sessions/index.ts'
 import type { Snapshots } from '../../../workspaces/snapshots/index.ts'
+import type { MemberIndexes } from '../content/memberIndexes.ts'
 import type { Places, Workspace } from '../content/places.ts'
 import type { DeliveryEvents } from '../events.ts'
 import type { DeliveryStore, DeliveryStores } from '../store/deliveryStores.ts'
@@ -16,7 +17,10 @@ import {
 
 export interface UndoNeeds {
   snapshots: ReconcileNeeds['snapshots'] &
-    Pick<Snapshots, 'getWorkspaceSnapshotHead' | 'rollbackSnapshot' | 'diffWorkspaceSnapshot'>
+    Pick<
+      Snapshots,
+      'getWorkspaceSnapshotHead' | 'rollbackSnapshot' | 'diffWorkspaceSnapshot' | 'isEarlierSnapshot'
+    >
   sessions: Pick<Sessions, 'markSessionRunChangeSummaryUndone' | 'markSessionRunChangeSummaryUndoReverted'>
 }
 
@@ -59,6 +63,8 @@ export interface Undo {
 }
 
 const REMAINING_PATHS_SHOWN = 20
+/** Nobody brings back a run that was undone longer ago than so many others. */
+const RUNS_LOOKED_AT = 50
 
 export function createUndo(
   { log }: Pick<Environment, 'log'>,
@@ -68,7 +74,14 @@ export function createUndo(
     stores,
     places,
     events,
-  }: { owner: string; stores: DeliveryStores; places: Places; events: DeliveryEvents },
+    indexes,
+  }: {
+    owner: string
+    stores: DeliveryStores
+    places: Places
+    events: DeliveryEvents
+    indexes: MemberIndexes
+  },
 ): Undo {
   const inHand = new Set<string>()
   /** A caller may choose the same id in two workspaces. */
@@ -144,7 +157,13 @@ export function createUndo(
     const remaining = await listSnapshotChanges(workspacePath, targetRef, afterRef!, options)
     let deliveries: ReconciledDelivery[]
     try {
-      deliveries = await reconcileDeliveriesAfterRollback(needs, places, store, workspace, operation)
+      deliveries = await reconcileDeliveriesAfterRollback(
+        needs,
+        { places, indexes },
+        store,
+        workspace,
+        operation,
+      )
     } catch (error) {
       store.updateUndoOp(opId, { error: messageOf(error) })
       throw error
@@ -170,19 +189,39 @@ export function createUndo(
         deliveryReconcile: summarizeDeliveryReconcile(deliveries),
       })
     }
-    if (markUndoReverted) await reportRevertedUndos(store, operation, deliveries, markUndoReverted)
+    if (markUndoReverted) {
+      await reportRevertedUndos(store, workspacePath, operation, deliveries, markUndoReverted)
+    }
     store.finishUndoOperation(opId, { phase: 'done', result, error: null })
     events.dispatchDeliveryOutbox(projectName)
     return result
   }
 
+  /** Whether the files of an undone run are in the protection point: it lies between the run and its undo. */
+  async function holdsRun(
+    { projectName }: DeliveryStore,
+    workspacePath: string,
+    ref: string,
+    { targetRef: before, backupRef: last }: UndoOperation,
+  ): Promise<boolean> {
+    const isEarlier = (earlier: string, later: string) =>
+      needs.snapshots.isEarlierSnapshot(workspacePath, earlier, later, places.pointsOf(projectName))
+    if (ref === last) return true
+    return last !== null && (await isEarlier(before, ref)) && (await isEarlier(ref, last))
+  }
+
   /** Runs count as undone no longer once their files or their deliveries are back. */
   async function reportRevertedUndos(
     store: DeliveryStore,
+    workspacePath: string,
     { opId: revertedByOp, targetRef }: UndoOperation,
     deliveries: readonly ReconciledDelivery[],
     markUndoReverted: NonNullable<WriteBacks['markUndoReverted']>,
   ): Promise<void> {
+    const warn = (runId: string | null, error: unknown) => {
+      const facts = { opId: revertedByOp, runId, error: messageOf(error) }
+      log.warn('[Delivery] undo revert write-back failed', facts)
+    }
     const runs = new Map<string, { opIds: Set<string>; restored: object[] }>()
     const entryOf = ({ sessionId, runId }: Pick<UndoOperation, 'sessionId' | 'runId'>) => {
       const key = JSON.stringify([sessionId, runId])
@@ -198,7 +237,13 @@ export function createUndo(
       }
     }
     // Also a run that had delivered nothing.
-    for (const undone of store.listRunUndosBackedUpAt(targetRef)) entryOf(undone).opIds.add(undone.opId)
+    for (const undone of store.listRunUndos({ limit: RUNS_LOOKED_AT })) {
+      try {
+        if (await holdsRun(store, workspacePath, targetRef, undone)) entryOf(undone).opIds.add(undone.opId)
+      } catch (error) {
+        warn(undone.runId, error)
+      }
+    }
 
     const revertedAt = new Date().toISOString()
     for (const { opIds, restored } of runs.values()) {
@@ -208,8 +253,7 @@ export function createUndo(
         const patch = { revertedAt, revertedByOp, undoOpIds, restored }
         await markUndoReverted({ sessionId: sessionId!, runId: runId!, userId, patch })
       } catch (error) {
-        const facts = { opId: revertedByOp, runId, error: messageOf(error) }
-        log.warn('[Delivery] undo revert write-back failed', facts)
+        warn(runId, error)
       }
     }
   }

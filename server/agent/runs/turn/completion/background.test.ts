@@ -11,7 +11,12 @@ let asked: unknown[]
 let told: object[]
 let stored: object[]
 const nothing: RunDeliveries = { missing: [], deliveryRefs: [], receipts: [] }
-const held = { changed: ['a.txt'], delivered: nothing, missing: [] as object[], isDiskFull: false }
+const held = {
+  changed: ['a.txt'],
+  delivered: nothing as RunDeliveries | Error,
+  missing: [] as object[],
+  isDiskFull: false,
+}
 
 const needs = {
   snapshots: { diffSnapshot: async () => ({ totalFiles: held.changed.length, files: held.changed }) },
@@ -27,6 +32,7 @@ const needs = {
     bindRunDeliverySession: () => {},
     async finalizeRunDeliveries({ skillContracts }: { skillContracts: object[] }) {
       asked.push(['finalize', skillContracts])
+      if (held.delivered instanceof Error) throw held.delivered
       return held.delivered
     },
     recordRunDeliveryObligations: () => held.missing,
@@ -74,7 +80,9 @@ it('tells and keeps what a run has changed, once its scripts have handed in ever
 
   held.isDiskFull = true
   await emitRunChangeSummary(turn, 'after')
-  expect(told).toHaveLength(2)
+  held.delivered = new Error('file is not a database')
+  await emitRunChangeSummary(turn, 'after')
+  expect(told).toHaveLength(3)
 })
 
 it('says nothing of a quiet run, and of one without protection points what it still owes', async () => {

@@ -63,6 +63,7 @@ export interface ChangeSummaryNeeds {
 /** More changed files than this are only counted. */
 const MAX_DIFF_FILES = 5000
 const LISTED_FILES = 100
+const NOTHING_DELIVERED: RunDeliveries = { deliveryRefs: [], receipts: [], missing: [] }
 
 /** Tells what a run has changed since its protection point, after its end; a quiet run tells nothing. */
 export type EmitRunChangeSummary = (turn: Turn, postRef: string | null) => Promise<void>
@@ -160,7 +161,11 @@ export function createEmitRunChangeSummary(
       }
       // Large files take long to register, and nobody should wait for their deliveries until then.
       const [delivered, changes] = await Promise.all([
-        finishDeliveries(run, turn, postRef),
+        // What the run has changed, and how to take it back, is told all the same.
+        finishDeliveries(run, turn, postRef).catch((error) => {
+          log.warn('[Delivery] the deliveries of a run are unknown', { runId, error: messageOf(error) })
+          return NOTHING_DELIVERED
+        }),
         postRef ? describeChanges(turn, run, postRef) : null,
       ])
       const summary = needs.deliveries.applyDeliveryRefsToSummary(
