@@ -19,8 +19,14 @@ export function tellFailedCalls(
 ): TranscriptEntry[] {
   const shown: TranscriptEntry[] = []
   let said: string | null = null
+  /** The program notes down late what a compaction has answered, perhaps behind the message that is sent again. */
+  let isOutputDue = false
   for (let at = 0; at < entries.length; at++) {
     const entry = entries[at]!
+    if (isOutputDue && isCommandOutput(entry)) {
+      isOutputDue = false
+      continue
+    }
     if (entry.isApiErrorMessage !== true) {
       said = wordsOfUser(entry) ?? said
       shown.push(entry)
@@ -35,10 +41,13 @@ export function tellFailedCalls(
     const end = nextNews(entries, next + 1)
     const words = entries[end] ? wordsOfUser(entries[end]) : null
     const isSentAgain = words !== null && (words === said || hostTurns.has(entries[end]!.uuid))
+    isOutputDue = !entries.slice(next, end).some(isCommandOutput)
     at = isSentAgain ? end : end - 1
   }
   return shown
 }
+
+const isCommandOutput = (entry: TranscriptEntry) => COMMAND_OUTPUT.test(wordsOfUser(entry) ?? '')
 
 /**
  * Where somebody says something, or a turn has failed; behind the last entry when that never happens. A picture that
@@ -49,7 +58,7 @@ function nextNews(entries: readonly TranscriptEntry[], from: number): number {
     const entry = entries[at]!
     const words = wordsOfUser(entry)
     const isAnswer = entry.type === 'assistant' && entry.isApiErrorMessage !== true
-    if (entry.isRunFailure || isAnswer || (words !== null && !COMMAND_OUTPUT.test(words))) return at
+    if (entry.isRunFailure || isAnswer || (words !== null && !isCommandOutput(entry))) return at
   }
   return entries.length
 }

@@ -167,6 +167,8 @@ test('of refused calls a history tells what the page has told', async () => {
   const recovery = () => [refused(), entry('user', 'caveat', { isMeta: true }), compact(), output()]
   write('s1', [
     ...[entry('user', 'one'), ...recovery(), entry('user', 'one'), entry('assistant', 'yes')],
+    // What the compaction has answered may be noted down late.
+    ...[...recovery().slice(0, -1), entry('user', 'one'), output(), entry('assistant', 'again')],
     // After tools have run the agent is asked to go on instead.
     ...[entry('user', 'two'), ...recovery(), entry('user', '<!-- kavro:host-turn -->\nGo on.')],
     // The turn was stopped meanwhile.
@@ -176,7 +178,7 @@ test('of refused calls a history tells what the page has told', async () => {
     ...[picture(), ...recovery(), picture(), entry('assistant', 'a cat')],
   ])
   expect(contentsOf((await history()).messages)).toEqual([
-    ...['one', 'yes', 'two', 'three', 'four'],
+    ...['one', 'yes', 'again', 'two', 'three', 'four'],
     [{ type: 'text', text: 'AI 服务拒绝了这次请求。' }],
     ...['five', expect.stringContaining('/compact'), expect.stringContaining('Compacted')],
     ...[[expect.objectContaining({ type: 'image' })], 'a cat'],
