@@ -35,6 +35,14 @@ test('what a killed server has left half written is gone after the next start', 
   expect(theirs.filter(existsSync)).toEqual(theirs)
 })
 
+test('a lock that a crash has damaged still keeps a second server out', async () => {
+  await server.kill()
+  writeFileSync(join(server.workspaceRoot, '.sorvane', 'server.lock'), 'x'.repeat(8192))
+  server = await server.restart()
+  const second = startServer({ WORKSPACE_PATH: server.workspaceRoot })
+  await expect(second).rejects.toThrow('Another server already works on')
+})
+
 const disk = findSmallDisk()
 
 test.skipIf(!disk)('on a disk without any room the server starts, and people can make some', () => {

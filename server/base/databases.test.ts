@@ -31,13 +31,13 @@ test('one handle a file, closed with the server, and a schema that grows', async
   expect(second.prepare('SELECT * FROM works').all()).toEqual([{ id: 'w1', title: '' }])
 })
 
-test('a file that is no database is refused and stays as it is', () => {
+test('a file that is no database is refused by its name and stays as it is', () => {
   const path = join(env.root, 'works.db')
   const contents = 'something else entirely'.repeat(100)
   writeFileSync(path, contents)
   const open = () => env.databases.open(path, (database) => database.exec('CREATE TABLE works (id TEXT)'))
-  expect(open).toThrow()
-  expect(open).toThrow()
+  expect(open).toThrow(`${path}: file is not a database`)
+  expect(open).toThrow(expect.objectContaining({ code: 'SQLITE_NOTADB' }))
   expect(readFileSync(path, 'utf8')).toBe(contents)
 })
 

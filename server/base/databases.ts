@@ -54,21 +54,34 @@ export function createDatabases(closing: Closing): Databases {
       close(file)
 
       if (isFile) mkdirSync(dirname(file), { recursive: true })
-      const database = openFile(file, evenOnFullDisk)
-      try {
-        // What is deleted is overwritten, too.
-        database.pragma('secure_delete = ON')
-        database.pragma('foreign_keys = ON')
-        createSchema?.(database)
-      } catch (error) {
-        database.close()
-        throw error
-      }
+      const database = naming(file, () => {
+        const opened = openFile(file, evenOnFullDisk)
+        try {
+          // What is deleted is overwritten, too.
+          opened.pragma('secure_delete = ON')
+          opened.pragma('foreign_keys = ON')
+          createSchema?.(opened)
+          return opened
+        } catch (error) {
+          opened.close()
+          throw error
+        }
+      })
       const forget = closing.add(`the database ${file}`, () => void database.close())
       if (isFile) open.set(file, { database, forget })
       return database
     },
     close: (path) => close(resolve(path)),
+  }
+}
+
+/** SQLite doesn't say which file it can't read, and whoever has to restore one must know. */
+function naming<T>(file: string, open: () => T): T {
+  try {
+    return open()
+  } catch (error) {
+    if (error instanceof Sqlite.SqliteError) error.message = `${file}: ${error.message}`
+    throw error
   }
 }
 

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import type { Environment } from './environment.ts'
@@ -14,7 +14,10 @@ const PATIENCE_MS = 2000
 export function lockDataFolder({ paths, closing, log }: Environment): void {
   const folder = paths.getSorvaneDir()
   mkdirSync(folder, { recursive: true })
-  const file = new Sqlite(join(folder, 'server.lock'), { timeout: PATIENCE_MS })
+  const path = join(folder, 'server.lock')
+  // It holds nothing, and would never keep anybody out again.
+  if (isDamaged(path)) rmSync(path)
+  const file = new Sqlite(path, { timeout: PATIENCE_MS })
   try {
     // With something in it, the file can be locked later on a full disk too.
     file.exec('CREATE TABLE IF NOT EXISTS held (since); BEGIN EXCLUSIVE')
@@ -29,5 +32,17 @@ export function lockDataFolder({ paths, closing, log }: Environment): void {
     }
     // Some network disks know no locks.
     log.warn('Whether another server works on the same folder could not be told:', messageOf(error))
+  }
+}
+
+function isDamaged(path: string): boolean {
+  const file = new Sqlite(path, { timeout: 0 })
+  try {
+    file.pragma('schema_version')
+    return false
+  } catch (error) {
+    return /^SQLITE_(NOTADB|CORRUPT)/.test(codeOf(error) ?? '')
+  } finally {
+    file.close()
   }
 }

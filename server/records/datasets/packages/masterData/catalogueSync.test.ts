@@ -160,6 +160,10 @@ test('an asset that fails its check changes nothing, and the next one is taken a
   })
   expect(datasets.getDataset('roster')).toEqual(stored)
   expect(datasets.getDataset('foreign')).toBeNull()
+  expect(env.logged).toEqual([
+    expect.stringMatching(/hr:main was not taken over: .*hash mismatch/),
+    expect.stringMatching(/foreign was not taken over: .*organization mismatch/),
+  ])
 })
 
 test('a dataset has one owner and one package', async () => {

@@ -92,6 +92,8 @@ export function createCatalogueSync(
       const isValid = typeof checked !== 'string'
       synced.assets.push({ assetId, status: isValid ? 'valid' : 'invalid', importSkipped })
       if (!isValid) {
+        // Its datasets stay as they were, and nobody who starts this looks at the result.
+        log.warn(`[MasterDataCatalogSync] ${assetId} was not taken over:`, checked)
         synced.errors.push({ assetId, reason: checked })
         continue
       }
@@ -100,6 +102,7 @@ export function createCatalogueSync(
           // Two packages would otherwise replace one another's records at every start.
           const refusal = datasets.includes(id) ? 'dataset_in_other_asset' : setSource(id, checked, orgId)
           if (refusal) {
+            log.warn(`[MasterDataCatalogSync] ${id} of ${assetId} was not taken over:`, refusal)
             synced.errors.push({ id, reason: refusal })
             continue
           }
