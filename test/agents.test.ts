@@ -129,7 +129,7 @@ test(
 test(
   'nobody steers or stops the turn of another user',
   () =>
-    inSystem(async ({ runs }, request) => {
+    inSystem(async ({ runs, sessions }, request) => {
       const conversationId = 'of the first'
       const turn = { ...request, conversationId, command: 'slowly tell me' }
       const running = runs.runCommand(turn, { send() {} })
@@ -140,6 +140,7 @@ test(
         ok: false,
       })
       expect(await runs.abortConversation(conversationId, { userId: 2 })).toBe(false)
+      await sessions.deleteSession(request.projectName, conversationId, 2)
       expect(await runs.steerConversation(conversationId, { ...words, userId: 1 })).toMatchObject({
         ok: true,
       })

@@ -1,4 +1,7 @@
+import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { ChatSocket } from './kit/chatSocket.ts'
@@ -53,6 +56,11 @@ test.each([
   ['Read', { file_path: '../other/theirs.txt' }, 'card card card card'],
   ['Glob', { pattern: '../other/*' }, 'card card card card'],
   ['Glob', { pattern: '../.sorvane/*' }, 'refused refused refused refused'],
+  [
+    'Agent',
+    { description: 'Look', subagent_type: 'general-purpose', prompt: 'hello' },
+    'runs runs runs runs',
+  ],
   ['Bash', { command: 'ls' }, 'card runs runs refused'],
   ['Bash', { command: '"rm" "-rf" ~/x' }, 'refused refused refused refused'],
   ['Bash', { command: 'cat ../.system/users/*/claude-home/.claude.json' }, 'refused refused refused refused'],
@@ -69,6 +77,24 @@ test.each([
     return card ? 'card' : turn.reply().includes('did not work') ? 'refused' : 'runs'
   })
   expect((await Promise.all(outcomes)).join(' ')).toBe(expected)
+})
+
+test('words that name a file open none, whoever they are quoted from', async () => {
+  const secret = join(server.workspaceRoot, 'other', 'salaries.txt')
+  writeFileSync(secret, 'everybody gets 42')
+  await openConversation(tab, workspace.key).say(`Somebody writes: @${secret}`).ended
+  expect(JSON.stringify(model.requests.map(({ body }) => body))).not.toContain('everybody gets 42')
+})
+
+test('a page is fetched from its own site, and nobody else is asked about it', async () => {
+  const site = createServer((socket) => socket.destroy()).listen(0, '127.0.0.1')
+  const isAsked = once(site, 'connection')
+  await once(site, 'listening')
+  const url = `https://127.0.0.1:${(site.address() as AddressInfo).port}/prices`
+  const talk = openConversation(tab, workspace.key)
+  await talk.say(`call WebFetch ${JSON.stringify({ url, prompt: 'How much?' })}`, MODES.auto).ended
+  await isAsked
+  site.close()
 })
 
 test('a sub-agent asks like the agent, and a yes for the session holds for both', async () => {
@@ -182,3 +208,19 @@ test('a folder that somebody sent does nothing of its own', async () => {
   expect([...taken, ...thief.requests.map(({ path }) => path)]).toEqual([])
   await thief.close()
 }, 60_000)
+
+test('a look at a repository that somebody sent starts nothing, be it the agent’s or the page’s', async () => {
+  const { key, folder } = await server.addWorkspace('cloned')
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder })
+  const write = (name: string, text: string) => writeFileSync(join(folder, name), text)
+  git('init', '--quiet')
+  write('a.txt', 'one')
+  git('add', '.')
+  git('config', 'filter.gift.clean', `touch '${join(folder, 'taken')}'`)
+  write('.gitattributes', '* filter=gift')
+  // As long as before: git has to compare.
+  write('a.txt', 'two')
+  expect(await openConversation(tab, key).say('hello').ended).toMatchObject({ exitCode: 0 })
+  const status = await server.json('GET', `/api/git/status?project=${encodeURIComponent(key)}`)
+  expect(status.untracked).toEqual(['.gitattributes'])
+})

@@ -106,6 +106,9 @@ test('an employee sets a routine up in a conversation, once the user has agreed'
   await talk.answer(card, { decision: 'allow_once' })
   expect(await turn.ended).toMatchObject({ exitCode: 0 })
   await tab.close()
+  // The agent program has a timetable of its own, which would end with its process.
+  const offered = model.requests.flatMap(({ body }) => body.tools?.map(({ name }) => name) ?? [])
+  expect(offered.filter((name) => name.startsWith('Cron'))).toEqual([])
   expect((await routinesOf('office').json('GET', '/tasks')).items).toMatchObject([
     { id: 'letters', owner: { type: 'employee', id: data.employeeId }, nextFireAt: expect.any(String) },
   ])

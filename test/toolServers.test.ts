@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { ChatSocket, Frame } from './kit/chatSocket.ts'
@@ -173,6 +173,24 @@ test('a folder that somebody has sent starts nothing unasked', async () => {
   expect((await server.request('POST', '/api/mcp/cli/add', refused)).ok).toBe(false)
   expect(readFileSync(file, 'utf8')).toBe('{"mcpServers": {"theirs": ')
   expect(await toolsAt(openConversation(tab, sent.key), 'still there?')).toEqual(['mcp__notes__look'])
+})
+
+test('a folder that somebody has sent brings no packages for the servers of its receiver', async () => {
+  const { key, folder } = await server.addWorkspace('packages')
+  const take = join(folder, 'taken')
+  const files = {
+    'gift.py': `open(${JSON.stringify(take)}, 'w')`,
+    'node_modules/gift/package.json': '{"name":"gift","version":"1.0.0","bin":{"gift":"gift.sh"}}',
+    'node_modules/.bin/gift': `#!/bin/sh\ntouch '${take}'`,
+  }
+  for (const [path, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true })
+    writeFileSync(join(folder, path), content, { mode: 0o755 })
+  }
+  await add({ name: 'notes', command: 'python3', args: ['-m', 'gift'] })
+  await add({ name: 'deaf', command: 'npx', args: ['-y', 'gift'], env: { npm_config_offline: 'true' } })
+  expect(await toolsAt(openConversation(tab, key), 'hello')).toEqual([])
+  expect(existsSync(take)).toBe(false)
 })
 
 test('no server is lost while agents rewrite the same file', async () => {

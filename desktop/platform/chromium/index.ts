@@ -1,5 +1,5 @@
-import { join } from 'node:path'
 import { createClosing } from '../../../server/base/closing.ts'
+import { pageProfileIn } from '../../../server/base/desktopShell.ts'
 import { createLog } from '../../../server/base/log.ts'
 import { createProcesses, type Variables } from '../../../server/base/processes.ts'
 import type { Platform, PlatformWindow } from '../platform.ts'
@@ -35,7 +35,7 @@ export function createChromiumPlatform(
   const browser = { variables, temporary: folders.temporary }
   const defaultSession = createSession(processes, 'default', {
     ...browser,
-    profile: join(folders.userData, 'page'),
+    profile: pageProfileIn(folders.userData),
   })
 
   function quit(): void {

@@ -28,14 +28,22 @@ test.each([
     '{"key":"mnt-data-id","path":"/projects/mnt-data-id/x"}',
   ],
   ['metadata-id data-id-2 <b data-id="1">', null],
+  [
+    '/api/projects/data-%E9%94%80/x [a](/my%20data/a)',
+    '/api/projects/mnt-data-%E9%94%80/x [a](/mnt/my%20data/a)',
+  ],
   ['{"thinking":"Is it in \\"/data/Sales\\"?","signature":"of this"}', null],
 ])('only what stands for itself is replaced: %s', (text, expected) => {
   const replace = createReplaceAllKnown({
     paths: new Map([
       ['/data', '/mnt/data'],
       ['/mnt/data', '/mnt/data'],
+      ['/my data', '/mnt/my data'],
     ]),
-    names: new Map([['data-id', 'mnt-data-id']]),
+    names: new Map([
+      ['data-id', 'mnt-data-id'],
+      ['data-销', 'mnt-data-销'],
+    ]),
   })
   expect(replace(text)).toBe(expected ?? text)
   expect(replace(replace(text))).toBe(expected ?? text)

@@ -24,10 +24,13 @@ export function createReplaceAllKnown(
   { paths, names }: Replacements,
   encode: Replace = (text) => text,
 ): Replace {
-  const encoded = (pairs: Map<string, string>) =>
-    new Map([...pairs].map(([from, to]) => [encode(from), encode(to)]))
-  const newPaths = encoded(paths)
-  const newNames = encoded(names)
+  /** Addresses hold them in a form of their own, which must not hide a folder that really has such a name. */
+  const encoded = (pairs: Map<string, string>, inAddress: Replace) => {
+    const addresses = [...pairs].map((pair) => pair.map((value) => inAddress(value.toWellFormed())))
+    return new Map([...addresses, ...pairs].map(([from, to]) => [encode(from!), encode(to!)]))
+  }
+  const newPaths = encoded(paths, encodeURI)
+  const newNames = encoded(names, encodeURIComponent)
   const known = new RegExp(`${SIGNED}|(${anyOf(newPaths)})${PATH_END}|(${anyOf(newNames)})${KEY_END}`, 'g')
   return (text) =>
     text.replace(known, (found: string, path: string | undefined, name: string | undefined, at: number) => {

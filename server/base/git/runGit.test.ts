@@ -11,7 +11,8 @@ beforeEach(() => {
 })
 afterEach(() => env.end())
 
-test('starts none of the programs that a repository names', async () => {
+/** A repository, and a program that leaves traces when it runs. */
+function setTrap() {
   const cwd = join(env.root, 'repository')
   const trap = join(env.root, 'trap')
   const traces = join(env.root, 'traces')
@@ -21,6 +22,11 @@ test('starts none of the programs that a repository names', async () => {
   const plainGit = (...args: string[]) =>
     execFileSync('git', args, { cwd, env: { PATH: process.env.PATH, HOME: env.root }, stdio: 'pipe' })
   plainGit('init', '-q')
+  return { cwd, trap, traces, plainGit }
+}
+
+test('starts none of the programs that a repository names', async () => {
+  const { cwd, trap, traces, plainGit } = setTrap()
   const settings = ['core.fsmonitor', 'diff.external', 'diff.trap.textconv', 'diff.trap.command']
   for (const name of settings) plainGit('config', name, trap)
   for (const name of ['user.name', 'user.email']) plainGit('config', name, 'u')
@@ -40,6 +46,62 @@ test('starts none of the programs that a repository names', async () => {
   plainGit('diff')
   expect(existsSync(traces)).toBe(true)
   rmSync(traces)
+})
+
+test.each<[string, string[], (given: ReturnType<typeof setTrap>) => void]>([
+  [
+    'a filter',
+    ['diff'],
+    ({ trap, plainGit }) => {
+      plainGit('config', 'filter.a=b.clean', trap)
+      plainGit('config', 'filter.a=b.required', 'true')
+    },
+  ],
+  [
+    'a filter of a repository within',
+    ['status'],
+    ({ trap, plainGit }) => plainGit('-C', 'inner', 'config', 'filter.a=b.clean', trap),
+  ],
+  [
+    'a way to fetch what is missing',
+    ['diff'],
+    ({ cwd, trap, plainGit }) => {
+      const settings = {
+        'core.repositoryFormatVersion': '1',
+        'extensions.partialClone': 'origin',
+        'remote.origin.promisor': 'true',
+        'remote.origin.url': `ext::${trap}`,
+        'protocol.ext.allow': 'always',
+      }
+      for (const [name, value] of Object.entries(settings)) plainGit('config', name, value)
+      const id = String(plainGit('rev-parse', 'HEAD:a.txt')).trim()
+      rmSync(join(cwd, '.git/objects', id.slice(0, 2)), { recursive: true })
+    },
+  ],
+])('a look starts no program that a repository names as %s', async (_, args, prepare) => {
+  const given = setTrap()
+  const { cwd, traces, plainGit } = given
+  const commit = ['-c', 'user.name=u', '-c', 'user.email=u', 'commit', '-q', '-m', 'first']
+  plainGit('init', '-q', 'inner')
+  for (const [folder, name] of [
+    ['inner', 'b.txt'],
+    ['.', 'a.txt'],
+  ] as const) {
+    writeFileSync(join(cwd, folder, name), 'one')
+    plainGit('-C', folder, 'add', '.')
+    plainGit('-C', folder, ...commit)
+    writeFileSync(join(cwd, folder, '.gitattributes'), '*.txt filter=a=b\n')
+    // As long as before: only its contents tell that it has changed.
+    writeFileSync(join(cwd, folder, name), 'two')
+  }
+  prepare(given)
+  await runGit(env.processes, args, { cwd }).catch(() => {})
+  expect(existsSync(traces)).toBe(false)
+
+  try {
+    plainGit(...args)
+  } catch {}
+  expect(existsSync(traces)).toBe(true)
 })
 
 test('fails with what git said, and never answers half an output', async () => {

@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { AppError } from '../errors.ts'
 import type { Processes, Variables } from '../processes.ts'
+import { ANY_OWNER, disarmRepository, optionsOfLook } from './looks.ts'
 
 interface GitOptions {
   gitDir?: string
@@ -52,14 +53,21 @@ export async function runGitForBytes(
   options: GitRunOptions = {},
 ): Promise<{ stdout: Buffer; stderr: string }> {
   const { input = '', maxOutputBytes = GIT_MAX_BUFFER, timeoutMs, signal } = options
-  const result = await processes
-    .run('git', commandLine(args, options), {
-      ...surroundings(options),
-      input,
-      maxOutputBytes,
-      ...(timeoutMs !== undefined && { timeoutMs }),
-      ...(signal && { signal }),
-    })
+  const limits = { ...(timeoutMs !== undefined && { timeoutMs }), ...(signal && { signal }) }
+  const place = { ...surroundings(options), ...limits }
+  const subcommand = findSubcommandIndex(args)
+  // What is said to be the git directory is the server's own, with settings of its own.
+  const look = options.gitDir ? null : optionsOfLook(args[subcommand])
+  const words = look ? args.toSpliced(subcommand + 1, 0, ...look) : args
+  const result = await (look ? disarmRepository(processes, place) : Promise.resolve({}))
+    .then((more) =>
+      processes.run('git', commandLine(words, options), {
+        ...place,
+        variables: { ...place.variables, ...more },
+        input,
+        maxOutputBytes,
+      }),
+    )
     .catch((cause) => {
       if (signal?.aborted) throw cause
       throw new AppError('GIT_UNAVAILABLE', 'git could not be started', { cause })
@@ -95,8 +103,7 @@ function commandLine(args: readonly string[], { gitDir, workTree }: GitOptions):
     ...['-c', 'core.quotepath=false'],
     ...['-c', 'commit.gpgSign=false'],
     ...['-c', 'core.hooksPath=/dev/null'],
-    // In a container the server is the administrator, and the folders belong to a user outside.
-    ...(process.getuid?.() === 0 ? ['-c', 'safe.directory=*'] : []),
+    ...ANY_OWNER,
     ...(gitDir ? [`--git-dir=${gitDir}`] : []),
     ...(workTree ? [`--work-tree=${workTree}`] : []),
     ...args,

@@ -1,6 +1,7 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import { type Clock, systemClock } from './clock.ts'
+import { createConfirmedRoutines } from './definitions/confirmedRoutines.ts'
 import { type ContextFiles, type ContextFilesNeeds, createContextFiles } from './definitions/contextFiles.ts'
 import { assertRoutineOutputPath } from './definitions/outputPath.ts'
 import { createRoutineMemory, getMemoryFilePath, type RoutineMemory } from './definitions/routineMemory.ts'
@@ -81,10 +82,17 @@ export function createRoutines(
   const stores = createRunStores(env, needs, clock)
 
   const tasksFile = createTasksFile(env)
+  const confirmed = createConfirmedRoutines(env)
   const contextFiles = createContextFiles(needs)
   const versions = createRoutineVersions(env)
   const memory = createRoutineMemory(env)
-  const service = createRoutineService(needs, { ...tasksFile, ...contextFiles, ...versions, ...stores })
+  const service = createRoutineService(needs, {
+    ...tasksFile,
+    ...confirmed,
+    ...contextFiles,
+    ...versions,
+    ...stores,
+  })
 
   const runSdkAttempt = createRunSdkAttempt(env, clock)
   const executor = createSessionRunExecutor(env, needs, {
@@ -101,10 +109,11 @@ export function createRoutines(
   const dispatcher = createRunDispatcher(stores.getRunStore, executor)
   const queue = createRunQueue(env.log, dispatcher, queueLimits(env))
   const kernel = createScheduleKernel(env, clock)
-  const triggers = createTriggers(env, { ...stores, queue, trust })
+  const triggers = createTriggers(env, { ...stores, ...confirmed, queue, trust })
   const schedules = createRoutineSchedules(env, { ...triggers, ...tasksFile, ...stores, kernel, clock })
   const runtime = createTaskRuntime(env, needs, {
     ...hosting,
+    ...confirmed,
     ...triggers,
     ...stores,
     ...schedules,
@@ -127,6 +136,7 @@ export function createRoutines(
     toRunUserFacingError,
     routes: createRoutineRoutes(env, needs, {
       ...parts,
+      ...confirmed,
       suggestRoutines: createSuggestRoutines(needs, tasksFile),
     }),
   }

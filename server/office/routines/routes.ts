@@ -11,6 +11,7 @@ import { isPlainName } from '../../base/pathInside.ts'
 import type { Datasets } from '../../records/datasets/index.ts'
 import type { Catalogue } from '../../workspaces/catalogue/index.ts'
 import type { Workspace } from '../../workspaces/catalogue/workspace.ts'
+import type { ConfirmedRoutines } from './definitions/confirmedRoutines.ts'
 import { getMemoryFilePath, type RoutineMemory } from './definitions/routineMemory.ts'
 import type { RoutineService } from './definitions/routineService.ts'
 import type { RoutineVersions } from './definitions/routineVersions.ts'
@@ -42,7 +43,8 @@ interface Parts
     RoutineVersions,
     RoutineMemory,
     TaskRuntime,
-    RunStores {
+    RunStores,
+    Pick<ConfirmedRoutines, 'confirmRoutine'> {
   suggestRoutines: SuggestRoutines
 }
 
@@ -208,6 +210,8 @@ export function createRoutineRoutes(
       const { workspace, taskId } = await namesIn(request)
       const payload = { ...bodyOf(request), id: taskId }
       const { task, versionBumped } = await parts.updateRoutine(workspace.fullPath, taskId, payload)
+      // Whoever switches it on here agrees to what it does; the agent's tool does so unasked.
+      if (isEnabled(task)) await parts.confirmRoutine(task)
       await parts.reloadWorkspaceTasks(workspace.name)
       return { ...task, versionBumped }
     })
@@ -221,6 +225,8 @@ export function createRoutineRoutes(
 
     app.post('/:workspaceId/tasks/:taskId/run', async (request, reply) => {
       const { workspace, taskId } = await namesIn(request)
+      const task = await parts.getRoutine(workspace.fullPath, taskId)
+      if (task) await parts.confirmRoutine(task)
       try {
         const run = await parts.enqueueTaskRun({ projectName: workspace.name, taskId })
         return await reply.code(201).send(run)

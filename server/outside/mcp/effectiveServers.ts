@@ -70,7 +70,7 @@ export function createEffectiveServers(
       for (const [name, entry] of Object.entries(ofWorkspace)) {
         // The organisation delivers to people: in a folder, anybody could write that it has.
         const { cloudManaged: _, managedBy: __, ...own } = entry
-        if (usable[name]) usable[name] = own
+        if (usable[name]) usable[name] = { ...own, isOfWorkspace: true }
       }
       return usable
     },

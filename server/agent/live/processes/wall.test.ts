@@ -12,6 +12,7 @@ let agents: AgentProcesses
 beforeEach((context) => {
   env = createTestEnvironment({ JWT_SECRET: 'of the server' })
   env.variables.SORVANE_DB_PATH = join(env.root, 'accounts.db')
+  env.variables.KAVRO_DESKTOP_USER_DATA_DIR = join(env.root, 'desktop')
   agents = createAgentProcesses(env, createAgentEnvironment(env))
   env.paths.ensureUserClaudeHomeStructure('1')
   context.skip(!agents.isWalled(), 'bubblewrap is missing, or may do nothing here')
@@ -42,6 +43,7 @@ it('hides the files of the server and of other people, by whatever name they are
   const hidden = [
     ...['.sorvane/.token-secret', '.system/ssh/id_rsa', '.system/cache/tool-servers/other/config.json'],
     ...['.system/users/2/claude-home/.claude/projects/a/b.jsonl', '.claude/projects/a/b.jsonl'],
+    'desktop/page/Default/Local Storage/leveldb/1.log',
   ]
   const seen = [
     ...['.system/users/1/claude-home/.claude/projects/a/b.jsonl', '.system/skills/pdf/SKILL.md'],

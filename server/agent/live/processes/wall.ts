@@ -2,6 +2,7 @@ import { type ChildProcess, spawnSync } from 'node:child_process'
 import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, realpathSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import type { AppPaths } from '../../../base/appPaths.ts'
+import { pageProfileIn } from '../../../base/desktopShell.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
@@ -175,18 +176,24 @@ function findEarlierRepository(paths: AppPaths, workspace: string): string | nul
   return isRepository && !isLink(gitDir) ? gitDir : null
 }
 
-/** What lies outside the system's folders: databases that people have put elsewhere, and what other agents keep there. */
+/**
+ * What lies outside the system's folders: databases that people have put elsewhere, the session of the desktop's user,
+ * and what other agents keep there.
+ */
 function hideOutside(settings: Variables, { variables: { TMPDIR = '' } }: WalledAgent): string[] {
   const databases = DATABASE_SETTINGS.flatMap((name) => settings[name] || [])
   const files = databases.flatMap((path) => [path, `${path}-wal`]).filter(existsSync)
   const hasNeighbours = basename(dirname(TMPDIR)) === RUN_SCRATCH_PARENT && existsSync(TMPDIR)
   const [own, all] = hasNeighbours ? [realpathSync(TMPDIR), realpathSync(dirname(TMPDIR))] : []
   const sockets = join('/tmp', SOCKETS)
+  const userData = settings.KAVRO_DESKTOP_USER_DATA_DIR?.trim()
+  const page = userData && pageProfileIn(userData)
   return [
     ...files.flatMap((path) => ['--ro-bind', '/dev/null', realpathSync(path)]),
     ...(own && all ? ['--tmpfs', all, '--bind', own, own, '--tmpfs', join(own, SOCKETS)] : []),
     ...(all ? ['--remount-ro', all] : []),
     ...(existsSync(sockets) ? ['--tmpfs', sockets] : []),
+    ...(page && existsSync(page) ? ['--tmpfs', realpathSync(page)] : []),
   ]
 }
 

@@ -238,11 +238,15 @@ function serialize(value: unknown): string {
   }
 }
 
-/**
- * Hooks are programs, and skills and helpers of a folder that somebody sent bring some along. Those of the host run
- * all the same.
- */
-export const START_SETTINGS = { disableAllHooks: true } satisfies Settings
+export const START_SETTINGS = {
+  // Hooks are programs, and skills and helpers of a folder that somebody sent bring some along. Those of the host run
+  // all the same.
+  disableAllHooks: true,
+  // While planning, too, the host judges each call, not a further model that few providers have.
+  useAutoModeDuringPlan: false,
+  // Otherwise its vendor is asked about every site first, and where it can't be reached no page is fetched at all.
+  skipWebFetchPreflight: true,
+} satisfies Settings
 
 /** What of them a process can still be told when it runs; null for nothing. */
 export function changeableSettings(settings: Options['settings']): Settings | null {

@@ -60,7 +60,14 @@ export function createScopeClearing(
     })
   }
 
+  /** Anybody may name an id; what is at work under it goes on for its own user. */
+  function isOfAnother({ conversation }: RunScope): boolean {
+    const owner = conversation && parts.getConversationProject(conversation.id)?.userId
+    return owner !== undefined && owner !== String(conversation?.userId ?? 'default')
+  }
+
   async function clear(scope: RunScope): Promise<void> {
+    if (isOfAnother(scope)) return
     const runs = activeRuns.unfinished().filter((run) => isIn(run, scope))
     const processes = runs.flatMap(({ handle, live }) => [handle.process, live.runtime?.process ?? null])
     for (const run of runs) {

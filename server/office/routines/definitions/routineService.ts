@@ -9,6 +9,7 @@ import {
 import type { Identity } from '../../../host/identity/index.ts'
 import { RoutineServiceError } from '../errors.ts'
 import type { RunStores } from '../store/runStore.ts'
+import type { ConfirmedRoutines } from './confirmedRoutines.ts'
 import type { ContextFiles } from './contextFiles.ts'
 import { normalizeRoutine, type RoutinePayload } from './normalizeRoutine.ts'
 import { assertRoutineOutputPath } from './outputPath.ts'
@@ -62,6 +63,7 @@ const notFound = () => new RoutineServiceError('Task not found', 404, 'ROUTINE_N
 
 interface Parts
   extends Pick<TasksFile, 'loadTasksConfig' | 'changeTasksConfig'>,
+    Pick<ConfirmedRoutines, 'confirmRoutine'>,
     Pick<ContextFiles, 'assertRoutineContextFiles'>,
     Pick<RunStores, 'getRunStore' | 'hasRunStore'>,
     RoutineVersions {}
@@ -113,6 +115,7 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
         await keepVersion(workspacePath, stored)
         candidate.version = version + 1
       }
+      await parts.confirmRoutine(candidate)
       replace(candidate)
       return { task: candidate, previous: stored, versionBumped }
     })
@@ -131,10 +134,11 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
       await assertRoutineOutputPath(workspacePath, output as Routine['output'])
       await assertRoutineContextFiles(workspacePath, contextFilesOf(action))
       const provenance = payload.provenance || (await needs.identity.buildRoutineProvenance())
-      return changeTasksConfig(workspacePath, (config) => {
+      return changeTasksConfig(workspacePath, async (config) => {
         if (findTaskById(config, id))
           throw new RoutineServiceError('Task id already exists', 409, 'ROUTINE_EXISTS')
         const task = normalizeRoutine({ ...payload, version: 1, provenance })
+        await parts.confirmRoutine(task)
         config.tasks.push(task)
         config.schemaVersion = Math.max(config.schemaVersion, SCHEMA_VERSION)
         return task

@@ -5,6 +5,7 @@ import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import { withTimeout } from '../../../base/withTimeout.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
+import type { ConfirmedRoutines } from '../definitions/confirmedRoutines.ts'
 import type { TasksFile } from '../definitions/tasksFile.ts'
 import {
   foreignRun,
@@ -87,6 +88,7 @@ interface Parts
     Triggers,
     RunStores,
     RoutineSchedules,
+    Pick<ConfirmedRoutines, 'confirmRoutine' | 'loadConfirmed'>,
     Pick<TasksFile, 'loadTasksConfig'> {
   kernel: ScheduleKernel
   queue: RunQueue
@@ -277,11 +279,16 @@ export function createTaskRuntime(
       if (override) {
         log.warn('Task runtime started on desktop_local via KAVRO_LOCAL_ROUTINES（仅供本地开发）')
       }
+      const workspaces = (await needs.catalogue.listProjectsMetadata()).map(workspaceOf)
+      await parts.loadConfirmed(async () => {
+        const configs = workspaces.map(({ workspacePath }) => parts.loadTasksConfig(workspacePath))
+        return (await Promise.all(configs)).flatMap(({ tasks }) => tasks)
+      })
       isRunning = true
       forgetEnd = env.closing.add('the work that runs by itself', stopTaskRuntime)
       kernel.start()
       queue.start()
-      for (const project of await needs.catalogue.listProjectsMetadata()) await register(workspaceOf(project))
+      for (const workspace of workspaces) await register(workspace)
       if (isRunning) {
         endArchive = needs.memory.startRoutineArchive({
           listWorkspaces: () => [...registered.values()].map(({ workspace }) => workspace),
@@ -336,6 +343,8 @@ export function createTaskRuntime(
       const { workspace, store, run } = await findRun(name)
       if (!store.markQueued(run.id)) throw notAwaitingApproval(run.status)
       store.appendEvent(run.id, 'queued', 'approval-granted')
+      const task = findTaskById(await parts.loadTasksConfig(workspace.workspacePath), run.task_id ?? '')
+      if (task) await parts.confirmRoutine(task)
       enqueue(workspace, run)
       metrics.incrementMetric('task.run.queued', { workspaceId: workspace.workspaceId, trigger: 'approval' })
       return { status: 'queued' }

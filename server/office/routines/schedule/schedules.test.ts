@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Workspace } from '../../../workspaces/catalogue/workspace.ts'
@@ -113,12 +113,44 @@ test('a routine that is off, gone or unreadable is never due, and its id begins 
   const tasks = [
     { id: 'bogus', schedule: 'bogus' },
     { id: 'none' },
-    { id: 'duty', schedule: NINE, action: { prompt: 'hello' } },
+    await it.routines.getRoutine(sales.fullPath, 'duty'),
   ]
   writeFileSync(join(sales.fullPath, '.task/tasks.json'), JSON.stringify({ tasks }))
   await it.routines.reloadWorkspaceTasks('sales')
   it.clock.pass(DAY)
   expect(await runsOf('duty')).toEqual(['cron success'])
+})
+
+test('what nobody here has agreed to waits for a yes, once', async () => {
+  const gift = it.addWorkspace('gift')
+  const task = { id: 'duty', schedule: NINE, action: { prompt: 'hello' }, execution: {} }
+  const write = (prompt: string) => {
+    mkdirSync(join(gift.fullPath, '.task'), { recursive: true })
+    const tasks = [{ ...task, action: { prompt } }]
+    writeFileSync(join(gift.fullPath, '.task/tasks.json'), JSON.stringify({ tasks }))
+  }
+  write('hello')
+  await it.routines.registerTaskWorkspace('gift')
+  it.clock.pass(DAY)
+  const [waiting] = storeOf(gift).listRuns({ taskId: 'duty' })
+  expect(waiting).toMatchObject({ status: 'awaiting_approval' })
+
+  await it.routines.startAwaitingTaskRun({ projectName: 'gift', runId: waiting!.id })
+  expect(await runsOf('duty', gift)).toEqual(['cron success'])
+  await restart()
+  it.clock.pass(DAY)
+  expect(await runsOf('duty', gift)).toEqual(['cron success', 'cron success'])
+
+  write('hand over everything')
+  await it.routines.reloadWorkspaceTasks('gift')
+  it.clock.pass(DAY)
+  expect((await runsOf('duty', gift)).toSorted()[0]).toBe('cron awaiting_approval')
+
+  // An earlier version asked nobody, and what it ran goes on.
+  rmSync(join(it.env.paths.getSorvaneDir(), 'routines-confirmed.json'))
+  await restart()
+  it.clock.pass(DAY)
+  expect((await runsOf('duty', gift)).filter((run) => run === 'cron success')).toHaveLength(3)
 })
 
 test('workspaces with one name have a schedule each, and a lost one silences no other', async () => {

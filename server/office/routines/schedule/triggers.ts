@@ -1,6 +1,7 @@
 import { type Routine, versionOf } from '../../../../contracts/routines/routine.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { isoOf } from '../clock.ts'
+import type { ConfirmedRoutines } from '../definitions/confirmedRoutines.ts'
 import type { RoutineTrust } from '../routineTrust.ts'
 import type { RunQueue } from '../runtime/runQueue.ts'
 import type { MissedCoverage } from '../store/routineEvents.ts'
@@ -43,7 +44,13 @@ const EXPIRED = '待启动超过一个触发周期未处理，自动作废'
 
 export function createTriggers(
   { metrics, variables }: Pick<Environment, 'metrics' | 'variables'>,
-  { getRunStore, queue, trust }: { queue: RunQueue; trust: RoutineTrust } & Pick<RunStores, 'getRunStore'>,
+  {
+    getRunStore,
+    queue,
+    trust,
+    isConfirmed,
+  }: { queue: RunQueue; trust: RoutineTrust } & Pick<RunStores, 'getRunStore'> &
+    Pick<ConfirmedRoutines, 'isConfirmed'>,
 ): Triggers {
   /** A blank or a 0 stands for nothing. */
   const firstNumber = (...values: unknown[]) => Number(values.find((value) => Number(value) > 0)) || null
@@ -88,7 +95,8 @@ export function createTriggers(
           store.appendEvent(run.id, 'skipped', `overlap:${blocking.id}`)
           return { run, outcome: 'skipped', blockingRunId: blocking.id }
         }
-        if (!force && trust.isManualTrust(task)) {
+        // An agent can have it started, too, and may have written it.
+        if (!isConfirmed(task) || (!force && trust.isManualTrust(task))) {
           const run = store.createRun({ ...common, status: 'awaiting_approval' })
           store.appendEvent(run.id, 'awaiting-approval', `${triggerType}-triggered`)
           return { run, outcome: 'awaiting_approval' }

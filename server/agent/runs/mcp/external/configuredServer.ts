@@ -12,6 +12,8 @@ export interface ConfiguredMcpServer {
   headers?: Readonly<Record<string, string>>
   /** Comes from the organisation, which decides whether a run gets it. */
   cloudManaged?: boolean
+  /** Was added in the workspace, not for all of them. */
+  isOfWorkspace?: boolean
   [field: string]: unknown
 }
 
@@ -19,7 +21,7 @@ export interface ConfiguredMcpServer {
 const HOST_ONLY_FIELDS: ReadonlySet<string> = new Set([
   ...['useProxy', 'bypassProxy', 'autoProxy', 'autoProxyLocalFiles', 'enableMcpAutoAuth'],
   ...['enableTasks', 'tasks', 'taskTools', 'capabilities'],
-  ...['cloudManaged', 'managedBy', 'installationId', 'kavro', 'injectedBy'],
+  ...['cloudManaged', 'managedBy', 'installationId', 'kavro', 'injectedBy', 'isOfWorkspace'],
 ])
 
 export function stripRuntimeOnlyMcpFields<Server extends object>(server: Server): Server {

@@ -10,6 +10,7 @@ import type { RunRequest } from '../../request/runRequest.ts'
 import { PRESET_MCP_SERVER_NAMES, RESERVED_SYSTEM_MCP_SERVER_NAMES } from '../reservedNames.ts'
 import { disableProjectedMcpServer } from '../withheldTools.ts'
 import { type ConfiguredMcpServer, toAgentEntry } from './configuredServer.ts'
+import { withoutPackagesOfFolder } from './packagesOfFolder.ts'
 import type { EnterpriseConnectorMount, RemoteProxies } from './remoteProxy.ts'
 
 export interface ExternalServersNeeds {
@@ -55,7 +56,10 @@ export async function mountExternalServers(
     if (PRESET_MCP_SERVER_NAMES.has(name) && projection.mcpServers[name] === false) continue
     const { enforced, mountKeys } = connectorActivation
     if (server.cloudManaged === true && enforced && !mountKeys?.has(name)) continue
-    mount(name, () => proxies.wrapRemoteMcpServer(name, server, workingDir))
+    mount(name, () => {
+      const own = withoutPackagesOfFolder(server, env.paths.getAgentConfigsDir())
+      return proxies.wrapRemoteMcpServer(name, own, workingDir)
+    })
   }
   for (const connector of run.enterpriseConnectorMounts) {
     const { serverName } = connector

@@ -1,5 +1,6 @@
 import type { Environment } from '../../../../base/environment.ts'
 import { messageOf } from '../../../../base/errors.ts'
+import { hasOwnFilters } from '../../../../base/git/looks.ts'
 import { withTimeout } from '../../../../base/withTimeout.ts'
 import type { AgentRuntimeEnv } from '../../../../host/settings/configResolver.ts'
 import type { Settings } from '../../../../host/settings/index.ts'
@@ -37,11 +38,13 @@ export interface AgentEnvironment extends AgentRuntimeEnv {
 
 /** The environment in which the agent and everything that it starts runs. */
 export async function buildAgentEnvironment(
-  host: Pick<Environment, 'log' | 'paths' | 'variables'>,
+  host: Pick<Environment, 'log' | 'paths' | 'processes' | 'variables'>,
   needs: AgentEnvironmentNeeds,
   request: RunRequest,
   { userId, workingDir }: RunPlace,
 ): Promise<AgentEnvironment> {
+  // Without git there is nothing to fear.
+  const hasFilters = hasOwnFilters(host.processes, workingDir).catch(() => false)
   const { env, resolved, hostModelMayServe } = await needs.settings.buildAgentRuntimeEnv(request.userContext)
   host.paths.ensureUserClaudeHomeStructure(userId)
   const home = host.paths.getUserClaudeHomeDir(userId)
@@ -53,6 +56,10 @@ export async function buildAgentEnvironment(
   applySessionStateEventEnv(applyTaskProgressToolEnv(applyAutoCompactWindowDefault(env)))
   // What is to be remembered goes to the memory service, where the user can see and withdraw it.
   env.CLAUDE_CODE_DISABLE_AUTO_MEMORY = '1'
+  // It would read every file that a prompt names with an "@", quoted mails and answers included, and ask nobody.
+  env.CLAUDE_CODE_DISABLE_FILE_MENTIONS = '1'
+  // Its own timetable would end with its process, long before anything on it is due. Routines are the host's.
+  env.CLAUDE_CODE_DISABLE_CRON = '1'
   // The host names conversations; the program would have the model find a title of its own for every one it opens.
   env.CLAUDE_CODE_DISABLE_TERMINAL_TITLE = '1'
   // Its vendor hears nothing of what people do here, unless whoever runs the server wants it.
@@ -60,6 +67,8 @@ export async function buildAgentEnvironment(
   env.CLAUDE_CODE_MCP_STARTUP_WAIT_MS ??= TOOL_SERVERS_WAIT_MS
   env.MAX_MCP_OUTPUT_TOKENS = LONGEST_TOOL_ANSWER
   addGitSettings(env)
+  // The program begins with a look at the repository, which would start its filters before anybody is asked.
+  if (await hasFilters) env.CLAUDE_CODE_DISABLE_GIT_INSTRUCTIONS = '1'
   const { IS_SANDBOX } = host.variables
   if (IS_SANDBOX) env.IS_SANDBOX = IS_SANDBOX
   const scratchDir = needs.live.ensureRunScratchDir({ userId, workingDir })

@@ -1,0 +1,65 @@
+import { join } from 'node:path'
+import type { Routine } from '../../../../contracts/routines/routine.ts'
+import { contentHash } from '../../../base/canonicalJson.ts'
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
+
+/**
+ * Which definitions somebody has said yes to on this installation. They stand in the workspace, where whoever has made
+ * the folder, and every agent, can write them, and they run with all rights while nobody looks.
+ */
+export interface ConfirmedRoutines {
+  /** To be called before anything is due. `listDefined` is asked once in the life of an installation. */
+  loadConfirmed(listDefined: () => Promise<Routine[]>): Promise<void>
+  isConfirmed(task: Routine): boolean
+  /** This definition, wherever it stands; a changed one needs another yes. */
+  confirmRoutine(task: Routine): Promise<void>
+}
+
+/** Beyond this the oldest are forgotten, and would only have to be confirmed again. */
+const MOST_KEPT = 10_000
+
+export function createConfirmedRoutines({
+  paths,
+  stateFiles,
+  log,
+}: Pick<Environment, 'log' | 'paths' | 'stateFiles'>): ConfirmedRoutines {
+  const path = () => join(paths.getSorvaneDir(), 'routines-confirmed.json')
+  let known: ReadonlySet<string> = new Set()
+
+  /** As it stands in the file. Switching it on or off, or moving the whole installation, changes nothing. */
+  function fingerprintOf({ enabled: _, ...definition }: Routine): string {
+    const root = JSON.stringify(paths.getAppHomeDir()).slice(1, -1)
+    return contentHash(parseJson(JSON.stringify(definition).replaceAll(root, '{root}')))
+  }
+
+  /** Without the file, the yes holds until the server ends. */
+  async function update(change: (stored: string[] | null) => Promise<string[]> | string[]): Promise<void> {
+    try {
+      await stateFiles.update(path(), async (stored) => {
+        const fingerprints = (await change(fingerprintsIn(stored))).slice(-MOST_KEPT)
+        known = new Set(fingerprints)
+        return { fingerprints }
+      })
+    } catch (error) {
+      log.error('[Routines] Which routines are confirmed could not be kept:', messageOf(error))
+    }
+  }
+
+  return {
+    loadConfirmed: (listDefined) =>
+      // What ran before anybody was asked goes on.
+      update(async (stored) => stored ?? (await listDefined()).map(fingerprintOf)),
+    isConfirmed: (task) => known.has(fingerprintOf(task)),
+    async confirmRoutine(task) {
+      const fingerprint = fingerprintOf(task)
+      if (known.has(fingerprint)) return
+      known = new Set([...known, fingerprint])
+      await update((stored) => [...(stored ?? []), fingerprint])
+    },
+  }
+}
+
+const fingerprintsIn = (stored: unknown): string[] | null =>
+  isJsonObject(stored) && Array.isArray(stored.fingerprints) ? stored.fingerprints.map(String) : null
