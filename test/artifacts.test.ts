@@ -102,7 +102,7 @@ test('a board comes only when somebody has asked for it, and then it must', asyn
   expect((await say('谢谢')).told).toEqual(['谢谢'])
 })
 
-test('verdicts and cards outlive a power cut, and a damaged file of boards', async () => {
+test('verdicts and cards outlive a power cut, and damaged files', async () => {
   const { key, folder } = await server.addWorkspace('断电')
   const conversation = await converse(key)
   const markdown = `# 报告\n${randomBytes(100_000).toString('hex')}`
@@ -149,6 +149,17 @@ test('verdicts and cards outlive a power cut, and a damaged file of boards', asy
   ])
   expect(await conversation.artifacts).toMatchObject([{ data: { markdown } }, { id: artifactId }])
 
+  // Newer data shows in every conversation that has the board.
+  const later = await converse(key)
+  const newer = {
+    findings: [...findings, { id: 'f3', label: '新疑点' }],
+    dedupeKey: 'batch-1',
+    refresh: true,
+  }
+  await later.say('核实这些疑点', board(newer))
+  const [, card] = await conversation.artifacts
+  expect(card.data.findings).toHaveLength(3)
+
   const states = join(server.workspaceRoot, '.system', 'projects')
   const files = readdirSync(states, { recursive: true }).map((path) => join(states, String(path)))
   const isOurs = (path: string) =>
@@ -162,6 +173,18 @@ test('verdicts and cards outlive a power cut, and a damaged file of boards', asy
   const copy = readdirSync(dirname(file)).find((name) => name.includes('.damaged-'))!
   expect(readFileSync(join(dirname(file), copy), 'utf8')).toBe('{"instances": [')
   expect(readdirSync(folder)).toEqual(['.kavro'])
+
+  await server.stop()
+  const cards = join(dirname(file), '../artifacts.sqlite')
+  writeFileSync(cards, 'no database')
+  server = await server.restart()
+  await server.signIn()
+  expect(await conversation.artifacts).toEqual([])
+  await server.json('DELETE', at(key, `/sessions/${conversation.sessionId}`))
+  const kept = readdirSync(dirname(cards)).find((name) => name.includes('.sqlite.damaged-'))!
+  expect(readFileSync(join(dirname(cards), kept), 'utf8')).toBe('no database')
+  await server.json('DELETE', at(key, ''), { deleteWorkspace: true, force: true })
+  expect(readdirSync(dirname(cards)).filter((name) => name.includes('.sqlite'))).toEqual([])
 })
 
 test('cards of one title stand side by side, go along with a branch, and leave as files', async () => {
@@ -186,6 +209,9 @@ test('cards of one title stand side by side, go along with a branch, and leave a
     expect.stringContaining(`${encodeURIComponent('月报')}.csv`),
     '客户,金额\n"甲,乙",3',
   ])
+  // A page may also send the card itself.
+  const own = await server.request('POST', at(key, '/artifact-file'), { artifact: cards[0] })
+  expect(await own.text()).toBe('客户,金额\n"甲,乙",3')
   expect((await server.request('GET', at(key, `${file}?format=image`))).status).toBe(400)
   expect((await server.request('GET', at(key, file.replace(cards[0].id, 'x')))).status).toBe(404)
 })

@@ -165,6 +165,51 @@ test('what takes too long is ended, while everybody else is served', async () =>
   }
 })
 
+test('nothing of a database outlives its connector, or its workspace', async () => {
+  const { config, password } = postgres
+  const connectors = '/api/connectors'
+  const connect = async (place: object) =>
+    (await server.json('POST', connectors, { config, password, ...place })).data.id
+  const files = join(server.workspaceRoot, '.system/connectors')
+  const isLeft = (text: string) =>
+    readdirSync(files).some(
+      (name) => name !== 'audit.jsonl' && readFileSync(join(files, name)).includes(text),
+    )
+
+  const connectorInstanceId = await connect({})
+  await call('query_database', { connectorInstanceId, sql: "SELECT 'kept', * FROM users" })
+  await expect.poll(() => isLeft(connectorInstanceId)).toBe(true)
+  const slow = 'SELECT count(*) FROM generate_series(1, 20000001)'
+  const running = call('query_database', { connectorInstanceId, sql: slow })
+  await expect
+    .poll(() => model.requests.some(({ said }) => said.includes('20000001')), { timeout: 15_000 })
+    .toBe(true)
+  await server.json('DELETE', `${connectors}/${connectorInstanceId}`)
+  expect((await running).text).toMatch(/not (found|available)/)
+
+  const { key, folder } = await server.addWorkspace('closing')
+  const [own, shared] = [await connect({ scope: 'workspace', workspacePath: folder }), await connect({})]
+  const binding = { instanceId: shared, scope: 'workspace', workspacePath: folder }
+  await server.json('POST', '/api/capabilities/bindings', binding)
+  const path = `/api/projects/${encodeURIComponent(key)}`
+  await server.json('DELETE', path, { deleteWorkspace: true, force: true })
+  for (const id of [connectorInstanceId, own]) expect(isLeft(id)).toBe(false)
+
+  await server.addWorkspace('closing')
+  const query = new URLSearchParams({ workspacePath: folder })
+  for (const id of [own, shared]) {
+    const { data } = await server.json('GET', `/api/capabilities/explain/connector/${id}?${query}`)
+    expect(data.allowed).toBe(false)
+  }
+
+  // Also where nobody can read what there is to remove.
+  const contents = readFileSync(join(files, 'instances.json'))
+  writeFileSync(join(files, 'instances.json'), '[{')
+  await server.json('DELETE', path, { deleteWorkspace: true, force: true })
+  expect(readFileSync(join(files, 'instances.json'), 'utf8')).toBe('[{')
+  writeFileSync(join(files, 'instances.json'), contents)
+})
+
 test('a saved password goes to no other server, and a database that ends costs one call', async () => {
   const elsewhere = { config: { port: 9 } }
   const test = await server.request('POST', '/api/connectors/test', {

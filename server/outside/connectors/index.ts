@@ -1,5 +1,6 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
+import { codeOf } from '../../base/errors.ts'
 import { type BindingStoreNeeds, createBindingStore } from './bindings/bindingStore.ts'
 import { type BoundDatabase, createBoundDatabases } from './bindings/boundDatabases.ts'
 import { type CapabilityRegistryNeeds, createCapabilityRegistry } from './bindings/capabilityRegistry.ts'
@@ -34,6 +35,12 @@ import { createMailboxChecks, type MailboxChecksNeeds } from './mailboxes/mailbo
 import { type ArtifactDataNeeds, createArtifactDataRoute } from './routes/artifactDataRoute.ts'
 import { type CapabilityRoutesNeeds, createCapabilityRoutes } from './routes/capabilityRoutes.ts'
 import { type ConnectorRoutesNeeds, createConnectorRoutes } from './routes/connectorRoutes.ts'
+import {
+  type ConnectorActor,
+  isCloudManaged,
+  isConnectorAvailableInWorkspace,
+  normalizeWorkspacePath,
+} from './store/connectorInstance.ts'
 import {
   type ConnectorStore,
   type ConnectorStoreNeeds,
@@ -82,6 +89,8 @@ export interface Connectors
     ReturnType<typeof createMailboxChecks>,
     ReturnType<typeof createMailboxAuthorisation>,
     PureFunctions {
+  /** For a workspace whose folder is gone: a new one there must not begin with the databases of this one. */
+  forgetWorkspaceConnectors(workspacePath: string): Promise<void>
   routes: FastifyPluginAsync
 }
 
@@ -97,12 +106,41 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
     ...createMailboxChecks(env, needs, store),
     ...createMailboxAuthorisation(store),
   }
+  /** With everything that says where it serves. */
+  async function removeConnector(instanceId: string, actor: ConnectorActor): Promise<void> {
+    await store.deleteInstance(instanceId, actor)
+    await bindings.replaceBindings({ capabilityType: 'connector', instanceId }, [], actor)
+  }
+  /** Nobody can use what can't be read: a workspace goes all the same. */
+  async function evenIfDamaged(forget: () => Promise<void>): Promise<void> {
+    try {
+      await forget()
+    } catch (error) {
+      if (codeOf(error) !== 'STATE_FILE_DAMAGED') throw error
+      env.log.warn('[Connectors] What belongs to a workspace that is gone could not be removed:', error)
+    }
+  }
+
+  async function forgetWorkspace(workspacePath: string): Promise<void> {
+    const actor = { source: 'workspace-deletion', workspacePath }
+    for (const connector of await store.listInstances()) {
+      const isOwn =
+        connector.scope === 'workspace' && isConnectorAvailableInWorkspace(connector, workspacePath)
+      if (isOwn && !isCloudManaged(connector)) await removeConnector(connector.id, actor)
+    }
+    // Switched off, not removed: a connector without any binding would serve everywhere.
+    for (const binding of await bindings.listBindings({ capabilityType: 'connector', scope: 'workspace' })) {
+      if (binding.workspacePath !== workspacePath) continue
+      await bindings.upsertBinding({ id: binding.id, status: 'disabled' }, actor)
+    }
+    await store.forgetQueryResults({ workspacePath })
+  }
+
   const connectorRoutes = createConnectorRoutes(env, needs, {
     ...parts,
     store,
     syncDatabaseConnectorBinding: createConnectorMirror(bindings),
-    forgetConnectorBindings: (instanceId, actor) =>
-      bindings.replaceBindings({ capabilityType: 'connector', instanceId }, [], actor),
+    removeConnector,
   })
   const registry = createCapabilityRegistry(env, needs, store, bindings)
   const capabilityRoutes = createCapabilityRoutes(env, needs, { ...access, ...registry, bindings })
@@ -112,6 +150,10 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
     ...store,
     ...parts,
     ...createBoundDatabases(store, bindings),
+
+    forgetWorkspaceActivations: (projectName) =>
+      evenIfDamaged(() => parts.forgetWorkspaceActivations(projectName)),
+    forgetWorkspaceConnectors: (given) => evenIfDamaged(() => forgetWorkspace(normalizeWorkspacePath(given))),
 
     async routes(app) {
       await app.register(connectorRoutes)

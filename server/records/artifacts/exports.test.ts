@@ -38,11 +38,18 @@ test.each<[image: object | string, expected: object]>([
   ['https://x.example/a.JPEG?size=2', { extension: 'jpg', mimeType: 'application/octet-stream' }],
   ['https://x.example/gone.gif', { statusCode: 502, message: 'Failed to download image: 404' }],
   ['data:image/png;charset=x;base64,AA', { statusCode: 400 }],
+  ['file:///etc/passwd', { statusCode: 400 }],
   [{ alt: 'none' }, { statusCode: 400, message: 'No image source found in artifact' }],
 ])('the picture of %j: %j', async (image, expected) => {
   const artifact = { type: 'image', data: { images: [{}, image] } }
   const file = await exportArtifact(artifact, order).catch((error) => error)
   expect(file).toMatchObject('statusCode' in expected ? expected : { ...expected, content: PIXEL })
+})
+
+test('a drawing that says "100%" is taken as it is', async () => {
+  const artifact = { type: 'image', spec: { src: 'data:image/svg+xml,%3Csvg width="100%"/>' } }
+  const drawing = { extension: 'svg', content: Buffer.from('<svg width="100%"/>') }
+  expect(await exportArtifact(artifact, order)).toMatchObject(drawing)
 })
 
 test('a table of a database brings its rows, for whoever may see them', async () => {

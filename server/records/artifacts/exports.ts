@@ -23,7 +23,7 @@ interface ExportOrder {
   /** Who wants it, and where; the rows of a database aren't for everybody. */
   actor: ConnectorActor
   /** What suits the card, when none is named. */
-  format?: string | undefined
+  format?: unknown
 }
 
 /** A card as a file for other programs: its picture, its table, or a text with everything that it holds. */
@@ -67,8 +67,8 @@ export function createExportArtifact(
   }
 
   return async (card, { projectName, actor, format }) => {
-    const artifact = (format ?? 'csv') === 'csv' ? await withRows(card, actor) : card
-    switch (format ?? suitableFormat(artifact)) {
+    const artifact = !format || format === 'csv' ? await withRows(card, actor) : card
+    switch (format || suitableFormat(artifact)) {
       case 'image':
         return artifactImageToFile(projectName, artifact)
       case 'csv':
@@ -93,7 +93,7 @@ function imagesOf(artifact: JsonRecord): JsonRecord[] {
   const places = [artifact, recordOf(artifact.data), recordOf(artifact.spec)]
   const listed = places.flatMap(({ images }): unknown[] => (Array.isArray(images) ? images : []))
   const images = listed.map((image) => (typeof image === 'string' ? { src: image } : image))
-  return [...images, ...(artifact.type === 'image' ? places : [])].filter(isJsonObject)
+  return [...images, ...places].filter(isJsonObject)
 }
 
 const sourceOf = ({ src, url, data }: JsonRecord) => stringOf(src) || stringOf(url) || stringOf(data)

@@ -63,6 +63,8 @@ interface Place {
   sessionId: string | null
   /** The tool that has made it. */
   sourceTool: string
+  /** Other conversations show it, too, and shall see its new state. */
+  isRenewed?: boolean
 }
 
 /**
@@ -88,8 +90,8 @@ export interface Artifacts
     toolResponse: JsonRecord,
     place: Place,
   ): Promise<{ response: JsonRecord; changed: boolean }>
-  /** The same for an artifact that the house itself has made. */
-  keepArtifact(artifact: JsonRecord, place: Place): Promise<JsonRecord>
+  /** The same for an artifact that the house itself has made. Without being kept it can only be seen in its call. */
+  keepArtifact(artifact: JsonRecord, place: Place): Promise<{ artifact: JsonRecord; isKept: boolean }>
   /** A new workspace in the same place must not begin with the cards and verdicts of this one. */
   forgetArtifacts(projectName: string): Promise<void>
   routes: FastifyPluginAsync
@@ -117,17 +119,19 @@ export function createArtifacts(
   const reviewRoutes = createArtifactRoutes(env, needs, { ...reviews, ...kept, exportArtifact })
 
   /** A card that can't be kept is still shown. */
-  function keep(artifact: JsonRecord, { projectName, sessionId }: Place): void {
+  function keep(artifact: JsonRecord, { projectName, sessionId, isRenewed = false }: Place): boolean {
     // Deliveries have a list of their own, which knows when they change.
-    if (!projectName || !sessionId || !stringOf(artifact.id) || artifact.delivery) return
+    if (artifact.delivery) return true
+    if (!projectName || !sessionId || !stringOf(artifact.id)) return false
     try {
-      kept.keepSessionArtifact(projectName, sessionId, artifact)
+      return kept.keepSessionArtifact(projectName, sessionId, artifact, { isRenewed })
     } catch (error) {
       env.log.warn(
         '[Artifacts] A card could not be kept for its conversation:',
         artifact.id,
         messageOf(error),
       )
+      return false
     }
   }
 
@@ -168,8 +172,7 @@ export function createArtifacts(
 
     async keepArtifact(given, place) {
       const { artifact } = await materializeArtifactMedia(given, place)
-      keep(artifact, place)
-      return artifact
+      return { artifact, isKept: keep(artifact, place) }
     },
 
     async forgetArtifacts(projectName) {

@@ -1,8 +1,8 @@
-import type { FastifyPluginAsync } from 'fastify'
+import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import { AppError } from '../../base/errors.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
-import { recordOf, stringOf } from '../../base/jsonValues.ts'
+import { type JsonRecord, recordOf, stringOf } from '../../base/jsonValues.ts'
 import type { Catalogue } from '../../workspaces/catalogue/index.ts'
 import { contentDispositionFor } from '../deliveries/preview/sendMember.ts'
 import type { ExportArtifact } from './exports.ts'
@@ -27,6 +27,30 @@ export function createArtifactRoutes(
   needs: ArtifactRoutesNeeds,
   parts: Reviews & Pick<SessionArtifacts, 'listSessionArtifacts'> & { exportArtifact: ExportArtifact },
 ): FastifyPluginAsync {
+  async function sendAsFile(
+    { params, user }: FastifyRequest<{ Params: { projectName: string; sessionId?: string } }>,
+    reply: FastifyReply,
+    find: () => { artifact: JsonRecord; format: unknown },
+  ): Promise<FastifyReply> {
+    const { projectName, sessionId = null } = params
+    const { fullPath: workspacePath } = await needs.catalogue.getProjectByName(projectName, user.id)
+    const { artifact, format } = find()
+    const actor = { userId: user.id ?? null, username: user.username, workspacePath, sessionId }
+    const { content, mimeType, extension } = await parts.exportArtifact(artifact, {
+      projectName,
+      actor,
+      format,
+    })
+    const name = stringOf(artifact.title).replace(/[/\\]/g, '_') || 'artifact'
+    return reply
+      .headers({
+        'content-type': mimeType,
+        'content-disposition': contentDispositionFor(`${name}.${extension}`),
+        'x-content-type-options': 'nosniff',
+      })
+      .send(content)
+  }
+
   return async (app) => {
     answerErrors(app, 'plain', log)
 
@@ -40,33 +64,22 @@ export function createArtifactRoutes(
 
     app.get<{
       Params: OfArtifact['Params'] & { sessionId: string }
-      Querystring: { format?: string }
-    }>(
-      `${PROJECT}/sessions/:sessionId/artifacts/:artifactId/file`,
-      async ({ params, query, user }, reply) => {
-        const { projectName, artifactId } = params
-        const { fullPath: workspacePath } = await needs.catalogue.getProjectByName(projectName, user.id)
-        const artifact = parts.listSessionArtifacts(params).find(({ id }) => id === artifactId)
+      Querystring: { format?: unknown }
+    }>(`${PROJECT}/sessions/:sessionId/artifacts/:artifactId/file`, (request, reply) =>
+      sendAsFile(request, reply, () => {
+        const { params, query } = request
+        const artifact = parts.listSessionArtifacts(params).find(({ id }) => id === params.artifactId)
         if (!artifact) throw new AppError('ARTIFACT_NOT_FOUND', 'Artifact not found', { statusCode: 404 })
-        const { content, mimeType, extension } = await parts.exportArtifact(artifact, {
-          projectName,
-          actor: {
-            userId: user.id ?? null,
-            username: user.username,
-            workspacePath,
-            sessionId: params.sessionId,
-          },
-          format: query.format,
-        })
-        const name = `${stringOf(artifact.title) || 'artifact'}.${extension}`
-        return reply
-          .headers({
-            'content-type': mimeType,
-            'content-disposition': contentDispositionFor(name),
-            'x-content-type-options': 'nosniff',
-          })
-          .send(content)
-      },
+        return { artifact, format: query.format }
+      }),
+    )
+
+    // Of a card that the page has, and nobody keeps.
+    app.post<{ Params: { projectName: string } }>(`${PROJECT}/artifact-file`, (request, reply) =>
+      sendAsFile(request, reply, () => {
+        const { artifact, format } = recordOf(request.body)
+        return { artifact: recordOf(artifact), format }
+      }),
     )
 
     app.get<OfArtifact>(`${ARTIFACT}/review-state`, async ({ params, query, user }) => {

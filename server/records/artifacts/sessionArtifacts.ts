@@ -1,17 +1,25 @@
-import { existsSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { existsSync, renameSync, rmSync } from 'node:fs'
+import { readdir, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { type Database, emptyLog } from '../../base/databases.ts'
 import type { Environment } from '../../base/environment.ts'
-import { messageOf } from '../../base/errors.ts'
+import { codeOf, messageOf } from '../../base/errors.ts'
 import { type JsonRecord, stringOf } from '../../base/jsonValues.ts'
 import { readJsonlLines } from '../../base/transcript/readJsonlLines.ts'
 import type { MediaStore } from './media/mediaStore.ts'
 
 /** The cards of conversations: the agent's own transcripts hold long ones only in part. */
 export interface SessionArtifacts {
-  /** A later state of the same artifact takes the place of the earlier one. */
-  keepSessionArtifact(projectName: string, sessionId: string, artifact: JsonRecord): void
+  /**
+   * A later state of the same artifact takes the place of the earlier one; of a renewed one in every conversation that
+   * shows it. False for what is too large, and for a conversation that was deleted meanwhile.
+   */
+  keepSessionArtifact(
+    projectName: string,
+    sessionId: string,
+    artifact: JsonRecord,
+    options?: { isRenewed?: boolean },
+  ): boolean
   /** In the order in which they came, with addresses of pictures and films that work. */
   listSessionArtifacts(session: { projectName: string; sessionId: string }): JsonRecord[]
   /** A branch shows the cards of which its own transcript speaks. Never fails. */
@@ -31,12 +39,31 @@ export function createSessionArtifacts(
   { signMediaUrlsAnew }: Pick<MediaStore, 'signMediaUrlsAnew'>,
 ): SessionArtifacts {
   const pathOf = (projectName: string) => join(paths.getProjectStateDir(projectName), 'artifacts.sqlite')
-  const open = (projectName: string) => databases.open(pathOf(projectName), createSchema)
+
+  /** A damaged file is set aside: it must neither keep new cards from being seen, nor a conversation from going. */
+  function open(projectName: string): Database {
+    const path = pathOf(projectName)
+    try {
+      return databases.open(path, createSchema)
+    } catch (error) {
+      if (!/^SQLITE_(?:NOTADB|CORRUPT)/.test(codeOf(error) ?? '')) throw error
+      const copy = `${path}.damaged-${Date.now()}`
+      log.error(`[Artifacts] The cards of conversations are damaged; they are kept as ${copy}:`, error)
+      for (const end of ['', '-wal']) if (existsSync(path + end)) renameSync(path + end, copy + end)
+      rmSync(`${path}-shm`, { force: true })
+      return databases.open(path, createSchema)
+    }
+  }
+
+  /** What a tool was still making when its conversation was deleted comes too late. */
+  const forgotten = new Set<string>()
+
   /** To look creates nothing. */
   const existing = (projectName: string) => (existsSync(pathOf(projectName)) ? open(projectName) : null)
 
   return {
-    keepSessionArtifact(projectName, sessionId, artifact) {
+    keepSessionArtifact(projectName, sessionId, artifact, { isRenewed = false } = {}) {
+      if (forgotten.has(sessionId)) return false
       const envelope = JSON.stringify(artifact)
       if (envelope.length > LARGEST) {
         log.warn(
@@ -44,14 +71,21 @@ export function createSessionArtifacts(
           artifact.id,
           envelope.length,
         )
-        return
+        return false
       }
-      open(projectName)
+      const database = open(projectName)
+      const artifactId = stringOf(artifact.id)
+      database
         .prepare(
           `INSERT INTO session_artifacts (session_id, artifact_id, envelope) VALUES (?, ?, ?)
            ON CONFLICT (session_id, artifact_id) DO UPDATE SET envelope = excluded.envelope`,
         )
-        .run(sessionId, stringOf(artifact.id), envelope)
+        .run(sessionId, artifactId, envelope)
+      if (isRenewed) {
+        const sql = 'UPDATE session_artifacts SET envelope = ? WHERE artifact_id = ?'
+        database.prepare(sql).run(envelope, artifactId)
+      }
+      return true
     },
 
     listSessionArtifacts({ projectName, sessionId }) {
@@ -82,6 +116,7 @@ export function createSessionArtifacts(
     },
 
     forgetSessionArtifacts(projectName, sessionId) {
+      forgotten.add(sessionId)
       const database = existing(projectName)
       if (!database) return
       database.prepare('DELETE FROM session_artifacts WHERE session_id = ?').run(sessionId)
@@ -91,7 +126,10 @@ export function createSessionArtifacts(
     async removeStore(projectName) {
       const path = pathOf(projectName)
       databases.close(path)
-      for (const end of ['', '-wal', '-shm', '-journal']) await rm(path + end, { force: true })
+      const names = await readdir(dirname(path)).catch(() => [])
+      // With its log, and with damaged ones.
+      const own = names.filter((name) => name.startsWith(basename(path)))
+      for (const name of own) await rm(join(dirname(path), name), { force: true })
     },
   }
 }

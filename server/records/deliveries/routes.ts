@@ -1,8 +1,7 @@
 import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
-import { recordOf, textOf } from '../../base/jsonValues.ts'
+import { recordOf } from '../../base/jsonValues.ts'
 import type { Catalogue } from '../../workspaces/catalogue/index.ts'
-import { artifactToFile } from './artifactFiles.ts'
 import { openArchive } from './content/archive.ts'
 import { findMember } from './content/memberIndexes.ts'
 import { lastSegment } from './declaration/declaration.ts'
@@ -82,18 +81,6 @@ export function createDeliveryRoutes(
           async ({ params, query }) =>
             parts.listSessionDeliveries(params.projectName, params.sessionId, query),
         )
-
-        // The page has the card, and gets a file for it.
-        routes.post<Asked>(`${PROJECT}/artifact-file`, async (request, reply) => {
-          const { artifact, format } = recordOf(request.body)
-          const { content, mimeType, extension } = await artifactToFile(artifact, format)
-          const name = textOf(recordOf(artifact).title).replace(/[/\\]/g, '_') || 'artifact'
-          return reply
-            .type(mimeType)
-            .header('content-disposition', contentDispositionFor(`${name}.${extension}`))
-            .header('x-content-type-options', 'nosniff')
-            .send(content)
-        })
 
         routes.get<OfRevision>(`${REVISION}/members`, async (request) => {
           const { members } = (await open(request)).index

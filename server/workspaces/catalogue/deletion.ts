@@ -8,6 +8,7 @@ import { pathExists } from '../../base/pathExists.ts'
 import { isPathInside, isPlainName, resolveLinks } from '../../base/pathInside.ts'
 import { type UserId, userIdText } from '../../base/userId.ts'
 import type { Routines } from '../../office/routines/index.ts'
+import type { Connectors } from '../../outside/connectors/index.ts'
 import type { Artifacts } from '../../records/artifacts/index.ts'
 import type { Deliveries } from '../../records/deliveries/index.ts'
 import type { Versions } from '../../records/versions/index.ts'
@@ -28,6 +29,7 @@ export interface DeletionNeeds {
   snapshots: Pick<Snapshots, 'forgetProtectionPoints'>
   git: Pick<Git, 'forgetRemoteCredentials' | 'prepareRemoval'>
   artifacts: Pick<Artifacts, 'forgetArtifacts'>
+  connectors: Pick<Connectors, 'forgetWorkspaceConnectors'>
   playbooks: {
     /** Refuses the workspace root and the assistant's workspace. */
     planWorkspaceLifecycle(input: LifecycleInput): Promise<{ id: string }>
@@ -119,6 +121,7 @@ export function createWorkspaceDeletion(
     await removeRepositories()
     needs.git.forgetRemoteCredentials(projectName)
     await needs.artifacts.forgetArtifacts(projectName)
+    await needs.connectors.forgetWorkspaceConnectors(ownFolder)
     await updateProjectConfig((config) => {
       delete config[projectName]
     })

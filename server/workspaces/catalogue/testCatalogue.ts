@@ -62,6 +62,7 @@ export function createTestCatalogue() {
       forgetProtectionPoints: async () => {},
     },
     artifacts: { forgetArtifacts: async () => {} },
+    connectors: { forgetWorkspaceConnectors: async () => {} },
   }
   const catalogue = createCatalogue(env, needs)
 

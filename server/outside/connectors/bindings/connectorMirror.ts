@@ -20,7 +20,7 @@ export function createConnectorMirror(bindings: BindingStore) {
     const bound = await bindings.listBindings({ capabilityType: 'connector', instanceId: connector.id })
     const isKnown = bound.some((binding) => binding.id === id)
     if (!isKnown && bound.length > 0 && !isPlaceGiven) return
-    const place = { scope, ...(scope === 'workspace' && { workspacePath }) }
+    const place = { scope, ...(scope === 'workspace' && { workspacePath }), status: 'active' }
     await bindings.upsertBinding(
       {
         id,

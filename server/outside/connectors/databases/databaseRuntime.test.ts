@@ -6,7 +6,8 @@ import { createTestConnectors } from '../testConnectors.ts'
 
 const SETUP = `
   CREATE TABLE users (id integer, name text, email text);
-  INSERT INTO users VALUES (1, 'Ann', 'ann@secret.example'), (2, 'Bo', 'bo@secret.example')`
+  INSERT INTO users VALUES (1, 'Ann', 'ann@secret.example'), (2, 'Bo', 'bo@secret.example');
+  ANALYZE`
 const SENSITIVE = { sensitiveFields: ['Email'] }
 
 let postgres: TestPostgres
@@ -51,6 +52,8 @@ describe.each(['postgresql', 'sqlite'])('%s', (engine) => {
           'SELECT to_json(u) AS c, u AS d, u.*::text FROM users u',
           "SELECT 1, 'a', 'b' UNION TABLE users",
           "SELECT query_to_xml('select * from users', true, true, '')",
+          "SELECT * FROM ts_stat('select to_tsvector(em' || 'ail) from users')",
+          'SELECT histogram_bounds::text FROM pg_stats',
         ]
       : []),
   ])('sensitive values leave it under no name: %s', async (sql) => {

@@ -31,7 +31,8 @@ export function maskRows(
     if (sensitive.size === 0) return false
     if (sensitive.has(name.toLowerCase())) return true
     // Drivers name only one half of a UNION, and give the names of subqueries for those of tables.
-    const isKnown = origin && !tables.hasSetOperation && !tables.derivedNames.has(origin.table.toLowerCase())
+    const isOwn = tables.readsAnything === null && !tables.hasSetOperation
+    const isKnown = origin && isOwn && !tables.derivedNames.has(origin.table.toLowerCase())
     return isKnown ? sensitive.has(origin.column.toLowerCase()) : isTouched
   })
   const keys = numberEqualNames(columns.map(({ name }) => name))
@@ -73,7 +74,9 @@ function touches({ tables, sql }: GuardedStatement, sensitive: ReadonlySet<strin
   const text = sql.toLowerCase()
   return (
     sensitive.size > 0 &&
-    (tables.passesWholeRows || [...sensitive].some((field) => containsName(text, field)))
+    (tables.readsAnything !== null ||
+      tables.passesWholeRows ||
+      [...sensitive].some((field) => containsName(text, field)))
   )
 }
 

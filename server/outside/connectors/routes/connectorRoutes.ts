@@ -11,7 +11,7 @@ import type { ConnectorActivation } from '../enterprise/connectorActivation.ts'
 import type { createMailboxAuthorisation } from '../mailboxes/mailboxAuthorisation.ts'
 import type { createMailboxChecks } from '../mailboxes/mailboxChecks.ts'
 import { refusal } from '../refusal.ts'
-import { isMailbox, type PublicConnector } from '../store/connectorInstance.ts'
+import { type ConnectorActor, isMailbox, type PublicConnector } from '../store/connectorInstance.ts'
 import { type ConnectorInput, type ConnectorStore, passwordOf } from '../store/connectorStore.ts'
 
 export interface ConnectorRoutesNeeds {
@@ -31,7 +31,7 @@ export interface ConnectorRoutesParts
     ReturnType<typeof createCloudAccess> {
   store: ConnectorStore
   syncDatabaseConnectorBinding: ReturnType<typeof createConnectorMirror>
-  forgetConnectorBindings(id: string, actor: Record<string, unknown>): Promise<unknown>
+  removeConnector(id: string, actor: ConnectorActor): Promise<void>
 }
 
 const PATH = '/api/connectors'
@@ -124,8 +124,7 @@ export function createConnectorRoutes(
     app.delete<ById>(`${PATH}/:id`, entryLock, async (request) => {
       const { id } = request.params
       const connector = await requireConnector(id)
-      await store.deleteInstance(id, actorOf(request, connector.workspacePath))
-      await parts.forgetConnectorBindings(id, actorOf(request))
+      await parts.removeConnector(id, actorOf(request, connector.workspacePath))
       if (isMailbox(connector)) await needs.mail.applyEmailRuntimeConfig()
       return { success: true }
     })

@@ -58,6 +58,7 @@ export function createConnectorStore(
   const stored = createStoredList(env, () => pathOf('instances.json'), readConnector)
   const secrets = createConnectorSecrets(env, needs, () => pathOf('secrets.json'))
   const trail = createAuditTrail(env, () => pathOf('audit.jsonl'))
+  const queryResults = createQueryResults(env, () => pathOf('query-results.json'))
 
   async function appendAuditEvent(event: Record<string, unknown>) {
     const line = {
@@ -195,7 +196,7 @@ export function createConnectorStore(
         { limit, usual: 100 },
         (line) => !connectorInstanceId || line.connectorInstanceId === connectorInstanceId,
       ),
-    ...createQueryResults(env, () => pathOf('query-results.json')),
+    ...queryResults,
 
     /** Without those that are set aside, and without what a former organisation has left, unless asked for. */
     async listPublicInstances({
@@ -368,6 +369,7 @@ export function createConnectorStore(
       })
       if (!found) return false
       await secrets.remove(secrets.placeOf(found))
+      await queryResults.forgetQueryResults({ connectorInstanceId: id })
       await audit('connector.deleted', found, { actor })
       return true
     },

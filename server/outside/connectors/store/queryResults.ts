@@ -85,6 +85,22 @@ export function createQueryResults(
       if (!isWriting) void writeInRows()
     },
 
+    /** Of a database, or of a workspace, that is no more. */
+    async forgetQueryResults(of: { connectorInstanceId: string } | { workspacePath: string }): Promise<void> {
+      const mark = JSON.stringify(of).slice(1, -1)
+      const isKept = (line: string) => !line.includes(mark)
+      await stateFiles.inTurn(path(), async () => {
+        for (const [queryId, result] of unwritten) {
+          if (!isKept(JSON.stringify(result))) unwritten.delete(queryId)
+        }
+        const before = await readLines(path())
+        if (!before?.includes(mark)) return
+        const lines = before.toString().split(/,?\n/).filter(Boolean).filter(isKept)
+        const kept = Buffer.from(lines.map((line) => `\n${line}`).join(','))
+        await writeFileAtomic(path(), Buffer.concat([START, kept, END]), { mode: 0o600 })
+      })
+    },
+
     async getQueryResult(queryId: string): Promise<QueryResult | null> {
       const held = unwritten.get(queryId)
       if (held) return held

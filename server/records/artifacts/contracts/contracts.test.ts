@@ -80,7 +80,8 @@ test('a skill owes its board once it has really come so far', () => {
     return [engaged.join(), owed().length]
   }
   expect(call('echo audit')).toEqual(['', 0])
-  expect(call('python3 .claude/skills/audit/scripts/daily.py prepare')).toEqual(['audit', 0])
+  expect(call('cat .claude/skills/audit-old/SKILL.md')).toEqual(['', 0])
+  expect(call('S=.claude/skills/audit; python3 $S/scripts/daily.py prepare')).toEqual(['audit', 0])
   expect(call('python3 .claude/skills/audit/scripts/daily.py finalize')).toEqual(['audit', 1])
   expect(owed({ createdArtifactTypes: [` ${FINDING_REVIEW} `] })).toEqual([])
   expect(owed({ returnedArtifactTypes: [FINDING_REVIEW] })).toEqual([])

@@ -41,7 +41,7 @@ export function detectSkillEngagement({
   return skillNames.filter(
     (name) =>
       called === name ||
-      new RegExp(`(?:^|[\\s/\\\\"'=:])skills[/\\\\]+${RegExp.escape(name)}[/\\\\]`).test(input),
+      new RegExp(`(?:^|[\\s/\\\\"'=:])skills[/\\\\]+${RegExp.escape(name)}(?![\\w.-])`).test(input),
   )
 }
 

@@ -1,4 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
+import { unescape as percentDecoded } from 'node:querystring'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import type { fetchUntrustedUrl } from '../../../base/http/fetchUntrustedUrl.ts'
 import { isJsonObject, type JsonRecord, recordOf, stringOf } from '../../../base/jsonValues.ts'
@@ -186,7 +187,8 @@ const sourceFieldOf = (holder: JsonRecord) => SOURCE_FIELDS.find((field) => stri
 export function decodeDataUrl(value: string): { bytes: Buffer; mimeType: string } | null {
   const [, mimeType, base64, payload] = /^data:([^;,]*)(;base64)?,(.*)$/s.exec(value) ?? []
   if (payload === undefined) return null
-  const bytes = base64 ? Buffer.from(payload, 'base64') : Buffer.from(decodeURIComponent(payload))
+  // A drawing may well say "100%", which is no code for a character.
+  const bytes = base64 ? Buffer.from(payload, 'base64') : Buffer.from(percentDecoded(payload))
   return { bytes, mimeType: mimeType || 'application/octet-stream' }
 }
 

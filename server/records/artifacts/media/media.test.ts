@@ -75,6 +75,14 @@ test('what a tool shows is stored once, and what can’t be had is marked', asyn
   expect(picture.response.spec.src).toEqual(signed)
 })
 
+test('what comes after its conversation was deleted is not kept', async () => {
+  const { artifacts, workspace } = held
+  const late = materialize({ artifact: { id: 'a', type: 'image', data: { src: urlOf(png(9000)) } } })
+  artifacts.forgetSessionArtifacts(workspace.projectName, 's')
+  await late
+  expect(artifacts.listSessionArtifacts({ ...workspace, sessionId: 's' })).toEqual([])
+})
+
 test('an address works for some hours, and a kept card always has one that does', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { artifacts, workspace } = held

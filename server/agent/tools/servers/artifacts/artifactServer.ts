@@ -107,13 +107,16 @@ export function createArtifactServer(
       const { projectName } = actor
       const sessionId = turnRef.providerConversationRef ?? turnRef.conversationId
       const sourceTool = `mcp__${SERVER}__create_artifact`
-      const artifact = await artifacts.keepArtifact(result.artifact, { projectName, sessionId, sourceTool })
+      const isRenewed = result.refreshed !== undefined
+      const place = { projectName, sessionId, sourceTool, isRenewed }
+      const { artifact, isKept } = await artifacts.keepArtifact(result.artifact, place)
       const created = textOf(artifact.artifactType) || textOf(input.artifactType)
       if (result.ok && created) scope.artifactRunLedger?.created.push(created)
       const fileNote = buildArtifactFileNote(artifact)
       const { ok, artifact: _, ...answer } = result
       const artifactId = artifact.id
-      return fittingArtifactAnswer({ ok, artifactId, ...answer, ...(fileNote && { fileNote }), artifact })
+      const whole = { ok, artifactId, ...answer, ...(fileNote && { fileNote }), artifact }
+      return fittingArtifactAnswer(whole, { isKept })
     }
 
     return [

@@ -4,10 +4,12 @@ import { type JsonRecord, recordOf, stringOf } from '../../../../base/jsonValues
 /** The agent program puts longer answers into a file, and the model reads only their beginning. */
 const MOST_CHARACTERS = 48_000
 const LEFT_OUT = '卡片内容较长，这里没有重复；用户在卡片上能看到全部。'
+const LOST = '卡片没能保存下来，用户只能看到它的开头：请如实告诉用户，稍后再重新创建。'
 
-/** The answer with a card that fits into it. The whole card is kept with its conversation. */
+/** The answer with a card that fits into it. The whole card is kept with its conversation, unless that has failed. */
 export function fittingArtifactAnswer<Answer extends JsonRecord & { artifact: JsonRecord }>(
   answer: Answer,
+  { isKept }: { isKept: boolean },
 ): JsonRecord {
   if (lengthOf(answer) <= MOST_CHARACTERS) return answer
   const { artifact, reviewState, ...rest } = answer
@@ -15,7 +17,7 @@ export function fittingArtifactAnswer<Answer extends JsonRecord & { artifact: Js
   const fallbackMarkdown = firstCharacters(stringOf(recordOf(preview).fallbackMarkdown), 1000)
   const short = {
     ...rest,
-    notice: [stringOf(answer.notice), LEFT_OUT].filter(Boolean).join(' '),
+    notice: [stringOf(answer.notice), isKept ? LEFT_OUT : LOST].filter(Boolean).join(' '),
     ...(reviewState !== undefined && { reviewState }),
     artifact: { ...card, data: {}, spec: {}, preview: { fallbackMarkdown }, contentOmitted: true },
   }

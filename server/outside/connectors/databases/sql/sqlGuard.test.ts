@@ -81,8 +81,6 @@ describe('only listed tables are read', () => {
     ['SELECT (SELECT max(pay) FROM ONLY salaries) FROM orders', 'salaries'],
     ['WITH salaries AS (SELECT * FROM salaries) SELECT * FROM salaries', 'salaries'],
     ['SELECT * FROM (WITH salaries AS (SELECT 1) SELECT * FROM salaries) s, salaries', 'salaries'],
-    ["SELECT query_to_xml('select * from salaries', true, true, '') FROM orders", 'query_to_xml'],
-    ["SELECT most_common_vals FROM pg_catalog.pg_stats WHERE tablename='salaries'", 'pg_catalog.pg_stats'],
     ['SELECT * FROM orders USE INDEX FOR JOIN (i), salaries', 'salaries', 'mysql'],
     ['SELECT * FROM orders JOIN orders p ON offset = 1, salaries', 'salaries', 'mysql'],
     ['SELECT * FROM orders STRAIGHT_JOIN 2024_salaries', '2024_salaries', 'mysql'],
@@ -111,6 +109,23 @@ describe('only listed tables are read', () => {
       'refused: UPDATE is disabled by connector policy',
     )
   })
+})
+
+test.each<[string, string, SqlDialect?]>([
+  ["SELECT query_to_xml('select * from sal' || 'aries', true, true, '')", 'query_to_xml'],
+  [`SELECT pg_catalog."ts_stat"('select to_tsvector(name) from sal' || 'aries')`, 'ts_stat'],
+  ["SELECT most_common_vals FROM pg_catalog.pg_stats WHERE attname = 'pay'", 'pg_catalog.pg_stats'],
+  ['SELECT argument FROM mysql.general_log', 'mysql.general_log', 'mysql'],
+  ['SHOW FULL PROCESSLIST', 'processlist', 'mysql'],
+])('no way around any list: %s', (sql, name, dialect) => {
+  for (const policy of [
+    { allowedTables: ['orders', name] },
+    { allowedSchemas: ['sales', 'pg_catalog'] },
+    { blockedTables: ['salaries'] },
+  ]) {
+    expect(read(sql, policy, dialect)).toBe(`refused: SQL may read tables outside connector policy: ${name}`)
+  }
+  expect(read(sql, {}, dialect)).not.toContain('refused')
 })
 
 test('schemas are listed, and tables blocked', () => {

@@ -103,6 +103,11 @@ function validate(
   const tables = findTables(statement)
   assertNotBlocked(statement, tables, policy.blockedTables)
   assertListed(tables, policy, metadataSchemas)
+  const { allowedSchemas, allowedTables, blockedTables } = policy
+  const isRestricted = namesOf([...allowedSchemas, ...allowedTables, ...blockedTables]).length > 0
+  if (isRestricted && tables.readsAnything !== null) {
+    throw refusal(`SQL may read tables outside connector policy: ${tables.readsAnything}`)
+  }
   return { ...statement, tables }
 }
 
@@ -122,7 +127,7 @@ function assertListed(
   metadataSchemas: readonly string[],
 ) {
   const references = tables.references.filter(
-    (reference) => HOLDS_VALUES.test(reference) || !metadataSchemas.includes(reference.split('.')[0]!),
+    (reference) => !metadataSchemas.includes(reference.split('.')[0]!),
   )
   const schemas = namesOf(allowedSchemas)
   const foreign = references.find((each) => each.includes('.') && !schemas.includes(each.split('.')[0]!))
@@ -135,9 +140,6 @@ function assertListed(
     throw refusal(`SQL references table outside allowedTables: ${unlisted}`)
   }
 }
-
-/** Catalogues that quote the contents of other tables: as statistics, or in the statements of others. */
-const HOLDS_VALUES = /(^|\.)(pg_stat|column_stat|events_statements|processlist)/
 
 /** Whether one of the words stands outside of all parentheses. */
 function hasOuterWord({ tokens }: SqlStatement, ...words: string[]): boolean {

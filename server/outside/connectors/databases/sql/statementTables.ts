@@ -10,6 +10,10 @@ export interface StatementTables {
   passesWholeRows: boolean
   /** Of a UNION drivers name the origin of one half only. */
   hasSetOperation: boolean
+  /**
+   * What may show the contents of any table, whichever is named: a function, or a catalogue that quotes others.
+   */
+  readsAnything: string | null
 }
 
 /** What is known between two parentheses. */
@@ -52,8 +56,12 @@ const BEFORE_TABLE: Readonly<Record<SqlDialect, readonly string[]>> = {
   mysql: ['low_priority', 'high_priority', 'delayed', 'ignore'],
   sqlite: [],
 }
-/** They run SQL that stands in a text. */
-const RUNS_TEXT = /^(query|table|schema|database|cursor)_to_xml|^dblink/
+/** They run SQL that stands in a text, or read the files in which tables lie. */
+const READS_ANYTHING =
+  /^((query|table|schema|database|cursor)_to_xml\w*|dblink\w*|ts_stat|ts_rewrite|crosstab\w*|connectby|xpath_table|load_file|pg_read_\w+)$/
+/** Catalogues that quote the contents of other tables: as statistics, or in the statements of others. */
+const QUOTES_OTHERS =
+  /(^|\.)(pg_statistic|pg_stats|pg_stat_(get_)?(activity|statements)|sqlite_stat[34]|column_stat|events_statements|general_log|slow_log|processlist)/
 
 /**
  * Finds the tables of a statement. Where it isn't sure it names something that is no table, so that a list of
@@ -124,8 +132,11 @@ export function findTables(statement: SqlStatement): StatementTables {
       passesWholeRows ||= outer.length > 1 || isCarriedOn(at)
     } else if (token.kind === 'word') takeWord(at, scope)
   }
+  for (const { name } of tokens.filter((_, at) => isUnnamedSource(at))) references.add(name)
+  const readsAnything =
+    [...references].find((name) => READS_ANYTHING.test(name) || QUOTES_OTHERS.test(name)) ?? null
   passesWholeRows ||= (hasStar && hasSetOperation) || tokens.some((_, at) => isWholeRow(at))
-  return { references: [...references], derivedNames, passesWholeRows, hasSetOperation }
+  return { references: [...references], derivedNames, passesWholeRows, hasSetOperation, readsAnything }
 
   function openScope(scope: Scope): Scope {
     const isTable = expectsTable
@@ -134,10 +145,6 @@ export function findTables(statement: SqlStatement): StatementTables {
 
   function takeWord(at: number, scope: Scope): void {
     const word = tokens[at]!.name
-    if (RUNS_TEXT.test(word)) {
-      references.add(word)
-      passesWholeRows = true
-    }
     // Behind a point every word is a name.
     if (isSign(at - 1, '.')) return
     const isFirst = !scope.isStatement
@@ -227,6 +234,13 @@ export function findTables(statement: SqlStatement): StatementTables {
     at++
     while (isWord(at, 'not', 'materialized')) at++
     return isSign(at, '(') ? at : undefined
+  }
+
+  /** Whether rows come from here although nothing says FROM. */
+  function isUnnamedSource(at: number): boolean {
+    const { kind, name } = tokens[at]!
+    if (isWord(at, 'processlist')) return isWord(0, 'show')
+    return (kind === 'word' || kind === 'quoted') && READS_ANYTHING.test(name) && isSign(at + 1, '(')
   }
 
   /** Whether a star stands for columns, and for no product or count. */
