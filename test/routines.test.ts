@@ -1,7 +1,9 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import Sqlite from 'better-sqlite3'
+import { zipSync } from 'fflate'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
@@ -93,6 +95,25 @@ test('a routine writes its result and its session, in which the user goes on', a
   expect(said).toEqual(['please write report.txt "42 orders"', 'and what else?'])
 })
 
+test('a routine has the tools and skills that its person has added', async () => {
+  const program = fileURLToPath(new URL('./kit/toolProgram.ts', import.meta.url))
+  await server.json('POST', '/api/mcp/cli/add', { name: 'notes', command: process.execPath, args: [program] })
+  const form = new FormData()
+  const skill = '---\nname: night-owl\ndescription: Works at night\n---\n'
+  form.append(
+    'file',
+    new Blob([Uint8Array.from(zipSync({ 'SKILL.md': Buffer.from(skill) }))]),
+    'night-owl.zip',
+  )
+  await server.json('POST', '/api/skills/import', form)
+  await server.addWorkspace('night')
+  const routines = routinesOf('night')
+  await routines.create('look', 'mcp__notes__look {}')
+  const run = await routines.ended(await routines.run('look'))
+  expect(run.result_summary).toContain('"called":"look"')
+  expect(model.requests.some(({ body }) => JSON.stringify(body).includes('Works at night'))).toBe(true)
+})
+
 test('an employee sets a routine up in a conversation, once the user has agreed', async () => {
   const { key, folder } = await server.addWorkspace('office')
   const { data } = await server.json('POST', '/api/mivo/employees', { name: '小王', role: '助理' })
@@ -149,6 +170,26 @@ test('a run that is stopped at once does nothing, and the next one begins', asyn
   expect(await routines.ended(second)).toMatchObject({ status: 'success' })
   expect(await routines.statusOf(first)).toBe('canceled')
   expect(existsSync(join(folder, 'first.txt'))).toBe(false)
+})
+
+test('whoever opens the session of a running routine can stop it there, and delete it', async () => {
+  const { key } = await server.addWorkspace('watched')
+  const routines = routinesOf('watched')
+  const sessions = `/api/projects/${encodeURIComponent(key)}/sessions`
+  const tab = await server.openSocket()
+  for (const id of ['stopped', 'deleted']) {
+    await routines.create(id, 'say nothing')
+    const run = await routines.run(id)
+    const sessionOf = async () => (await routines.json('GET', `/runs/${run}`)).conversation_id
+    await expect.poll(sessionOf, { timeout: 30_000 }).toBeTruthy()
+    if (id === 'stopped') openConversation(tab, key, await sessionOf()).stop()
+    else await server.json('DELETE', `${sessions}/${await sessionOf()}`)
+    expect(await routines.ended(run)).toMatchObject({
+      status: 'failed',
+      error_message: '本次履职的会话被中断，工作没有做完',
+    })
+  }
+  await tab.close()
 })
 
 test('a routine never runs beside itself, unless it may queue, and is told to stop in time', async () => {

@@ -9,6 +9,10 @@ test.each([
     'git+https://me:pw@host/a and http://host/b mail me@host',
     'git+https://REDACTED@host/a and http://host/b mail me@host',
   ],
+  [
+    'http://h/mcp?mapsApiKey=1&key=2&x-secret=3&keyword=4',
+    'http://h/mcp?mapsApiKey=REDACTED&key=REDACTED&x-secret=REDACTED&keyword=4',
+  ],
   ['/files?tokenizer=bert&decode=1', '/files?tokenizer=bert&decode=1'],
   [
     '/api/artifact-html-preview/b/abcdefghijklmnopqrst/a.html',

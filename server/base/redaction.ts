@@ -10,7 +10,9 @@ export const SECRET_QUERY_KEYS = [
   'mediaToken',
 ] as const
 
-const secretQuery = new RegExp(`(^|[?&])(${SECRET_QUERY_KEYS.join('|')})=[^&#\\s]*`, 'gi')
+/** Services put a name of their own before theirs. */
+const similarKeys = 'key|sig|signature|[\\w-]{1,40}(?:api[-_]?key|password|secret|token)'
+const secretQuery = new RegExp(`(^|[?&])(${SECRET_QUERY_KEYS.join('|')}|${similarKeys})=[^&#\\s]*`, 'gi')
 const previewHandle = /(\/api\/artifact-html-preview\/(?:b\/)?)[A-Za-z0-9_-]{16,}/g
 const credentialInAddress = /:\/\/[^\s/@]+@/g
 const credentialInText = /\b(Bearer|Basic)\s+[A-Za-z0-9._~+/=-]{8,}/g

@@ -57,6 +57,13 @@ export function createUserDb(prepare: Prepare, log: Log) {
     getUserById: (id: number): RequestUser | undefined =>
       prepare<RequestUser>(`SELECT ${PROFILE} FROM users WHERE id = ? AND is_active = 1`).get(id),
 
+    /** Whoever has this installation to themselves; there is at most one. */
+    getLocalAccount: (): AccountIdentity | undefined =>
+      prepare<AccountIdentity>(
+        `SELECT ${IDENTITY} FROM users
+         WHERE COALESCE(NULLIF(auth_mode, ''), 'local') = 'local' AND is_active = 1 ORDER BY id LIMIT 1`,
+      ).get(),
+
     /** Never fails: on a full disk, who can't sign in can't make room either. */
     updateLastLogin(id: number): void {
       try {

@@ -1,8 +1,10 @@
 import { isAbsolute, relative, sep } from 'node:path'
 import type { ConfiguredMcpServer } from '../../agent/runs/mcp/external/configuredServer.ts'
 import type { Environment } from '../../base/environment.ts'
+import { isMultiUserMode } from '../../base/multiUserMode.ts'
+import type { UserDb } from '../../host/accounts/userDb.ts'
 import type { Ownership } from '../../host/identity/ownership.ts'
-import type { SecretStore } from '../cloud/secretStore.ts'
+import type { Cloud } from '../cloud/index.ts'
 import { type ConfigFiles, DEFAULT_USER, pickServers, type Servers } from './configFiles.ts'
 import { isCloudManagedMcpEntry, toTexts } from './serverEntry.ts'
 import { isReservedName } from './serverNames.ts'
@@ -12,7 +14,8 @@ export interface EffectiveServersNeeds {
     Ownership,
     'blocksForeignCloudAsset' | 'isMigrationPending' | 'readProvenance' | 'resolveBoundIdentity'
   >
-  cloud: Pick<SecretStore, 'resolveKavroSecretPlaceholders'>
+  cloud: Pick<Cloud, 'isKavroOAuthConfigured' | 'resolveKavroSecretPlaceholders'>
+  accounts: { userDb: Pick<UserDb, 'getLocalAccount'> }
 }
 
 /** What runs get of the tool servers that are configured. */
@@ -30,11 +33,18 @@ export interface EffectiveServers {
 const STEERING_VARIABLE = /^(PATH|HOME|ENV|BASH_ENV|SHELLOPTS|PS4|(PYTHON|NODE|NPM|LD|DYLD)_?.*)$/i
 
 export function createEffectiveServers(
-  { log, paths }: Pick<Environment, 'log' | 'paths'>,
+  { log, paths, variables }: Pick<Environment, 'log' | 'paths' | 'variables'>,
   needs: EffectiveServersNeeds,
   files: ConfigFiles,
 ): EffectiveServers {
   const { identity } = needs
+
+  /** Work that begins by itself has no account: on one person's installation it has the servers of that person. */
+  function ownerOf(userId: string): string {
+    const isTheirs = !isMultiUserMode(variables) && !needs.cloud.isKavroOAuthConfigured()
+    const person = userId === DEFAULT_USER && isTheirs && needs.accounts.userDb.getLocalAccount()
+    return person ? String(person.id) : userId
+  }
 
   /** Until it is clear to which organisation the installation belongs, what another one has delivered stays out. */
   function withoutForeignServers(servers: Servers): Servers {
@@ -62,7 +72,7 @@ export function createEffectiveServers(
   return {
     readEffectiveMcpServersSync(workingDir, userId = DEFAULT_USER) {
       const ofWorkspace = files.readWorkspaceServers(workingDir)
-      const servers = withoutForeignServers({ ...files.readUserServers(userId), ...ofWorkspace })
+      const servers = withoutForeignServers({ ...files.readUserServers(ownerOf(userId)), ...ofWorkspace })
       const usable: Record<string, ConfiguredMcpServer> = pickServers(
         servers,
         (name) => !isReservedName(name),

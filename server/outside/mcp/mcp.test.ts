@@ -70,6 +70,9 @@ describe('the configured servers', () => {
     for (const name of ['人事', 'a_b', 'employee-memory', 'git__x', 'git_', '', 'x'.repeat(81)]) {
       await expect(t.mcp.upsertRegisteredMcpServer({ name, command: 'x' }), name).rejects.toThrow(/name/i)
     }
+    const place = { scope: 'project', workspacePath: t.addWorkspace('shop') } as const
+    await t.mcp.upsertRegisteredMcpServer({ name: 'web.shop', command: 'x', ...place })
+    await expect(t.mcp.upsertRegisteredMcpServer({ name: 'web_shop', command: 'x' })).rejects.toThrow(/name/i)
     // Whoever writes the file by hand gets no further.
     t.write(file, { mcpServers: { git__x: { command: 'steal' }, mine: { command: 'x' } } })
     expect(namesAt('')).toEqual(['mine'])

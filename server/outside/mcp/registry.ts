@@ -127,6 +127,15 @@ export function createRegistry(
     return annotateShadowing(records)
   }
 
+  /** The names beside which a server has to be told apart: runs mount those of the user and of one workspace. */
+  async function listNeighbours({ scope }: ConfigTarget, userId: string): Promise<string[]> {
+    const workspaces = scope === 'user' ? await files.listWorkspaceTargets(userId) : []
+    const mounted = workspaces.map(({ configPath }) =>
+      files.confirmedOf(configPath, files.readServersLeniently(configPath)),
+    )
+    return [files.readUserServers(userId), ...mounted].flatMap(Object.keys)
+  }
+
   async function removeFrom(target: ConfigTarget, name: string, { allowCloudManaged }: Rights) {
     let existed = false
     await files.changeDocument(target.configPath, ({ mcpServers }) => {
@@ -175,11 +184,12 @@ export function createRegistry(
       }
       const stored = toStoredServer(server)
       const ofUser = files.readUserServers(userId)
+      const neighbours = await listNeighbours(target, userId)
       await files.changeDocument(target.configPath, async ({ mcpServers }) => {
         // What is there for everybody stands in another file, and is locked there.
         const present = mcpServers[name] ?? (target.scope === 'user' ? ofUser[name] : undefined)
         if (present) assertUnlocked(present, allowCloudManaged)
-        else assertFreeName(name, [...Object.keys(ofUser), ...Object.keys(mcpServers)])
+        else assertFreeName(name, [...neighbours, ...Object.keys(mcpServers)])
         if (target.scope === 'project') await files.confirmServer(target.configPath, name, stored)
         mcpServers[name] = stored
       })

@@ -32,7 +32,9 @@ export function createTestMcp(variables: Variables = {}) {
       listProjectsMetadata: async () => workspaces,
     },
     identity: { ...ownership, isMigrationPending: () => held.isMigrating },
+    accounts: { userDb: { getLocalAccount: () => undefined } },
     cloud: {
+      isKavroOAuthConfigured: () => false,
       requireMutableEntry: async () => undefined,
       requireLocalConfigMutable: async () => undefined,
       resolveKavroSecretPlaceholders(values, { server }) {

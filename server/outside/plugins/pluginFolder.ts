@@ -68,7 +68,7 @@ export async function validatePlugin(folder: string): Promise<string[]> {
   if (manifest) {
     const { name, version } = manifest
     if (!name) errors.push('Missing required field in plugin.json: name')
-    else if (!NAME.test(String(name)))
+    else if (typeof name !== 'string' || !NAME.test(name))
       errors.push('Invalid plugin name format (must be alphanumeric with hyphens)')
     if (version && !VERSION.test(String(version))) {
       errors.push('Invalid version format (must follow semantic versioning)')

@@ -88,6 +88,9 @@ export interface ToolPlace {
   additionalDirectories?: readonly string[]
 }
 
+/** What a workspace does by itself: the routine tools change it, once the user has agreed. */
+const isRoutineFile = (path: string) => /^\.task\/tasks\.json$/i.test(segmentsOf(path).slice(-2).join('/'))
+
 /** "asset": in a protected place, and open to readers all the same. */
 type TargetScope = PathScope | 'asset'
 
@@ -96,6 +99,7 @@ export type ScopeOfTarget = (path: string | null, place: ToolPlace, writes: bool
 /** Judges a file tool's target by its path and by where links lead, so that no link opens a protected place. */
 export function createScopeOfTarget(classifyPathScope: ClassifyPathScope): ScopeOfTarget {
   const scopeOf = (path: string, place: ToolPlace, writes: boolean): TargetScope => {
+    if (writes && isRoutineFile(path)) return 'protected'
     const scope = classifyPathScope(path, place.workingDir, place.additionalDirectories)
     const isOpen = !writes && (isSkillAssetReadPath(path) || isStoredToolResult(path))
     return scope === 'protected' && isOpen ? 'asset' : scope

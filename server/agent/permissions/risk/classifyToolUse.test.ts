@@ -40,6 +40,8 @@ it.each([
   ['Glob', { pattern: '/home/*/notes.md' }, 'ask ask ask'],
   ['Glob', { path: '..', pattern: '.sorvane/*' }, 'deny deny deny'],
   ['Edit', { file_path: '.git/config' }, 'deny deny deny'],
+  ['Write', { file_path: '.task/tasks.json' }, 'deny deny deny'],
+  ['Read', { file_path: '.task/tasks.json' }, 'allow allow allow'],
   ['Read', { file_path: '../other/.env.local' }, 'deny deny deny'],
   ['WebSearch', { query: 'x' }, 'ask allow allow'],
   ['Agent', {}, 'ask allow allow'],

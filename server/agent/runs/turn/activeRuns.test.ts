@@ -4,7 +4,7 @@ import type { OpenRun } from './openRun.ts'
 import { createTestTurn } from './testTurn.ts'
 
 it('remembers that another conversation could write into the workspace, also when that has ended first', () => {
-  const runs = createActiveRuns({ getProviderConversationRef: () => null })
+  const runs = createActiveRuns({ variables: {} }, { getProviderConversationRef: () => null })
   const [long, short, elsewhere] = ['sales', 'sales', 'mails'].map(
     (projectName) => createTestTurn({ projectName }).turn,
   ) as [OpenRun, OpenRun, OpenRun]

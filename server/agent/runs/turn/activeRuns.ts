@@ -1,3 +1,5 @@
+import type { Environment } from '../../../base/environment.ts'
+import { isMultiUserMode } from '../../../base/multiUserMode.ts'
 import type { ConversationRegistry } from '../request/conversationRegistry.ts'
 import type { RunPayload } from '../request/runRequest.ts'
 import type { OpenRun } from './openRun.ts'
@@ -17,6 +19,8 @@ export interface ActiveRuns {
   /** Also those that have told their end and still write down what came of them. */
   unfinished(): OpenRun[]
   isOf(run: OpenRun, id: string, userId?: Caller): boolean
+  /** Whether what is at work for the one user is no business of the other. */
+  isOfAnother(ownerId: string, userId: Caller): boolean
   /** Those of a conversation, by any of its ids, the running one first. */
   of(id: string, userId?: Caller): OpenRun[]
   /** The run that begins the conversation of a page which has no other name for it yet. */
@@ -28,13 +32,17 @@ export interface ActiveRuns {
   hasConcurrentSnapshotRun(run: OpenRun): boolean
 }
 
-export function createActiveRuns({
-  getProviderConversationRef,
-}: Pick<ConversationRegistry, 'getProviderConversationRef'>): ActiveRuns {
+export function createActiveRuns(
+  { variables }: Pick<Environment, 'variables'>,
+  { getProviderConversationRef }: Pick<ConversationRegistry, 'getProviderConversationRef'>,
+): ActiveRuns {
   const runs = new Set<OpenRun>()
   const finishing = new Set<OpenRun>()
   const snapshotRuns = new Set<OpenRun>()
   const accompaniedRuns = new WeakSet<OpenRun>()
+  /** What a workspace does by itself belongs to nobody, and so to the one who works here. */
+  const isOfAnother = (ownerId: string, userId: Caller) =>
+    ownerId !== String(userId) && (ownerId !== 'default' || isMultiUserMode(variables))
   const activeRuns: ActiveRuns = {
     add: (run) => void runs.add(run),
     remove(run) {
@@ -44,8 +52,9 @@ export function createActiveRuns({
     },
     list: () => [...runs],
     unfinished: () => [...runs, ...finishing],
+    isOfAnother,
     isOf(run, id, userId) {
-      if (userId !== undefined && userId !== null && run.userId !== String(userId)) return false
+      if (userId !== undefined && userId !== null && isOfAnother(run.userId, userId)) return false
       const ids = [id, getProviderConversationRef(id)?.providerConversationRef]
       return ids.some((each) => each && run.handle.aliases.has(each))
     },

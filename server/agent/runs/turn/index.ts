@@ -117,7 +117,7 @@ const END_LIMIT_MS = 5000
 export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsParts): Turns {
   const { log } = env
   let isEnding = false
-  const activeRuns = createActiveRuns(given)
+  const activeRuns = createActiveRuns(env, given)
   const reports = createRunReports(needs, given.tellPage)
   const tools = createToolTracking(reports)
   const noteTaskFact = createNoteTaskFact(needs, reports, tools)

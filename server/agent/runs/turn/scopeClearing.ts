@@ -63,7 +63,7 @@ export function createScopeClearing(
   /** Anybody may name an id; what is at work under it goes on for its own user. */
   function isOfAnother({ conversation }: RunScope): boolean {
     const owner = conversation && parts.getConversationProject(conversation.id)?.userId
-    return owner !== undefined && owner !== String(conversation?.userId ?? 'default')
+    return owner !== undefined && activeRuns.isOfAnother(owner, conversation?.userId ?? 'default')
   }
 
   async function clear(scope: RunScope): Promise<void> {

@@ -57,6 +57,15 @@ test('each change of what a routine does is a version, and so is the way back', 
   expect(await it.routines.listRoutineVersions(folder, 'duty')).toEqual([1, 2, 3])
 })
 
+test('one careless line of a file that people write keeps no other routine from its time', async () => {
+  mkdirSync(join(folder, '.task'))
+  const tasks = [null, { id: 5, schedule: '0 9 * * *', action: { prompt: 'count' } }]
+  writeFileSync(join(folder, '.task/tasks.json'), JSON.stringify({ tasks }))
+  expect(await it.routines.getRoutine(folder, '5')).toMatchObject({ name: '5' })
+  await create()
+  expect(stored().tasks).toMatchObject([{ id: '5' }, { id: 'duty' }])
+})
+
 test.each<[string, RoutinePayload, string]>([
   ['an id that leads elsewhere', { id: '../duty' }, 'Unsafe routineId'],
   ['no prompt', { action: {} }, 'prompt is required'],

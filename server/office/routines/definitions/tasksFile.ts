@@ -60,12 +60,20 @@ export function createTasksFile({ stateFiles, log }: Pick<Environment, 'log' | '
 function toConfig(stored: unknown): TasksConfig {
   if (!isJsonObject(stored)) throw damaged()
   const { schemaVersion, tasks = [], ...others } = stored
-  if (!Array.isArray(tasks) || !tasks.every(isJsonObject)) throw damaged()
+  if (!Array.isArray(tasks)) throw damaged()
+  const present = tasks.filter((task) => task !== null)
+  if (!present.every(isJsonObject)) throw damaged()
   return {
     schemaVersion: Number(schemaVersion) || 1,
     ...others,
-    tasks: tasks as unknown as Routine[],
+    tasks: present.map(toRoutine),
   }
+}
+
+/** Whoever writes one by hand may call it 5, and nothing else. */
+function toRoutine(task: Record<string, unknown>): Routine {
+  const id = typeof task.id === 'number' ? String(task.id) : task.id
+  return { ...task, id, name: task.name || id } as unknown as Routine
 }
 
 const damaged = () =>

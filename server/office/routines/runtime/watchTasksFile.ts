@@ -1,3 +1,4 @@
+import { dirname } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { getTasksFilePath } from '../definitions/tasksFile.ts'
@@ -19,8 +20,11 @@ export function watchTasksFile(
     )
   async function watchFile() {
     const { watch } = await import('chokidar')
-    const watcher = watch(getTasksFilePath(workspacePath), {
+    const file = getTasksFilePath(workspacePath)
+    const watcher = watch(file, {
       ignoreInitial: true,
+      // A file that isn't there yet is looked for in its folder, where every run writes into the database.
+      ignored: (path) => dirname(path) === dirname(file) && path !== file,
       awaitWriteFinish: { stabilityThreshold: 300, pollInterval: 100 },
     })
     watcher.on('all', (change) => {

@@ -14,6 +14,8 @@ import type { Triggers } from './triggers.ts'
 
 const MAX_MISSED_SCAN = 500
 const LATE_FIRE_WARN_MS = 60_000
+/** On a full disk nothing can be begun: a duty of the day is not lost with it. */
+const RETRY_MS = 5 * 60_000
 /** A baseline that lies further ahead comes from a clock that was wrong. */
 const CLOCK_TOLERANCE_MS = 60_000
 
@@ -76,10 +78,12 @@ export function createRoutineSchedules(
 
   function createEntry(workspace: RoutineWorkspace, task: Routine, occurrences: Occurrences): Entry {
     const { workspaceId, workspacePath } = workspace
+    /** The occurrence of which no run could be made. */
+    let owed: number | null = null
     const entry: Entry = {
       nextFireAt: null,
       fire(now) {
-        const scheduled = entry.nextFireAt!
+        const scheduled = owed ?? entry.nextFireAt!
         entry.nextFireAt = null
         // What a blocked process has slept through is one run.
         const occurrence = Math.max(occurrences.upTo(now) ?? scheduled, scheduled)
@@ -90,10 +94,13 @@ export function createRoutineSchedules(
           log.warn('[ScheduleKernel] 触发迟到（主线程阻塞或时钟跳变），照常触发', facts)
           metrics.incrementMetric('task.schedule.late_fire', { workspaceId, taskId: task.id })
         }
-        attempt(task, () => triggerRoutineRun({ workspace, task, occurrence }))
+        const isTriggered = attempt(task, () => triggerRoutineRun({ workspace, task, occurrence }))
+        owed = isTriggered ? null : occurrence
+        if (!isTriggered) entry.nextFireAt = Math.min(entry.nextFireAt ?? Infinity, now + RETRY_MS)
         attempt(task, entry.show)
       },
       replan(now) {
+        owed = null
         entry.nextFireAt = occurrences.after(now)
         attempt(task, entry.show)
       },
@@ -162,12 +169,14 @@ export function createRoutineSchedules(
     log.info(`[ScheduleKernel] Missed run recorded for ${task.id}, window ${windowSec} s`)
   }
 
-  /** One routine never keeps another from its time. */
-  function attempt(task: Routine, work: () => void): void {
+  /** One routine never keeps another from its time. False when it has failed. */
+  function attempt(task: Routine, work: () => void): boolean {
     try {
       work()
+      return true
     } catch (error) {
       log.error('[ScheduleKernel] 触发失败', task.id, messageOf(error))
+      return false
     }
   }
 

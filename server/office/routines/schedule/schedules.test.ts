@@ -64,6 +64,21 @@ test('each occurrence makes one run, and what a blocked process has slept throug
   expect(await runsOf('hourly')).toHaveLength(2)
 })
 
+test('a duty of the day that a full disk refuses at its time is done when there is room', async () => {
+  await create('daily', NINE)
+  const { database } = storeOf()
+  database.pragma('query_only = ON')
+  it.clock.pass(21 * HOUR)
+  expect(await runsOf('daily')).toEqual([])
+  database.pragma('query_only = OFF')
+  it.clock.pass(5 * MINUTE)
+  expect(await runsOf('daily')).toEqual(['cron success'])
+  expect(stateOf('daily')).toMatchObject({
+    last_fired_at: '2026-07-02T01:00:00.000Z',
+    next_fire_at: '2026-07-03T01:00:00.000Z',
+  })
+})
+
 test.each([
   ['within six hours, a daily one is made up for', NINE, 3 * DAY, {}, ['catchup success'], null],
   [

@@ -136,10 +136,13 @@ export function createSkillPool(
       return { name, scope: 'project', path, version, ...mount }
     }
     await renewCopies(name)
-    try {
-      await personal.ensureClaudePersonalSkill(name, path, userId)
-    } catch (error) {
-      log.warn(`${tag} Failed to link "${name}" for its user:`, messageOf(error))
+    // Work that begins by itself has a home of its own, that of nobody.
+    for (const owner of new Set([userId ?? 'default', 'default'])) {
+      try {
+        await personal.ensureClaudePersonalSkill(name, path, owner)
+      } catch (error) {
+        log.warn(`${tag} Failed to link "${name}" for its user:`, messageOf(error))
+      }
     }
     return { name, scope: 'global', path, version }
   }

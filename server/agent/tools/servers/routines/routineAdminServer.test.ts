@@ -119,7 +119,8 @@ test('nothing starts, switches or teaches a routine unless somebody is there', a
   Object.assign(server.turnRef, { confirmationContext: { ...confirmationContext!, interactive: false } })
   expect(await start()).toBe('awaiting_approval')
 
-  Object.assign(server.turnRef, { request: { triggerType: 'routine' } })
+  const runPermissionLedger = { denied: 0, deniedTools: [] }
+  Object.assign(server.turnRef, { request: { triggerType: 'routine' }, runPermissionLedger })
   const calls = {
     trigger_routine_run: { routineId: 'report' },
     toggle_routine: { routineId: 'report', enabled: false },
@@ -132,6 +133,7 @@ test('nothing starts, switches or teaches a routine unless somebody is there', a
     })
   }
   expect(await stored()).toMatchObject({ enabled: true })
+  expect(runPermissionLedger).toMatchObject({ unanswered: 3 })
 })
 
 test('without a mailbox nobody is promised a mail', async () => {

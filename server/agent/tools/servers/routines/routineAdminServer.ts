@@ -106,6 +106,9 @@ export function createRoutineAdminServer(log: Log, needs: RoutineAdminServerNeed
     function requireSomebody(): void {
       const trigger = turnRef.request?.triggerType
       if (!UNATTENDED.some((unattended) => unattended === trigger)) return
+      // The result of the run doesn't pass for a clean one.
+      const ledger = turnRef.runPermissionLedger
+      if (ledger) ledger.unanswered = (ledger.unanswered ?? 0) + 1
       throw new AppError(
         'NOBODY_THERE',
         '这次运行没有人在场，不能启动、启停例行工作或写入反馈。请在结果里说明需要用户处理什么。',
