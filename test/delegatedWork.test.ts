@@ -179,7 +179,10 @@ test('a paused work waits for “继续”, whatever arrives meanwhile', async (
   expect(await attemptsOf(workId)).toEqual([['initial', 'paused']])
 
   const { sessionId } = (await house.work(workId)).execution
-  openConversation(house.socket, house.finance.key, sessionId).say('继续')
+  const employee = openConversation(house.socket, house.finance.key, sessionId)
+  employee.say('差旅费单独列')
+  expect((await house.socket.next('work-supplement-recorded')).note).toContain('你说“继续”后')
+  employee.say('继续')
   await house.until(workId, 'running')
   expect(await attemptsOf(workId)).toEqual([
     ['initial', 'paused'],

@@ -1,4 +1,4 @@
-import { copyFileSync, readdirSync, writeFileSync } from 'node:fs'
+import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pass } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -31,7 +31,6 @@ beforeAll(async () => {
     return !body.tools && said.startsWith('财务部') ? '[[接活:续]]\n明白了' : callsAsTold(request)
   }
   sales = await house.server.addWorkspace('销售')
-  copyFileSync(join(house.finance.folder, 'deliver.mjs'), join(sales.folder, 'deliver.mjs'))
   const staff = '/api/mivo/employees'
   const { employeeId } = (await house.server.json('POST', staff, { name: '小李', role: '销售' })).data
   await house.server.json('POST', `${staff}/${employeeId}/assign`, { workspaceId: sales.key })
@@ -121,7 +120,9 @@ const poll = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 })
 test('a job is followed from the menu, done in the conversation in which it began, and revised there', async () => {
   const talk = await begin()
   const place = { projectName: house.finance.key, sessionId: talk.sessionId, clientRequestId: 'menu-1' }
-  await house.server.json('POST', `${WORKS}/follow-session`, place)
+  const follow = () => house.server.json('POST', `${WORKS}/follow-session`, place)
+  // A page whose answer was lost asks again.
+  expect((await follow()).takeover.takeoverId).toBe((await follow()).takeover.takeoverId)
   await poll(() => worksOf(talk)).toMatchObject([{ displayLabel: '已完成', reportStatus: 'published' }])
   const [{ execution }] = await worksOf(talk)
   expect(execution.sessionId).toBe(talk.sessionId)

@@ -248,3 +248,24 @@ test('“停下” beside the conversation of an employee who is slow to stop is
   expect(JSON.stringify(body)).toContain('用户刚才要求停止，平台已经处理：已请求停止')
   await house.until(workId, 'canceled')
 }, 60_000)
+
+test('works of a deleted workspace end with it, and a new one of its name has none', async () => {
+  const gaps = [{ key: 'sales', need: '明细', impact: '不完整', resolvableBy: [{ kind: 'file' }] }]
+  const input = { outcome: 'blocked', summary: '还缺明细', gaps }
+  house.employee = ({ toolResults }) =>
+    toolResults.length > 0 ? '说完了' : { toolCalls: [{ name: SUBMIT, input }] }
+  const waiting = await house.delegate()
+  await house.until(waiting.workId, 'waiting_input')
+  house.employee = silence
+  const running = await house.delegate()
+  await house.until(running.workId, 'running')
+  const path = `/api/projects/${encodeURIComponent(house.finance.key)}`
+  await house.server.json('DELETE', path, { deleteWorkspace: true, force: true })
+  expect((await house.server.addWorkspace('费用')).key).toBe(house.finance.key)
+  for (const { talk, workId } of [waiting, running]) {
+    await house.until(workId, 'canceled')
+    const reasonText = '处理它的工作空间已经移除'
+    const told = async () => (await house.cards(talk)).at(-1)?.workResult
+    await poll(told).toMatchObject({ workId, reasonText })
+  }
+}, 60_000)

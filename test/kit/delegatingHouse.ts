@@ -1,4 +1,3 @@
-import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { expect } from 'vitest'
@@ -33,17 +32,7 @@ export const callsAsTold: Script = ({ said, toolResults }) => {
   return { toolCalls: calls.map(([, name, input]) => ({ name: name!, input: JSON.parse(input!) })) }
 }
 
-const DELIVER = `
-  import { writeFileSync } from 'node:fs'
-  const { MIVO_DELIVERY_URL: url, MIVO_DELIVERY_CAPABILITY: id } = process.env
-  const [path, text] = process.argv.slice(2)
-  writeFileSync(path, text)
-  const answer = await fetch(url + '/submit', {
-    method: 'POST',
-    headers: { 'content-type': 'application/json', 'x-mivo-delivery-capability': id },
-    body: JSON.stringify({ source: { kind: 'file', path }, title: '周汇总' }),
-  })
-  console.log(await answer.text())`
+const DELIVER = 'mcp__artifact__create_artifact'
 
 /** An employee who writes a report, delivers it, says so and has a last word. */
 export function reports(
@@ -51,13 +40,14 @@ export function reports(
   { lastWord = '做完了' }: { lastWord?: string | (() => Promise<string>) } = {},
 ): Script {
   return ({ toolResults: [result], body }) => {
-    if (!result) {
-      const command = `${process.execPath} deliver.mjs 周汇总.md '一共 42 笔'`
-      return { toolCalls: [{ name: 'Bash', input: { command } }] }
-    }
     const blocks = body.messages.flatMap(({ content }) => (typeof content === 'string' ? [] : content))
-    const isDeclared = blocks.findLast(({ type }) => type === 'tool_use')!.name === SUBMIT
-    if (isDeclared) return typeof lastWord === 'string' ? lastWord : lastWord()
+    const last = result && blocks.findLast(({ type }) => type === 'tool_use')!.name
+    if (!last) return { toolCalls: [{ name: 'Bash', input: { command: 'echo 一共 42 笔 > 周汇总.md' } }] }
+    if (last === 'Bash') {
+      const source = { kind: 'file', path: '周汇总.md' }
+      return { toolCalls: [{ name: DELIVER, input: { source, title: '周汇总' } }] }
+    }
+    if (last === SUBMIT) return typeof lastWord === 'string' ? lastWord : lastWord()
     const { requestId } = JSON.parse(result.text).delivery
     const outputs = [{ key: 'report', deliveryRequestId: requestId }]
     const input = { outcome: 'completed', summary: '两个部门都汇总好了', outputs, ...submission }
@@ -136,7 +126,6 @@ export async function startDelegatingHouse(variables: Record<string, string> = {
   await house.enter()
   const mivo = await house.server.addWorkspace('mivo')
   const finance = await house.server.addWorkspace('费用')
-  writeFileSync(join(finance.folder, 'deliver.mjs'), DELIVER)
   const staff = '/api/mivo/employees'
   const { employeeId } = (await house.server.json('POST', staff, { name: '小王', role: '审核员' })).data
   await house.server.json('POST', `${staff}/${employeeId}/assign`, { workspaceId: finance.key })

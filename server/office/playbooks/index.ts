@@ -3,10 +3,12 @@ import { AppError } from '../../base/errors.ts'
 import type { Connectors } from '../../outside/connectors/index.ts'
 import { encodeProjectKey } from '../../workspaces/catalogue/projectKey.ts'
 import type { Employees } from '../employees/index.ts'
+import type { Work } from '../work/index.ts'
 
 export interface PlaybooksNeeds {
   employees: Pick<Employees, 'listEmployees' | 'unassignEmployee'>
   connectors: Pick<Connectors, 'forgetWorkspaceActivations'>
+  work: { continuousWorkService: Pick<Work['continuousWorkService'], 'endWorksOf'> }
 }
 
 /** How a workspace leaves the organisation: archived, or deleted for good. */
@@ -15,6 +17,7 @@ export interface Playbooks {
   planWorkspaceLifecycle(request: { workspaceId: string }): Promise<{ id: string }>
   executeWorkspaceLifecycle(request: {
     workspaceId: string
+    action: 'archive' | 'delete'
     userId: string
     purge: () => Promise<unknown>
   }): Promise<void>
@@ -31,9 +34,10 @@ export function createPlaybooks({ paths }: Pick<Environment, 'paths'>, needs: Pl
       return { id: workspaceId }
     },
 
-    async executeWorkspaceLifecycle({ workspaceId, userId: actor, purge }) {
+    async executeWorkspaceLifecycle({ workspaceId, action, userId: actor, purge }) {
       await purge()
-      // A later workspace in the same place must not begin with the employees and connectors of this one.
+      // A later workspace in the same place must not begin with the works, employees and connectors of this one.
+      if (action === 'delete') await needs.work.continuousWorkService.endWorksOf(workspaceId)
       await needs.connectors.forgetWorkspaceActivations(workspaceId)
       for (const { id: employeeId } of await needs.employees.listEmployees({ workspaceId })) {
         await needs.employees.unassignEmployee({ employeeId, workspaceId }, { actor })

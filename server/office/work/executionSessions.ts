@@ -17,6 +17,8 @@ export interface RoutedWords {
   title?: string
   queued?: boolean
   replayed?: boolean
+  /** Nobody is at work, and only the user's word lets it go on. */
+  isHeld?: boolean
 }
 
 interface Sessions {
@@ -39,7 +41,7 @@ export interface ExecutionSessions {
   }): Promise<RoutedWords>
   /** The receipt for the page. */
   workSupplementRecordedEvent(receipt: {
-    routed: { route: string; workId?: unknown; title?: unknown }
+    routed: { route: string; workId?: unknown; title?: unknown; isHeld?: unknown }
     sessionId: string | null
     projectName: string | null
     clientRequestId: string | null
@@ -81,14 +83,14 @@ export function createExecutionSessions(
         return { route: 'pass' }
       }
       if (!work) return { route: 'pass' }
-      const { workId, title, phase } = work
-      const isHeard = phase === 'waiting_input' || RECORDING.includes(phase)
+      const { workId, title } = work
+      const isHeard = work.phase === 'waiting_input' || RECORDING.includes(work.phase)
       if (!isHeard || (!text.trim() && !images?.length)) return { route: 'pass', workId }
       try {
         const words = { userId, work, text, images: images ?? [], clientRequestId }
-        const { queued, replayed } = await service.supplyFromExecutionSession(words)
+        const { queued, replayed, phase } = await service.supplyFromExecutionSession(words)
         const route = queued ? 'supplement_and_resume' : 'supplement_only'
-        return { route, workId, title, queued, replayed }
+        return { route, workId, title, queued, replayed, isHeld: phase === 'waiting_input' }
       } catch (error) {
         // The work has ended at this very moment: this is ordinary talk again.
         const isOver = codeOf(error) === 'WORK_STATE_CONFLICT' && isEnded(workId)
@@ -98,12 +100,12 @@ export function createExecutionSessions(
     },
 
     workSupplementRecordedEvent({ routed, sessionId, projectName, clientRequestId }) {
-      const { route, workId, title } = routed
+      const { route, workId, title, isHeld } = routed
       const name = title ? `「${String(title)}」` : '这件工作'
-      const note =
-        route === 'supplement_and_resume'
-          ? `已记为${name}的补充，员工会接着做。`
-          : `已记为${name}的补充；员工正在处理的这一步用不上，下一次处理时会一并核对。`
+      const next = isHeld
+        ? '；这件工作现在停着，你说“继续”后会一并核对。'
+        : '；员工正在处理的这一步用不上，下一次处理时会一并核对。'
+      const note = `已记为${name}的补充${route === 'supplement_and_resume' ? '，员工会接着做。' : next}`
       return {
         type: 'work-supplement-recorded',
         sessionId,

@@ -8,7 +8,7 @@ import type { Log } from '../../base/log.ts'
 import type { HandoffService } from './handoff/handoffService.ts'
 import type { WorkService } from './service/index.ts'
 import { evaluateTakeover } from './takeover/evaluateTakeover.ts'
-import { type TakeoverService, takeoverClientView } from './takeover/takeoverService.ts'
+import { menuRequestId, type TakeoverService, takeoverClientView } from './takeover/takeoverService.ts'
 
 export interface WorkRoutesNeeds {
   rooms: Pick<Rooms, 'createSessionRoomResolver'>
@@ -57,6 +57,10 @@ export function createWorkRoutes(
       { conversationId: sessionId, workspaceId: projectName, isMivoRoom: parts.isMivoRoom(room) },
     )
     const activeTakeover = takeovers.findActive(room)
+    // The answer to this very press was lost.
+    if (activeTakeover?.inboundMessageId === menuRequestId(requestRef)) {
+      return { ok: true, takeover: takeoverClientView(activeTakeover) }
+    }
     const verdict = evaluateTakeover({ kind: 'follow', snapshot, activeTakeover })
     if (!verdict.ok) throw unavailable(verdict.note ?? CLAIM_UNAVAILABLE)
     const opened = await takeovers.openFromMenu({ room, requestRef })

@@ -81,8 +81,11 @@ export function createChooseSession(
     if (attempt.trigger === 'claim_handover') {
       // Where the user has a turn of their own, the hand-over waits.
       const resumed = await firstResumable(work, [bound], userId, () => true)
-      const prompt = buildClaimHandoverPrompt(work, inputs, { resumed: resumed !== null })
-      return { resumed, prompt: markHostTurn(prompt), isClaimed: resumed !== null }
+      // Said in the conversation while the job waited for its turn, these words stand nowhere else.
+      const supplements = store.listAttemptSupplements(workId, attempt.attemptNo)
+      const turn = continuationTurnOf(supplements)
+      const host = buildClaimHandoverPrompt(work, inputs, { resumed: resumed !== null, supplements, turn })
+      return { resumed, prompt: wrapContinuationTurn(host, turn), isClaimed: resumed !== null }
     }
 
     const all = store.listOutcomes(workId, { kind: 'supplement' })

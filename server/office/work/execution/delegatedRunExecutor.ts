@@ -18,6 +18,8 @@ import type { RunUser } from '../../routines/routineRunUser.ts'
 import type { QueuedRun, RunExecutor, StopReason } from '../../routines/runtime/runQueue.ts'
 import type { RunStore } from '../../routines/store/runStore.ts'
 import { DELEGATED_WORK_TIMEOUT_SEC } from '../limits.ts'
+import { WORKSPACE_REMOVED } from '../reports/resultCard.ts'
+import { workspaceTitle } from '../reports/workNames.ts'
 import type { WorkStore } from '../store/index.ts'
 import type { Attempt, Work } from '../store/records.ts'
 import type { AttemptEnds } from './attemptEnds.ts'
@@ -206,7 +208,7 @@ export function createDelegatedRunExecutor(
     const startedAt = performance.now()
     const userId = String(duty.user?.userId ?? 'default')
     const project = await needs.catalogue.findProjectByName(run.projectName)
-    const workspaceName = project?.displayName ?? null
+    const workspaceName = project && workspaceTitle(project)
     const session = await parts.chooseSession(work, duty.attempt, { userId, workspaceName })
     // By this id whoever stops the run finds its agent, also before the agent has named the session.
     const conversationId = session.resumed ?? randomUUID()
@@ -243,7 +245,9 @@ export function createDelegatedRunExecutor(
       try {
         const sessionMode = session.resumed ? 'resumed' : 'new'
         store.bindExecution(work.workId, { providerSessionRef: sessionId, sessionMode })
-        if (!session.isClaimed) void markSession(duty, sessionId)
+        // The conversation from which a job was claimed stays the user's own, however often the work goes on in it.
+        const isUsersOwn = session.isClaimed || sessionId === work.origin.conversationId
+        if (!isUsersOwn) void markSession(duty, sessionId)
       } catch (error) {
         bindingError = error
         needs.runs.abortConversation(sessionId).catch(() => {})
@@ -340,7 +344,8 @@ export function createDelegatedRunExecutor(
     const { runId } = run
     const { workId } = duty.work
     const work = store.getWorkForHost(workId)
-    const wasCanceled = rows.getRun(runId)?.status === 'canceled'
+    const { status, cancel_reason: cancelReason } = rows.getRun(runId) ?? {}
+    const wasCanceled = status === 'canceled'
 
     if (
       work?.run?.runId !== runId ||
@@ -355,7 +360,8 @@ export function createDelegatedRunExecutor(
     }
     if (work.phase === 'cancel_requested' || wasCanceled) {
       const { localEpoch, ownerUserId } = work
-      store.requestCancel({ localEpoch, ownerUserId }, workId, { source: 'run_canceled' })
+      const source = cancelReason === 'workspace-removed' ? WORKSPACE_REMOVED : 'run_canceled'
+      store.requestCancel({ localEpoch, ownerUserId }, workId, { source })
       rows.markCanceled(runId, 'work-stopped')
       if (!(await stopProof.agentHasStopped(runId))) {
         log.warn('[DelegatedRun] an agent does not stop, and its work is ended:', workId, runId)

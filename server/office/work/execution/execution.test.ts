@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { says, type TestTurn } from '../../routines/testRoutines.ts'
 import type { ResultBody, SupplementItem } from '../store/records.ts'
-import { contract, scope } from '../store/testStore.ts'
+import { blocker, contract, EXPIRES_AT, scope } from '../store/testStore.ts'
 import { createTestExecution, DONE, type TestExecution } from './testExecution.ts'
 
 let it: TestExecution
@@ -305,6 +305,53 @@ describe('what comes while an attempt', () => {
   }
   const lacksFile = () =>
     it.declares({ outcome: 'partial', gaps: [gap({ resolvableBy: [{ kind: 'file' }] })] })
+  /** Something arrives for the waiting work, which goes on with it. */
+  const bring = (workId: string, body: object, runId: string) => {
+    const resume = { runId, trigger: 'supplement' } as const
+    const given = { material: true, items: [], ...body }
+    const { work } = it.store.supplyWork({ workId, source: 'execution_session', body: given, resume })
+    return it.execution.runs.enqueue(work, runId)
+  }
+
+  test('is stopped before it has an agent: the next one hears what has arrived for it', async () => {
+    const { workId } = await it.begin(lacksFile())
+    await vi.waitFor(() => expect(it.phaseOf(workId)).toBe('waiting_input'))
+    MOMENTS['chooses its session']!(() => EVENTS.pause(workId))
+    await bring(workId, { items: [item], text: '一共 42 笔' }, 'run-2')
+    await vi.waitFor(() => expect(it.store.getOpenBlocker(workId)?.kind).toBe('paused'))
+    it.turns.push(it.declares({}))
+    await bring(workId, { continue: true }, 'run-3')
+    await vi.waitFor(() => expect(it.phaseOf(workId)).toBe('succeeded'))
+    expect(it.requests).toHaveLength(2)
+    expect(it.requests[1]!.command).toMatch(/用户补充的文件 inbox\/销售.csv.*「一共 42 笔」/s)
+  })
+
+  test('of a claimed job waits for its turn: what is said and done then reaches it in its conversation', async () => {
+    const claim = { originKind: 'claimed', initialPhase: 'handover_pending', executionSession: 's1' } as const
+    const origin = { workspaceId: 'finance', conversationId: 's1', requestRef: 'takeover:1' }
+    const { workId } = it.accept({ ...claim, origin })
+    it.store.queueHandover(workId, { runId: 'run-1' })
+    const body = { material: true, items: [], text: '差旅费单独列' }
+    it.store.supplyWork({ workId, source: 'execution_session', body })
+    const wait = { blocker: blocker('paused'), expiresAt: EXPIRES_AT, attemptEndState: 'paused' } as const
+    it.store.parkWaiting(workId, wait)
+    const name = vi.spyOn(it.needs.sessions, 'setSessionOriginIfAbsent')
+    const gaps = [gap({ resolvableBy: [{ kind: 'file' }] })]
+    it.turns.push(it.declares({ outcome: 'partial', gaps }, {}, says('Done', 's1')))
+    await bring(workId, { continue: true }, 'run-2')
+    await vi.waitFor(() => expect(it.store.getOpenBlocker(workId)?.kind).toBe('missing_input'))
+    const [request] = it.requests
+    expect(request).toMatchObject({ providerConversationRef: 's1', resumeMode: 'resume_by_id' })
+    expect(request!.command).toMatch(/先核对进展再接着做.*「差旅费单独列」/s)
+
+    it.turns.push(it.declares({}, {}, says('Done', 's1')))
+    await bring(workId, { items: [item] }, 'run-3')
+    await vi.waitFor(() => expect(it.phaseOf(workId)).toBe('succeeded'))
+    expect(it.requests[1]).toMatchObject({ providerConversationRef: 's1' })
+    // It keeps the name that it has.
+    expect(name).not.toHaveBeenCalled()
+  })
+
   const SUPPLIED: Record<string, () => TestTurn> = {
     'is at work': () => (request, tell) => {
       supply()

@@ -160,6 +160,16 @@ test.each(Object.entries(LEFT))('a server died when %s', async (_, { leave, acti
   expect([it.phaseOf(workId), it.requests.length]).toEqual([phase, asked])
 })
 
+test('works that can’t be read at the start are looked after as soon as they can', async () => {
+  const workId = started()
+  vi.spyOn(it.store, 'listWorksByPhaseForHost').mockImplementationOnce(() => {
+    throw new Error('database is locked')
+  })
+  expect(await it.recovery.reconcileContinuousWork()).toEqual({})
+  expect(await it.recovery.sweepWorks()).toEqual({ waiting: 1 })
+  expect(it.phaseOf(workId)).toBe('waiting_input')
+})
+
 test('a work that nobody comes back to ends with what there is, however often it tried to go on', async () => {
   const workId = started()
   const completedScope = { summary: '两个部门好了', openIssues: ['缺销售部'] }

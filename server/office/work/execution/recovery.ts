@@ -39,7 +39,7 @@ export type Summary = Partial<Record<string, number>>
  * failed write or a run that was ended elsewhere. Coming by twice changes nothing.
  */
 export interface Recovery {
-  /** Once after the start, when the queue has taken up its runs again. */
+  /** Once after the start, when the queue has taken up its runs again. Never fails: what can't be read now is swept. */
   reconcileContinuousWork(): Promise<Summary>
   sweepWorks(): Promise<Summary>
 }
@@ -150,21 +150,27 @@ export function createRecovery(
     return isLeftBehind(work) ? beginAccepted(work) : 'skip'
   }
 
+  async function reconcile({ localEpoch }: { localEpoch: string }, summary: Summary): Promise<void> {
+    const works = store.listWorksByPhaseForHost(UNDER_WAY, { localEpoch })
+    await each(works, (work) => (work.run ? lookAfter(work) : beginAccepted(work)), summary)
+    const removed = await handoff.cleanupHandoffStaging().catch((error) => {
+      log.warn('[ContinuousWorkRecovery] handoff staging cleanup skipped:', messageOf(error))
+      return 0
+    })
+    if (removed > 0) count(summary, 'handoff_staging_removed', removed)
+    const promote = ({ workId }: Work) => nextAttempts.promotePendingRevision(workId)
+    await each(store.listWorksWithPendingRevisionForHost({ localEpoch }), promote, summary, 'revision_')
+  }
+
   return {
     async reconcileContinuousWork() {
       const summary: Summary = {}
-      const epoch = needs.identity.currentEpoch()
-      if (!epoch) return summary
-      const { localEpoch } = epoch
-      const works = store.listWorksByPhaseForHost(UNDER_WAY, { localEpoch })
-      await each(works, (work) => (work.run ? lookAfter(work) : beginAccepted(work)), summary)
-      const removed = await handoff.cleanupHandoffStaging().catch((error) => {
-        log.warn('[ContinuousWorkRecovery] handoff staging cleanup skipped:', messageOf(error))
-        return 0
-      })
-      if (removed > 0) count(summary, 'handoff_staging_removed', removed)
-      const promote = ({ workId }: Work) => nextAttempts.promotePendingRevision(workId)
-      await each(store.listWorksWithPendingRevisionForHost({ localEpoch }), promote, summary, 'revision_')
+      try {
+        const epoch = needs.identity.currentEpoch()
+        if (epoch) await reconcile(epoch, summary)
+      } catch (error) {
+        log.error('[ContinuousWorkRecovery] reconcile skipped:', messageOf(error))
+      }
       return summary
     },
 

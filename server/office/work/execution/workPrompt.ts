@@ -71,9 +71,8 @@ export function buildDelegatedWorkPrompt(
   ].join('\n')
 }
 
-/** What is delivered counts by its request, whichever way it went; tools come and go with the installation. */
 const FINISH_LINES: readonly string[] = [
-  '1. 把每项必需产出做成文件，再作为正式成果提交（source.kind 用 file）。有提交成果的工具就用它；没有时用脚本把 {"source":{"kind":"file","path":"相对路径"},"title":"成果标题"} 以 POST 发到环境变量 MIVO_DELIVERY_URL 加 /submit，请求头 x-mivo-delivery-capability 取环境变量 MIVO_DELIVERY_CAPABILITY。记下返回的 requestId。',
+  '1. 把每项必需产出做成文件，再用工具 create_artifact 作为正式成果提交：source.kind 用 file，source.path 写文件在空间里的相对路径（用 data 发出的只是展示，不算提交）。记下回执里 delivery 的 requestId。',
   '2. 最后用工具 submit_work_outcome 提交一次完成声明：outputs 按上面产出的 key 逐项填成果的 requestId。',
   '3. 只做完一部分或做不下去，也要如实声明（outcome 用 partial 或 blocked），在 gaps 里写清缺什么、影响什么、怎样能补上；已经做好的部分照样提交。',
 ]
@@ -144,11 +143,19 @@ function describeInput(input: WorkInput): string | null {
   }
 }
 
+interface HandoverOptions {
+  resumed?: boolean
+  /** What has arrived since the job was claimed. */
+  supplements?: readonly Supplement[]
+  /** The one whose words are the message itself. */
+  turn?: Supplement | null
+}
+
 /** A job that the assistant follows from here on, continued where it is. */
 export function buildClaimHandoverPrompt(
   work: WorkToPrompt,
   inputs: readonly WorkInput[],
-  { resumed = true }: { resumed?: boolean } = {},
+  { resumed = true, supplements = [], turn = null }: HandoverOptions = {},
 ): string {
   const prior = work.priorDeliveries.filter(({ deliveryId }) => deliveryId).slice(0, 20)
   return [
@@ -164,6 +171,7 @@ export function buildClaimHandoverPrompt(
     ...(prior.length > 0
       ? ['', '### 这个会话里已经发布过的成果（可以直接引用）', ...prior.map((each) => `- ${versionOf(each)}`)]
       : []),
+    ...supplementLines(supplements, turn),
   ].join('\n')
 }
 
@@ -201,9 +209,6 @@ export function buildContinuationPrompt({
   inputs = null,
 }: Continuation): string {
   const { summary, coverage } = blocker?.completedScope ?? {}
-  const lines = supplements
-    .filter(({ body }) => body !== turn?.body)
-    .flatMap(({ body }) => (body ? describeSupplement(body) : []))
   const hasContract = revision !== null || inputs !== null
   return [
     revision ? '## 这件工作按新约定接着做' : '## 这件工作接着做',
@@ -225,19 +230,25 @@ export function buildContinuationPrompt({
           ...(coverage?.includedUnits.length ? [`- 已经完成：${coverage.includedUnits.join('、')}`] : []),
         ]
       : []),
-    ...(lines.length > 0 || turn
-      ? [
-          '',
-          '### 这次收到的补充',
-          ...lines.map((line) => `- ${line}`),
-          ...(turn ? ['- 本轮消息正文就是用户刚说的话'] : []),
-          '先核验补充够不够、对不对，再接着做；仍然不够就如实声明缺口。',
-        ]
-      : []),
+    ...supplementLines(supplements, turn),
     '',
     '已经做过的不要重做。',
     ...FINISH_LINES,
   ].join('\n')
+}
+
+function supplementLines(supplements: readonly Supplement[], turn: Supplement | null): string[] {
+  const lines = supplements
+    .filter(({ body }) => body !== turn?.body)
+    .flatMap(({ body }) => (body ? describeSupplement(body) : []))
+  if (lines.length === 0 && !turn) return []
+  return [
+    '',
+    '### 这次收到的补充',
+    ...lines.map((line) => `- ${line}`),
+    ...(turn ? ['- 本轮消息正文就是用户刚说的话'] : []),
+    '先核验补充够不够、对不对，再接着做；仍然不够就如实声明缺口。',
+  ]
 }
 
 function revisionLines({ mode, diff, userQuote, deliveries }: RevisionContext): string[] {

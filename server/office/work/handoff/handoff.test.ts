@@ -78,6 +78,20 @@ test('only what this takeover was shown can go along, and it asks the user once'
   expect(it.store.countActiveWorks({ localEpoch: it.state.localEpoch, ownerUserId: '1' })).toBe(0)
 })
 
+test('whatever the user is asked to agree to can be carried out', async () => {
+  // Somebody else could do it as well; the card says who does.
+  it.addWorkspace('twin')
+  const given = await it.delegation(it.ctxOf(), { evidenceRefs: ['staff:emp-1'] })
+  const draft = (more: object) =>
+    it.handoff.draftHandoff(it.ctxOf(), { ...given, materials: [], ...more }) as Promise<{ draftId: string }>
+  const contract = { ...given.contract, goal: '汇总 out/a.csv' }
+  expect(await codeOf(draft({ contract }))).toBe('WORK_SCOPE_UNCLEAR')
+  expect(await codeOf(draft({ evidenceRefs: ['staff:nobody'] }))).toBe('WORK_TARGET_EVIDENCE_INVALID')
+  expect(it.notices.writeNotice).not.toHaveBeenCalled()
+  const { draftId } = await draft({})
+  expect(await it.handoff.confirmHandoff(it.ctx(), draftId)).toMatchObject({ status: 'confirmed' })
+})
+
 /** What happens after a kill between the accepted work and its run, and what comes of the work. */
 const COURSES: Record<string, [steps: string[], answers: string[], phase: string | null, files: string[]]> = {
   'the user presses again': [['confirm'], ['ok'], null, ['明细.csv']],

@@ -24,7 +24,7 @@ export interface HandoffServiceNeeds {
 
 interface Parts {
   store: WorkStore
-  service: Pick<WorkService, 'acceptDelegation' | 'requireHosting' | 'requireScope'>
+  service: Pick<WorkService, 'acceptDelegation' | 'checkDelegation' | 'requireHosting' | 'requireScope'>
   materials: HandoffMaterials
   notices: Pick<NoticeWriter, 'republishNotice' | 'writeNotice'>
   clock: Clock
@@ -173,7 +173,7 @@ export function createHandoffService(
   async function confirm(ctx: WorkContext, draftId: string): Promise<Confirmed> {
     const scope = service.requireScope(ctx)
     const draft = requireDraft(scope, draftId)
-    const { state, workId, target, contract, routingId, evidenceRefs, userChoice, source } = draft
+    const { state, workId, target, contract, routingId, evidenceRefs, source } = draft
     if (state === 'confirmed' && workId) return confirmedBefore(workId)
     if (state !== 'awaiting_confirm') {
       throw conflict(state === 'declined' ? '这次交接已经选了“先不了”' : EXPIRED)
@@ -215,7 +215,8 @@ export function createHandoffService(
         ctx,
         scope,
         origin: { ...source, requestRef: requestRefOf(draftId) },
-        args: { target, contract, routingId, evidenceRefs, userChoice },
+        // The card has named the workspace, so that the press is the user's choice.
+        args: { target, contract, routingId, evidenceRefs, userChoice: true },
         requestFingerprint: contentHash({ handoff: draftId, target, contract }),
         originKind: 'space_handoff',
         ...(staging &&
@@ -291,13 +292,19 @@ export function createHandoffService(
         )
       }
 
+      const { takeoverId } = takeover
+      const requestRef = `takeover:${takeoverId}`
+      const source = { workspaceId, conversationId }
+      if (!store.findPendingHandoffDraftForHost(takeoverId)) {
+        await service.checkDelegation({ args, scope, origin: { ...source, requestRef } })
+      }
       const inserted = store.insertHandoffDraft({
         ...args,
         userChoice: args.userChoice === true,
         scope,
-        takeoverId: takeover.takeoverId,
-        requestRef: `takeover:${takeover.takeoverId}`,
-        source: { workspaceId, conversationId },
+        takeoverId,
+        requestRef,
+        source,
         materials: chosen,
         expiresAt: isoOf(clock.now() + DRAFT_VALID_MS),
       })

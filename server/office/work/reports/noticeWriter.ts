@@ -14,7 +14,11 @@ export interface NoticeWriterNeeds {
 /** Lets the assistant tell a conversation, and the pages that show it, what has changed about a work. */
 export interface NoticeWriter {
   /** The same id again answers what stands there already, and tells nobody. */
-  writeNotice(scope: RoomScope, messageId: string, notice: WorkNotice): Promise<{ ok: boolean }>
+  writeNotice(
+    scope: RoomScope,
+    messageId: string,
+    notice: WorkNotice,
+  ): Promise<{ ok: boolean; reason?: string }>
   /** Shows a question that has been answered as it stands now. */
   republishNotice(scope: RoomScope, messageId: string, draft: HandoffDraft): void
   /** To everybody who has the conversation open; who hasn't reads its history. */

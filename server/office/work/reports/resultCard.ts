@@ -28,6 +28,12 @@ const REASONS: Readonly<Record<string, string>> = {
   wait_expired: '一直没有等到补充，按已有的部分收尾',
 }
 
+/** What has stopped a work in the place of its user, who has to hear of it. */
+export const WORKSPACE_REMOVED = 'workspace_removed'
+const STOPPED_BY: Readonly<Record<string, string>> = {
+  [WORKSPACE_REMOVED]: '处理它的工作空间已经移除',
+}
+
 const NEW_VERSION_TEXT = '这是按你的修改出的新版'
 const REVISE_HINT = '想改哪里，在这里 @Oza 说一声，会在这一版上改。'
 const MOST_UNITS = 20
@@ -61,7 +67,8 @@ export function buildWorkResultCard({
     phase: body.phase,
     phaseLabel: PHASE_LABELS[body.phase] ?? PHASE_LABELS.incomplete!,
     ...placesOf(work, names),
-    reasonText: body.message ?? REASONS[body.reason ?? ''] ?? null,
+    reasonText:
+      body.message ?? REASONS[body.reason ?? ''] ?? STOPPED_BY[body.stoppedBy ?? body.source ?? ''] ?? null,
     summary: body.summary ?? null,
     summarySource: body.summary ? ('executor_submission' as const) : null,
     coverage: coverage

@@ -61,6 +61,8 @@ export interface Acceptance {
   listTargets(ctx: WorkContext, needs: { datasets?: unknown; keywords?: unknown }): Promise<object>
   delegateWork(ctx: WorkContext, raw: unknown): Promise<AcceptanceReceipt>
   acceptDelegation(delegation: Delegation): Promise<AcceptanceReceipt>
+  /** For a draft that the user has to agree to: refuses what would be refused then, when nobody can mend it. */
+  checkDelegation(draft: Pick<Delegation, 'args' | 'origin' | 'scope'>): Promise<void>
 }
 
 const TARGETS_GUIDANCE =
@@ -205,7 +207,11 @@ export function createAcceptance(
   }
 
   /** Which workspaces were offered to this very conversation. */
-  function requireRouting({ args, scope, origin }: Delegation): RoutingRecord {
+  function requireRouting({
+    args,
+    scope,
+    origin,
+  }: Pick<Delegation, 'args' | 'origin' | 'scope'>): RoutingRecord {
     const routing = store.getRouting(scope, args.routingId)
     if (routing?.originConversationId === origin.conversationId) return routing
     throw refusal('WORK_TARGET_UNAVAILABLE', '这次可选的空间不是在这个会话里查的，请先重新查一次')
@@ -252,6 +258,14 @@ export function createAcceptance(
     return { card, verdict }
   }
 
+  /** Who does it, and with what. */
+  async function prepare({ args, scope }: Pick<Delegation, 'args' | 'scope'>, routing: RoutingRecord) {
+    const cards = await directory.deriveCapabilityCards({ userId: scope.ownerUserId })
+    const { card, verdict } = chooseTarget(args, routing, cards)
+    const { inputRefs } = args.contract
+    return { card, verdict, ...(await parts.resolveInputs({ inputRefs, target: card })) }
+  }
+
   async function accept(delegation: Delegation): Promise<AcceptanceReceipt> {
     const { scope, origin, args, requestFingerprint, originKind = 'mivo' } = delegation
     const known = store.findWorkByOrigin(scope, origin.requestRef)
@@ -275,12 +289,7 @@ export function createAcceptance(
     if (store.countActiveWorks(scope) >= MAX_ACTIVE_WORKS_PER_USER) {
       throw refusal('WORK_CAPACITY_EXCEEDED', '在做的工作已经满了，等有工作结束或停掉一件再交代')
     }
-    const cards = await directory.deriveCapabilityCards({ userId: scope.ownerUserId })
-    const { card, verdict } = chooseTarget(args, routing, cards)
-    const { inputs, pinnedRefs } = await parts.resolveInputs({
-      inputRefs: args.contract.inputRefs,
-      target: card,
-    })
+    const { card, verdict, inputs, pinnedRefs } = await prepare(delegation, routing)
     const contract = { ...args.contract, inputRefs: pinnedRefs }
     const { projectName, workspaceId } = card
     const { work } = store.acceptWork({
@@ -346,6 +355,12 @@ export function createAcceptance(
     },
 
     acceptDelegation: (delegation) => inTurn(delegation, () => accept(delegation)),
+
+    async checkDelegation({ args, ...draft }) {
+      const routing = requireRouting({ args, ...draft })
+      refuseUnclearContract(args.contract)
+      await prepare({ args: { ...args, userChoice: true }, ...draft }, routing)
+    },
   }
 }
 

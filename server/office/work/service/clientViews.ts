@@ -209,8 +209,12 @@ export function createClientViews(
       const executed = ({ sessionRoles }: (typeof bound)[number]) => sessionRoles.includes('execution')
       const originates = ({ sessionRoles }: (typeof bound)[number]) => sessionRoles.includes('origin')
       const isDoneHere = ({ target }: Work) => target.projectName === workspaceId
+      const hasRoom = ({ workId }: Work) => store.getActiveExecutionSession(workId) === conversationId
       const boundWork =
-        unfinished.find(executed) ?? unfinished.find((work) => originates(work) && isDoneHere(work)) ?? null
+        unfinished.find(hasRoom) ??
+        unfinished.find(executed) ??
+        unfinished.find((work) => originates(work) && isDoneHere(work)) ??
+        null
       const since = revisableSince(parts.clock)
       const recent = bound.find(
         (work) => executed(work) && canReopenWorkPhase(work.phase) && (work.finishedAt ?? '') >= since,

@@ -135,10 +135,12 @@ function deletionGuardMessage(count: number, roles: readonly SessionRole[]): str
   if (count === 0) return ''
   const lines = [`这个会话绑着 ${count} 件还没结束的工作。删除后工作会继续做完：`]
   if (roles.includes('execution')) {
-    lines.push('· 它是员工处理工作的会话：删除后，下次处理会开一个新会话接着做。')
+    lines.push(
+      '· 它是员工处理工作的会话：删除后，下次处理会开一个新会话接着做。现在正在处理的会先停下，等你说“继续”。',
+    )
   }
   if (roles.includes('origin') || roles.includes('report')) {
-    lines.push('· 结果原本要送回这里：删除后，结果会以系统说明告诉你在哪里看。')
+    lines.push('· 结果原本要送回这里：删除后会先留着，到 Oza 会话里说“结果送到这里”就能看到。')
   }
   return lines.join('\n')
 }

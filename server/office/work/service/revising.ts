@@ -183,8 +183,9 @@ export function createRevising(
       const notice = isClaim
         ? buildClaimNotice({ work, names })
         : buildRevisionNotice({ work, revision, effect, names })
-      const { ok } = await parts.notices.writeNotice({ userId, ...reportTo }, messageId, notice)
-      if (!ok) return null
+      const written = await parts.notices.writeNotice({ userId, ...reportTo }, messageId, notice)
+      // In a deleted conversation nobody reads it: tried for ever, it would keep later ones from being written.
+      if (!written.ok && written.reason !== 'session-deleted') return null
       store.setRevisionNotice(workId, revision.revision, messageId)
       return messageId
     } catch (error) {

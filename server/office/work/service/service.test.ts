@@ -257,6 +257,18 @@ test('changes that come while a result is taken in build on each other', async (
   expect(await codeOf(made)).toBe('WORK_REVISION_REJECTED')
 })
 
+test('nobody goes on trying to tell a deleted conversation of a change', async () => {
+  const workId = await waiting()
+  const { service, store, ctx } = it
+  it.gone.push(store.getWorkForHost(workId)!.reportTo.conversationId)
+  it.turns.push(hangs)
+  const asked = { ...contract, period: null, requirements: ['按部门分表'] }
+  const words = '请按部门分表'
+  const revision = { workId, baseRevision: 1, contract: asked, userQuote: words }
+  expect(await service.reviseWork(ctx(words), revision)).toMatchObject({ status: 'revised' })
+  expect(store.listRevisionsNeedingNoticeForHost()).toEqual([])
+})
+
 test('the employee changes the agreement only at words that it has heard itself', async () => {
   const { service, store, sessions } = it
   const { workId, runId } = await it.begin(hangs)
@@ -305,12 +317,16 @@ test('words in the session of a work belong to it, with their pictures, while it
   expect(await say('你好')).toEqual({ route: 'pass' })
   epoch.current = { localEpoch: scope.localEpoch }
   expect(await codeOf(say('看图', { images: ['https://example.com/a.png'] }))).toBe('WORK_INPUT_UNAVAILABLE')
+  expect(await codeOf(say('长'.repeat(100_001)))).toBe('WORK_SUPPLY_REJECTED')
   it.turns.push(hangs)
   const images = [{ name: '发票.png', data: 'data:image/png;base64,AAAA' }]
   expect(await say('', { images })).toMatchObject({ route: 'supplement_and_resume' })
   const [supplement] = store.listOutcomes(workId, { kind: 'supplement' })
   const [item] = supplement!.body!.items
   expect(item?.kind === 'attachment' && existsSync(join(it.env.root, 'finance', item.copy.path))).toBe(true)
+  const long = '一行明细\n'.repeat(5000)
+  expect(await say(long)).toMatchObject({ route: 'supplement_only' })
+  expect(store.listOutcomes(workId, { kind: 'supplement' })[1]?.body?.text).toBe(long.trim())
   store.requestCancel(scope, workId, { source: 'x' })
   expect(await say('还在吗')).toMatchObject({ route: 'pass' })
 })

@@ -1,6 +1,6 @@
 import { DISPLAY_STATUS_LABELS } from '../../../../contracts/work/displayStatus.ts'
 import { WorkError } from '../../../../contracts/work/workError.ts'
-import { isTerminalWorkPhase } from '../../../../contracts/work/workPhases.ts'
+import { isTerminalWorkPhase, WORK_PHASES } from '../../../../contracts/work/workPhases.ts'
 import type { Runs } from '../../../agent/runs/index.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
@@ -10,6 +10,7 @@ import type { AttemptEnds } from '../execution/attemptEnds.ts'
 import { buildPausedBlocker, waitExpiresAt } from '../execution/blockers.ts'
 import type { StopProof } from '../execution/stopProof.ts'
 import type { WorkRuns } from '../execution/workRuns.ts'
+import { WORKSPACE_REMOVED } from '../reports/resultCard.ts'
 import type { Work, WorkStore } from '../store/index.ts'
 import { type BrakeAction, hasExplicitStopIntent } from '../words/userIntent.ts'
 import type { Callers } from './callers.ts'
@@ -49,6 +50,8 @@ export interface SteeringOperations {
     ctx: WorkContext,
     brake: { conversationId: string; workId: string | null; action: string | null },
   ): Promise<{ action: BrakeAction; status: string; note: string } | null>
+  /** The workspace has been deleted: a later one in its place has nothing to do with what was to be done. Never fails. */
+  endWorksOf(projectName: string): Promise<void>
   /** Tells a run that its attempt is to stop, and sees to it in the background that this comes to an end. */
   stopAttempt(work: Work, run: { runId: string }, reason: string): void
 }
@@ -232,6 +235,20 @@ export function createSteering(
       if (!supplied.queued) return answer('recorded', '记下了。')
       await runs.enqueue(supplied.work, supplied.queued.runId)
       return answer('continued', '好的，接着做；做完或再遇到问题会告诉你。')
+    },
+
+    async endWorksOf(projectName) {
+      const unfinished = WORK_PHASES.filter((phase) => !isTerminalWorkPhase(phase))
+      try {
+        for (const work of store.listWorksByPhaseForHost(unfinished)) {
+          if (work.target.projectName !== projectName) continue
+          const stop = store.requestCancel(work, work.workId, { source: WORKSPACE_REMOVED })
+          const mayBeAtWork = stop.status === 'cancel_requested' && stop.previousPhase === 'waiting_input'
+          if (mayBeAtWork) await endForgottenAgent(stop.work)
+        }
+      } catch (error) {
+        log.error('[ContinuousWork] works of a removed workspace not ended', projectName, messageOf(error))
+      }
     },
 
     async applyRoomBrake(ctx, { conversationId, workId, action }) {

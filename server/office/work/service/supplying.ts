@@ -6,7 +6,6 @@ import { parseSupplyWorkInput, type SupplyWorkInput } from '../../../../contract
 import type { WorkPhase } from '../../../../contracts/work/workPhases.ts'
 import { contentHash } from '../../../base/canonicalJson.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
-import { firstLetters } from '../clip.ts'
 import type { CapabilityDirectory } from '../directory/capabilityDirectory.ts'
 import type { WorkRuns } from '../execution/workRuns.ts'
 import { type Attachment, copyAttachment, type InboxPlace, layPicture } from '../inputs/copyAttachment.ts'
@@ -52,7 +51,8 @@ export interface Supplying {
   }): Promise<{ workId: string; queued: boolean; replayed: boolean; phase: WorkPhase; title: string }>
 }
 
-const EXECUTION_SUPPLEMENT_CHARS = 4000
+/** More than people type; what they paste beyond it belongs in a file. */
+const EXECUTION_SUPPLEMENT_CHARS = 100_000
 const GUIDANCE =
   '按 reply 告诉用户（可以润色语气，但交给了哪个空间、用于哪件工作、接下来会怎样都要说到）。不要说已经做完；不要提工作编号、文件路径或目录名。'
 
@@ -279,7 +279,10 @@ export function createSupplying(
         throw new WorkError('WORK_PERMISSION_REQUIRED', '这件工作不是你的')
       }
       const blocker = views.blockerOf(work)
-      const words = firstLetters(text.trim(), EXECUTION_SUPPLEMENT_CHARS)
+      const words = text.trim()
+      if (words.length > EXECUTION_SUPPLEMENT_CHARS) {
+        throw rejected('这段话太长，没能记给这件工作：请存成文件放进工作空间，再说一次')
+      }
       const saysContinue = blocker !== null && isContinuable(blocker) && roomBrakeIntent(text) === 'continue'
       const requestHash = contentHash([words, images])
       const isKnown = clientRequestId && store.findSupplement(workId, clientRequestId, requestHash)

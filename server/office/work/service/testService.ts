@@ -13,6 +13,7 @@ export async function createTestService(variables: Record<string, string> = {}) 
   const skills: Partial<SkillCapability>[] = []
   const said: string[] = []
   const notices: string[] = []
+  const gone: string[] = []
   const closed: string[] = []
   const epoch = { current: { localEpoch: it.state.localEpoch } as { localEpoch: string } | null }
 
@@ -65,7 +66,8 @@ export async function createTestService(variables: Record<string, string> = {}) 
       executionReady: () => true,
       namesOf: async () => ({ workspaceName: '费用', employeeName: null }),
       notices: {
-        async writeNotice(_scope, messageId) {
+        async writeNotice({ conversationId }, messageId) {
+          if (gone.includes(conversationId)) return { ok: false, reason: 'session-deleted' }
           notices.push(messageId)
           return { ok: true }
         },
@@ -99,6 +101,8 @@ export async function createTestService(variables: Record<string, string> = {}) 
     skills,
     said,
     notices,
+    /** Conversations that were deleted. */
+    gone,
     closed,
     epoch,
     ctx,

@@ -1,5 +1,5 @@
 import { WorkError } from '../../../../contracts/work/workError.ts'
-import { isTerminalWorkPhase } from '../../../../contracts/work/workPhases.ts'
+import { isTerminalWorkPhase, type WorkPhase } from '../../../../contracts/work/workPhases.ts'
 import type { AttemptSessionMode, AttemptTrigger } from '../../../../contracts/work/workVocabulary.ts'
 import {
   type Expected,
@@ -47,6 +47,9 @@ export interface Attempts {
   getAttempt(workId: string, attemptNo: number): Attempt | null
   listAttempts(workId: string): Attempt[]
 }
+
+/** In these an attempt waits for its turn, or has just got it. */
+const DEFERRABLE: readonly WorkPhase[] = ['queued', 'resume_queued', 'running']
 
 export const stoppingRunOf = (work: WorkRow): QueuedAttempt | null =>
   work.run_id === null
@@ -169,7 +172,7 @@ export function createAttempts({ prepare, now, inTransaction }: StoreParts, chan
       inTransaction(() => {
         const work = read(workId, expected)
         const isHandover = currentAttempt(work)?.trigger_kind === 'claim_handover'
-        if (!isHandover || (work.phase !== 'queued' && work.phase !== 'running')) {
+        if (!isHandover || !DEFERRABLE.includes(work.phase)) {
           throw stateConflict('只有交接执行可以退回等待交接', { workId })
         }
         changes.endAttempt(work, 'deferred')

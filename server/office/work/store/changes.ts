@@ -75,8 +75,10 @@ export interface WorkChanges extends SessionBindings {
 
   findOpenBlocker(workId: string): BlockerRow | undefined
   closeBlocker(workId: string, state: 'resolved' | 'superseded'): void
-  /** The last supplement that an attempt has taken up, before the given one when there is one. */
-  consumedUpTo(workId: string, beforeAttempt?: number): number
+  /** The last supplement that an attempt has taken up. */
+  consumedUpTo(workId: string): number
+  /** The last that an agent has heard of before the attempt: one that was stopped before it had an agent told nobody. */
+  toldBefore(workId: string, attemptNo: number): number
   latestSupplement(workId: string): number
 }
 
@@ -138,6 +140,11 @@ export function createWorkChanges(parts: StoreParts): WorkChanges {
       ...[work.contract_revision, now()],
     )
   }
+
+  const hadAgent = ({ work_id: workId }: WorkRow) =>
+    prepare('SELECT 1 FROM cw_attempts WHERE work_id = ? AND provider_session_ref IS NOT NULL').get(
+      workId,
+    ) !== undefined
 
   function closeBlocker(workId: string, state: 'resolved' | 'superseded'): void {
     const at = now()
@@ -205,7 +212,9 @@ export function createWorkChanges(parts: StoreParts): WorkChanges {
         ...[workId, attemptNo],
       ),
 
-    queueNextAttempt(work, { trigger, runId, phase = 'resume_queued', patch = {} }) {
+    queueNextAttempt(work, { trigger: wanted, runId, phase = 'resume_queued', patch = {} }) {
+      // Whatever has held a claimed job up before, it begins where it was claimed.
+      const trigger = work.origin_kind === 'claimed' && !hadAgent(work) ? 'claim_handover' : wanted
       const last = prepare('SELECT max(attempt_no) FROM cw_attempts WHERE work_id = ?').pluck()
       const attemptNo = ((last.get(work.work_id) as number | null) ?? 0) + 1
       insertAttempt({ ...work, ...patch }, { attemptNo, trigger, runId })
@@ -226,12 +235,17 @@ export function createWorkChanges(parts: StoreParts): WorkChanges {
     findOpenBlocker: (workId) =>
       prepare<BlockerRow>(`SELECT * FROM cw_blockers WHERE work_id = ? AND state = 'open'`).get(workId),
 
-    consumedUpTo: (workId, beforeAttempt = Number.MAX_SAFE_INTEGER) =>
-      prepare(
-        'SELECT coalesce(max(supplement_cursor), 0) FROM cw_attempts WHERE work_id = ? AND attempt_no < ?',
-      )
+    consumedUpTo: (workId) =>
+      prepare('SELECT coalesce(max(supplement_cursor), 0) FROM cw_attempts WHERE work_id = ?')
         .pluck()
-        .get(workId, beforeAttempt) as number,
+        .get(workId) as number,
+    toldBefore: (workId, attemptNo) =>
+      prepare(`
+        SELECT coalesce(max(supplement_cursor), 0) FROM cw_attempts
+        WHERE work_id = ? AND attempt_no < ? AND provider_session_ref IS NOT NULL
+      `)
+        .pluck()
+        .get(workId, attemptNo) as number,
 
     latestSupplement: (workId) =>
       prepare(`SELECT coalesce(max(rowid), 0) FROM cw_outcomes WHERE work_id = ? AND kind = 'supplement'`)

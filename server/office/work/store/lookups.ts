@@ -22,7 +22,7 @@ export interface WorkLookups {
   countActiveOriginWorks(scope: WorkScope, conversationIds: readonly unknown[]): number
   getActiveExecutionSession(workId: string): string | null
   isExecutionSessionHeldByOther(workId: string, sessionId: string): boolean
-  /** By any session in which the unfinished work was carried out. */
+  /** By any session in which the unfinished work was carried out; the one that is being done there comes first. */
   findActiveWorkBySessionForHost(sessionIds: readonly unknown[]): Work | null
   /** The same, and an ended work when there is no other. */
   findWorkBySession(scope: WorkScope, sessionIds: readonly unknown[]): Work | null
@@ -73,6 +73,13 @@ export function createWorkLookups({ prepare }: StoreParts): WorkLookups {
     WHERE role = 'execution' AND conversation_id IN (SELECT value FROM json_each(?))
   )`
 
+  /** Several works may have been at work in one conversation, of which one has it now. */
+  const DONE_HERE = `EXISTS (
+    SELECT 1 FROM cw_session_bindings
+    WHERE work_id = cw_works.work_id AND role = 'execution' AND active = 1
+      AND conversation_id IN (SELECT value FROM json_each(?))
+  )`
+
   /** In which ways conversations belong to works, an own row for each. */
   function listRoles(scope: WorkScope, ids: string): { work_id: string; role: SessionRole }[] {
     return prepare<{ work_id: string; role: SessionBindingRole | 'report' }>(`
@@ -117,14 +124,15 @@ export function createWorkLookups({ prepare }: StoreParts): WorkLookups {
 
     findActiveWorkBySessionForHost(sessionIds) {
       const ids = idsOf(sessionIds)
-      return ids === null ? null : findOne(`${UNFINISHED} AND ${EXECUTED_IN} ${NEWEST} LIMIT 1`, ids)
+      const order = `ORDER BY ${DONE_HERE} DESC, created_at DESC, rowid DESC LIMIT 1`
+      return ids === null ? null : findOne(`${UNFINISHED} AND ${EXECUTED_IN} ${order}`, ids, ids)
     },
     findWorkBySession(scope, sessionIds) {
       const ids = idsOf(sessionIds)
-      const order = `ORDER BY ${UNFINISHED} DESC, created_at DESC, rowid DESC LIMIT 1`
+      const order = `ORDER BY ${UNFINISHED} DESC, ${DONE_HERE} DESC, created_at DESC, rowid DESC LIMIT 1`
       return ids === null
         ? null
-        : findOne(`${AND_IN_SCOPE} AND ${EXECUTED_IN} ${order}`, ...ownerOf(scope), ids)
+        : findOne(`${AND_IN_SCOPE} AND ${EXECUTED_IN} ${order}`, ...ownerOf(scope), ids, ids)
     },
 
     listSessionWorks(scope, conversationIds, { before, limit } = {}) {

@@ -61,7 +61,21 @@ test('a conversation carries out one work at a time, and leads to it from wherev
   expect(codeOf(() => bind(other, 's3'))).toBeNull()
   expect(store.findActiveWorkBySessionForHost(['s1'])).toBeNull()
   expect(store.findWorkBySession(scope, ['s1'])?.workId).toBe(one)
+
+  // A later work is taken up again while an earlier one has its conversation: what is said there is for that one.
+  const later = acceptRunning().workId
+  store.commitResult(other, { to: 'incomplete' })
+  bind(later, 's3')
+  store.commitResult(later, { to: 'incomplete' })
+  const reopen = (workId: string) =>
+    store.appendRevision({ ...REVISION, workId, contractHash: 'hash-2', runId: runOf(workId, 2) })
+  reopen(other)
+  reopen(later)
+  expect(store.findActiveWorkBySessionForHost(['s3'])?.workId).toBe(other)
+  expect(store.findWorkBySession(scope, ['s3'])?.workId).toBe(other)
 })
+
+const REVISION = { scope, baseRevision: 1, kind: 'amend', source: 'mivo_turn', contract } as const
 
 const declare = (workId: string, more: Partial<Parameters<WorkStore['appendSubmission']>[0]> = {}) =>
   store.appendSubmission({

@@ -69,6 +69,7 @@ export interface Supplements {
   /** The same message that said the same before. */
   findSupplement(workId: string, messageRef: string, requestHash: string): Outcome<'supplement'> | null
   listUnconsumedSupplements(workId: string): Outcome<'supplement'>[]
+  /** What the agent of an attempt is to hear of. */
   listAttemptSupplements(workId: string, attemptNo: number): Outcome<'supplement'>[]
   /** Null when the work has ended. */
   appendUserSupplement(words: {
@@ -199,7 +200,7 @@ export function createSupplements(
 
     listAttemptSupplements(workId, attemptNo) {
       const cursor = changes.findAttempt(workId, attemptNo)?.supplement_cursor
-      return cursor == null ? [] : listSupplements(workId, changes.consumedUpTo(workId, attemptNo), cursor)
+      return cursor == null ? [] : listSupplements(workId, changes.toldBefore(workId, attemptNo), cursor)
     },
 
     appendUserSupplement: ({ workId, runId, messageRef: ref, text, at }) => {

@@ -57,7 +57,7 @@ export function createWaiting({ prepare, now, inTransaction }: StoreParts, chang
     ).get(work.work_id)
     if (last?.fingerprint !== fingerprint || !DELIVERED.includes(last.card_state)) return false
     const cursor = changes.findAttempt(work.work_id, work.current_attempt_no)?.supplement_cursor ?? 0
-    const before = changes.consumedUpTo(work.work_id, work.current_attempt_no)
+    const before = changes.toldBefore(work.work_id, work.current_attempt_no)
     const broughtMaterial = prepare(`
       SELECT 1 FROM cw_outcomes
       WHERE work_id = ? AND kind = 'supplement' AND rowid > ? AND rowid <= ? AND body_json ->> '$.material'

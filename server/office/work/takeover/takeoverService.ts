@@ -91,6 +91,9 @@ export function takeoverClientView(takeover: RoomTakeover) {
   return { takeoverId, kind, trigger, state, undoUntil, committed, createdAt, finishedAt }
 }
 
+/** Stands for the message that a press in the menu doesn't have. */
+export const menuRequestId = (requestRef: string) => `menu:${requestRef}`
+
 export const roomScopeOf = ({ userId, workspaceId, conversationId }: RoomScope): RoomScope => ({
   userId,
   workspaceId,
@@ -228,7 +231,7 @@ export function createTakeoverService(
       makeRoom(room)
       const opened = store().createTakeover({
         scope: roomScopeOf(room),
-        inboundMessageId: `menu:${requestRef}`,
+        inboundMessageId: menuRequestId(requestRef),
         kind: 'follow',
         trigger: 'menu',
         state: 'running',
