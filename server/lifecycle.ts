@@ -4,6 +4,7 @@ import { lockDataFolder } from './base/lockDataFolder.ts'
 import { startMemoryMonitor } from './base/memoryMonitor.ts'
 import { isPathInside } from './base/pathInside.ts'
 import { removeLeftovers } from './base/removeLeftovers.ts'
+import { finishReplacements } from './base/replaceFolder.ts'
 import { mountRoutes } from './mounts.ts'
 import { createSystem, type System } from './system.ts'
 
@@ -61,6 +62,11 @@ const START: Step[] = [
     'end what the agents of the last process had in the background',
     ({ progress }) => progress.taskExecutions.recoverTaskExecutionsOnStartup(),
   ],
+  // Before somebody can make a new one in its place.
+  [
+    'finish the deletion of workspaces that a kill has cut off',
+    ({ catalogue }) => catalogue.finishDeletions(),
+  ],
 ]
 
 /** Nobody waits for these: they begin when the server listens. */
@@ -105,6 +111,7 @@ const AFTERWARDS: Step[] = [
     'remove what killed servers have left half written',
     async ({ catalogue }, { paths }) => {
       const root = paths.getAppHomeDir()
+      await finishReplacements(root)
       await removeLeftovers(root)
       for (const { fullPath } of await catalogue.listProjectsMetadata()) {
         if (!isPathInside(root, fullPath)) await removeLeftovers(fullPath)

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -19,7 +19,11 @@ let tab: ChatSocket
 
 beforeAll(async () => {
   model = await startScriptedModel(obedientModel)
-  server = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any' })
+  server = await startServer({
+    ANTHROPIC_BASE_URL: model.url,
+    ANTHROPIC_API_KEY: 'any',
+    KAVRO_LOCAL_ROUTINES: '1',
+  })
   await server.signIn()
   tab = await server.openSocket()
 })
@@ -74,4 +78,30 @@ test('a workspace, of which a new one of the same name knows nothing', async () 
   expect(filesWith('marzipan')).toEqual([])
   await server.addWorkspace('plans')
   expect((await server.json('GET', at(key, '/sessions'))).sessions).toEqual([])
+})
+
+test('a workspace, although a kill cuts its deletion off', async () => {
+  const { key, folder } = await server.addWorkspace('计划 100%')
+  await server.json('POST', '/api/git/init', { project: key })
+  const routines = `/api/workspace-tasks/${encodeURIComponent('计划 100%')}`
+  const schedule = { type: 'daily', time: '09:00' }
+  const action = { prompt: 'please write a.txt "pistachio"' }
+  await server.json('POST', `${routines}/tasks`, { id: 'r', name: 'r', schedule, action })
+  const { id } = await server.json('POST', `${routines}/tasks/r/run`)
+  const statusOf = async () => (await server.json('GET', `${routines}/runs/${id}`)).status
+  await expect.poll(statusOf, { timeout: 30_000 }).toBe('success')
+  // It takes a while to remove them.
+  for (let at = 0; at < 5000; at++) writeFileSync(join(folder, `${at}.txt`), 'pistachio')
+
+  const deletion = server.request('DELETE', at(key), { deleteWorkspace: true, force: true }).catch(() => null)
+  await expect.poll(() => existsSync(folder), { interval: 1, timeout: 30_000 }).toBe(false)
+  await server.kill()
+  await deletion
+  server = await server.restart()
+  await server.signIn()
+  expect(filesWith('pistachio')).toEqual([])
+  expect(readdirSync(server.workspaceRoot).sort()).toEqual(['.sorvane', '.system', 'mivo', 'notes', 'plans'])
+  const { folder: again } = await server.addWorkspace('计划 100%')
+  expect(readdirSync(again)).toEqual([])
+  expect((await server.json('GET', at(key, '/snapshots'))).snapshots).toEqual([])
 })

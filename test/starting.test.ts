@@ -48,5 +48,5 @@ const disk = findSmallDisk()
 test.skipIf(!disk)('on a disk without any room the server starts, and people can make some', () => {
   const script = fileURLToPath(new URL('./kit/onFullDisk.ts', import.meta.url))
   const { stdout, stderr } = onSmallDisk(8, disk!, process.execPath, script, disk!)
-  expect(`${stdout}${stderr}`).toBe('deleted\n')
+  expect(`${stdout}${stderr}`).toBe('a file and a workspace\n')
 })

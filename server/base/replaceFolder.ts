@@ -13,11 +13,9 @@ const LEFTOVER = /^(new|old|gone)-(\d+)-[0-9a-f]{8}-(.+)$/
  * Puts a folder into its place as a whole: it is prepared beside the old one, which stays as it is when the work
  * fails. What a kill in between leaves, `finishReplacements` puts in order.
  */
-export async function replaceFolder<T>(target: string, prepare: (staging: string) => Promise<T>): Promise<T> {
-  const staging = placeInWorkshop('new', target)
+export function replaceFolder<T>(target: string, prepare: (staging: string) => Promise<T>): Promise<T> {
   const old = placeInWorkshop('old', target)
-  await mkdir(staging, { recursive: true })
-  try {
+  return withStaging(target, async (staging) => {
     const result = await prepare(staging)
     const isReplaced = await renameIfThere(target, old)
     await rename(staging, target).catch(async (error) => {
@@ -27,6 +25,15 @@ export async function replaceFolder<T>(target: string, prepare: (staging: string
     // What can't be removed now goes at the next start; the new folder is in its place.
     await rm(old, { recursive: true, force: true }).catch(() => {})
     return result
+  })
+}
+
+/** Gives the work a folder on the target's disk, and removes what is left in it: at the latest the next start does. */
+export async function withStaging<T>(target: string, work: (staging: string) => Promise<T>): Promise<T> {
+  const staging = placeInWorkshop('new', target)
+  await mkdir(staging, { recursive: true })
+  try {
+    return await work(staging)
   } finally {
     await rm(staging, { recursive: true, force: true })
     await leaveWorkshop(target)

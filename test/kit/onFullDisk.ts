@@ -4,27 +4,34 @@ import { startServer } from './startServer.ts'
 
 /**
  * Run on a small file system, whose folder is the argument: leaves no room on it, starts the server again, and
- * prints how many files can still be deleted.
+ * prints what can still be deleted.
  */
 const [folder = ''] = process.argv.slice(2)
 const server = await startServer({ WORKSPACE_PATH: join(folder, 'root'), HOME: join(folder, 'home') })
 await server.signIn()
-const { key } = await server.addWorkspace('letters')
-const path = `/api/projects/${encodeURIComponent(key)}/file`
-await server.json('PUT', path, { filePath: 'large.txt', content: 'x'.repeat(100_000) })
+const [letters, drafts] = [await server.addWorkspace('letters'), await server.addWorkspace('drafts')]
+const at = ({ key }: { key: string }) => `/api/projects/${encodeURIComponent(key)}`
+const large = { filePath: 'large.txt', content: 'x'.repeat(1_000_000) }
+for (const workspace of [letters, drafts]) await server.json('PUT', `${at(workspace)}/file`, large)
 await server.stop()
 
-const filling = openSync(join(folder, 'filling'), 'w')
-for (const size of [65_536, 1]) {
-  try {
-    while (writeSync(filling, Buffer.alloc(size)) > 0);
-  } catch {}
+function leaveNoRoom(): void {
+  const filling = openSync(join(folder, 'filling'), 'a')
+  for (const size of [65_536, 1]) {
+    try {
+      while (writeSync(filling, Buffer.alloc(size)) > 0);
+    } catch {}
+  }
+  closeSync(filling)
 }
-closeSync(filling)
 
+leaveNoRoom()
 const again = await server.restart()
 await again.signIn()
-await again.json('DELETE', path, { filePath: 'large.txt' })
-await again.json('PUT', path, { filePath: 'small.txt', content: 'there is room again' })
+await again.json('DELETE', `${at(letters)}/file`, { filePath: large.filePath })
+await again.json('PUT', `${at(letters)}/file`, { filePath: 'small.txt', content: 'there is room again' })
+leaveNoRoom()
+await again.json('DELETE', at(drafts), { deleteWorkspace: true, force: true })
+await again.json('PUT', `${at(letters)}/file`, { filePath: 'small.txt', content: 'and again' })
 await again.stop()
-console.log('deleted')
+console.log('a file and a workspace')

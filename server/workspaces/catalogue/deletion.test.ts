@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { AppError } from '../../base/errors.ts'
 import { encodeProjectKey } from './projectKey.ts'
 import { createTestCatalogue, type TestCatalogue } from './testCatalogue.ts'
 
@@ -24,7 +25,11 @@ test('a workspace with sessions goes only by force, and then whole', async () =>
   )
   expect(existsSync(transcript)).toBe(true)
 
-  await it.catalogue.deleteProject(name, { ...whole, force: true })
+  const deletions = [1, 2].map(() => it.catalogue.deleteProject(name, { ...whole, force: true }))
+  expect(await Promise.allSettled(deletions)).toMatchObject([
+    { status: 'fulfilled' },
+    { reason: { code: 'PROJECT_NOT_FOUND' } },
+  ])
   expect(existsSync(transcript)).toBe(false)
   expect(existsSync(fullPath)).toBe(false)
   expect(it.roomsDeleted).toContainEqual({ workspaceId: name, userId: '1' })
@@ -124,4 +129,57 @@ test('a session that begins while the workspace is being taken down stops that',
   const deletion = it.catalogue.deleteProject(name, { deleteWorkspace: true, userId: 1 })
   await expect(deletion).rejects.toThrow('(1 sessions found)')
   expect(existsSync(fullPath)).toBe(true)
+})
+
+test('while the protection points are busy nothing is removed', async () => {
+  const { name, id, fullPath } = await it.catalogue.createProjectAutomatically('sales')
+  const transcript = it.addSession(id, 's1', '1')
+  it.needs.snapshots.forgetProtectionPoints = () => Promise.reject(new AppError('SNAPSHOT_LOCK_TIMEOUT', ''))
+  const deletion = it.catalogue.deleteProject(name, { deleteWorkspace: true, force: true, userId: '1' })
+  await expect(deletion).rejects.toThrow('保护点还在处理')
+  expect([fullPath, transcript].map(existsSync)).toEqual([true, true])
+})
+
+test('a deletion that was cut off anywhere is finished by the next start, or by another try', async () => {
+  const { needs, catalogue } = it
+  /** What is kept of a workspace elsewhere, in the order in which it goes. */
+  const steps = [
+    [needs.sessions, 'forgetWorkspace'],
+    [needs.live, 'removeRunScratchDir'],
+    [needs.versions, 'forgetWorkspaceFiles'],
+    [needs.deliveries, 'forgetDeliveries'],
+    [needs.git, 'forgetRemoteCredentials'],
+    [needs.progress.progressEventStore, 'deleteProject'],
+  ] as [Record<string, (...args: unknown[]) => unknown>, string][]
+  const whole = { deleteWorkspace: true, force: true, userId: '1' }
+  const finish = [() => catalogue.finishDeletions(), (name: string) => catalogue.deleteProject(name, whole)]
+  for (const [at, [neighbour, operation]] of steps.entries()) {
+    const { name, id, fullPath } = await catalogue.createProjectAutomatically('sales')
+    const transcript = it.addSession(id, 's1', '1')
+    const cutOff = vi.spyOn(neighbour, operation).mockImplementationOnce(() => {
+      throw new Error('killed')
+    })
+    await expect(catalogue.deleteProject(name, whole), operation).rejects.toThrow('killed')
+    const later = steps.slice(at).map(([owner, each]) => vi.spyOn(owner, each))
+    cutOff.mockClear()
+    await finish[at % 2]!(name)
+    for (const each of later) expect(each, operation).toHaveBeenCalled()
+    vi.restoreAllMocks()
+    expect([fullPath, transcript].map(existsSync), operation).toEqual([false, false])
+    expect(await catalogue.loadProjectConfig(), operation).not.toHaveProperty([name])
+    expect(readdirSync(it.root).filter((left) => left.startsWith('.deleted'))).toEqual([])
+  }
+})
+
+test('what is left of a deleted workspace takes nothing of a new one in its place', async () => {
+  const { name, fullPath } = await it.catalogue.createProjectAutomatically('sales')
+  it.needs.versions.forgetWorkspaceFiles = vi.fn().mockImplementationOnce(() => {
+    throw new Error('killed')
+  })
+  await expect(it.catalogue.deleteProject(name, { deleteWorkspace: true })).rejects.toThrow('killed')
+  mkdirSync(fullPath)
+  writeFileSync(join(fullPath, 'new.txt'), '')
+  await it.catalogue.finishDeletions()
+  expect(readdirSync(fullPath)).toEqual(['new.txt'])
+  expect(it.needs.versions.forgetWorkspaceFiles).toHaveBeenCalledOnce()
 })

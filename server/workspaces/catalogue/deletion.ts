@@ -1,10 +1,12 @@
-import { rm } from 'node:fs/promises'
-import { relative, resolve, sep } from 'node:path'
+import { rename, rm, rmdir } from 'node:fs/promises'
+import { dirname, relative, resolve, sep } from 'node:path'
 import type { Live } from '../../agent/live/index.ts'
+import type { Progress } from '../../agent/progress/index.ts'
 import type { Runs } from '../../agent/runs/index.ts'
 import type { AppPaths } from '../../base/appPaths.ts'
 import type { Environment } from '../../base/environment.ts'
-import { pathExists } from '../../base/pathExists.ts'
+import { codeOf, messageOf } from '../../base/errors.ts'
+import { entryAt, pathExists } from '../../base/pathExists.ts'
 import { isPathInside, isPlainName, resolveLinks } from '../../base/pathInside.ts'
 import { type UserId, userIdText } from '../../base/userId.ts'
 import type { Routines } from '../../office/routines/index.ts'
@@ -17,6 +19,7 @@ import type { Sessions } from '../sessions/index.ts'
 import type { Snapshots } from '../snapshots/index.ts'
 import { folderNotDeleted, projectNotEmpty, refusal, sessionsLeft } from './errors.ts'
 import { type ProjectConfig, type ProjectConfigFile, stringOf } from './projectConfig.ts'
+import { digestOf, emptyRemnant, findRemnants, isLink, remnantOf, takeAway } from './remnants.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 
 export interface DeletionNeeds {
@@ -27,7 +30,11 @@ export interface DeletionNeeds {
   deliveries: Pick<Deliveries, 'forgetDeliveries'>
   routines: Pick<Routines, 'registerTaskWorkspace' | 'removeTaskWorkspace'>
   snapshots: Pick<Snapshots, 'forgetProtectionPoints'>
-  git: Pick<Git, 'forgetRemoteCredentials' | 'prepareRemoval'>
+  git: Pick<Git, 'forgetRemoteCredentials' | 'takeOutRepositories'>
+  progress: {
+    taskExecutionStore: Pick<Progress['taskExecutionStore'], 'deleteProject'>
+    progressEventStore: Pick<Progress['progressEventStore'], 'deleteProject'>
+  }
   artifacts: Pick<Artifacts, 'forgetArtifacts'>
   connectors: Pick<Connectors, 'forgetWorkspaceConnectors'>
   playbooks: {
@@ -60,14 +67,29 @@ interface DeleteOptions {
 export interface WorkspaceDeletion {
   /** A workspace with sessions, archived ones included, goes only by force. */
   deleteProject(projectName: string, options?: DeleteOptions): Promise<unknown>
+  /** For a start: finishes what the last process was deleting when it was killed. */
+  finishDeletions(): Promise<void>
 }
+
+interface Leaving {
+  projectName: string
+  folder: string
+  /** Where the folder lies until nothing is left of the workspace. */
+  remnant: string
+  userId: UserId
+}
+
+/** In whose name the routines of a workspace run. */
+const NOBODY = 'default'
+const usersOf = (userId: UserId) => new Set([userIdText(userId) ?? NOBODY, NOBODY])
 
 export function createWorkspaceDeletion(
   env: Environment,
   needs: DeletionNeeds,
-  parts: Pick<ProjectConfigFile, 'updateProjectConfig'> & Pick<WorkspaceList, 'resolveProjectFullPath'>,
+  parts: Pick<ProjectConfigFile, 'loadProjectConfig' | 'updateProjectConfig'> &
+    Pick<WorkspaceList, 'resolveProjectFullPath'>,
 ): WorkspaceDeletion {
-  const { updateProjectConfig, resolveProjectFullPath } = parts
+  const { loadProjectConfig, updateProjectConfig, resolveProjectFullPath } = parts
 
   async function countSessions(projectName: string, userId: UserId): Promise<number> {
     const { total } = await needs.sessions.getSessions(projectName, 1, 0, userId, { archived: 'include' })
@@ -88,14 +110,15 @@ export function createWorkspaceDeletion(
     })
   }
 
-  async function purge(projectName: string, options: DeleteOptions): Promise<void> {
+  /** Answers what is leaving when the folder goes, too. */
+  async function purge(projectName: string, options: DeleteOptions): Promise<Leaving | null> {
     const { deleteWorkspace = false, force = false, userId } = options
     if (!force && !(await isProjectEmpty(projectName, userId))) {
       throw projectNotEmpty(await countSessions(projectName, userId))
     }
     const folder = await resolveProjectFullPath(projectName)
     if (folder === env.paths.getMivoDir()) throw refusal('SYSTEM_WORKSPACE')
-    // A change that changes nothing: when the file can't be written, this fails before anything is gone.
+    // A change that changes nothing: when the file is damaged, this fails before anything is gone.
     const config = await updateProjectConfig((config) => config)
     const entry = config[projectName]
     if (!folder && !entry) throw refusal('PROJECT_NOT_FOUND')
@@ -103,27 +126,118 @@ export function createWorkspaceDeletion(
     if (deleteWorkspace && ownFolder) await assertRemovable(env.paths, ownFolder, folder, config)
     if (folder) await needs.routines.removeTaskWorkspace({ projectName, workspacePath: folder })
     await needs.runs.clearRuns({ projectName })
-    if (!deleteWorkspace) return leaveDeletionMark(projectName, folder)
-
-    if (force) {
-      env.log.info(`Force deleting project ${projectName}`)
-      if (!(await needs.sessions.clearSessions(projectName, userId))) throw sessionsLeft(projectName)
+    if (!deleteWorkspace) {
+      await leaveDeletionMark(projectName, folder)
+      return null
     }
-    await needs.sessions.forgetWorkspace(projectName, userId)
-    if (!ownFolder) return leaveDeletionMark(projectName, folder)
-    const removeRepositories = await needs.git.prepareRemoval(ownFolder)
-    await removeFolder(ownFolder)
-    await needs.live.removeRunScratchDir({ userId: userIdText(userId), workingDir: ownFolder })
-    // A new workspace in the same place must begin with nothing of this one.
+
+    const clearSessions = async () => {
+      if (!force) return
+      env.log.info(`Force deleting project ${projectName}`)
+      for (const user of usersOf(userId)) {
+        if (!(await needs.sessions.clearSessions(projectName, user))) throw sessionsLeft(projectName)
+      }
+    }
+    if (!ownFolder) {
+      await clearSessions()
+      for (const user of usersOf(userId)) await needs.sessions.forgetWorkspace(projectName, user)
+      await leaveDeletionMark(projectName, folder)
+      return null
+    }
+    const leaving = { projectName, folder: ownFolder, remnant: remnantOf(ownFolder, userId), userId }
+    await forget(leaving, async () => {
+      await clearSessions()
+      await takeAway(ownFolder, leaving.remnant).catch((error) => {
+        throw folderNotDeleted(ownFolder, error)
+      })
+    })
+    return leaving
+  }
+
+  /** A new workspace in the same place must begin with nothing of this one. Whatever is gone already is no error. */
+  async function forget(leaving: Leaving, begin: () => Promise<void> = async () => {}): Promise<void> {
+    const { projectName, folder, remnant, userId } = leaving
+    const removeFolder = async () => {
+      await begin()
+      if (await isLink(remnant)) return
+      try {
+        await needs.git.takeOutRepositories(folder, remnant)
+        // Before anything is written: the disk may be full.
+        await emptyRemnant(remnant)
+      } catch (error) {
+        // What can't be removed lies where people see it.
+        await rename(remnant, folder)
+        throw folderNotDeleted(folder, error)
+      }
+    }
+    await needs.snapshots.forgetProtectionPoints(projectName, folder, removeFolder).catch((error) => {
+      throw codeOf(error) === 'SNAPSHOT_LOCK_TIMEOUT' ? refusal('PROTECTION_POINTS_BUSY', error) : error
+    })
+    for (const user of usersOf(userId)) await needs.sessions.forgetWorkspace(projectName, user)
+    await needs.live.removeRunScratchDir({ userId: userIdText(userId), workingDir: folder })
     needs.versions.forgetWorkspaceFiles(projectName)
     await needs.deliveries.forgetDeliveries(projectName)
-    await needs.snapshots.forgetProtectionPoints(projectName, ownFolder)
-    await removeRepositories()
     needs.git.forgetRemoteCredentials(projectName)
     await needs.artifacts.forgetArtifacts(projectName)
-    await needs.connectors.forgetWorkspaceConnectors(ownFolder)
+    await needs.connectors.forgetWorkspaceConnectors(folder)
+  }
+
+  async function forgetProgress(projectName: string, userId: UserId): Promise<void> {
+    for (const user of usersOf(userId)) {
+      try {
+        await needs.progress.taskExecutionStore.deleteProject(projectName, user)
+      } catch (error) {
+        env.log.warn('[TaskExecutions] project delete degraded:', messageOf(error))
+      }
+      await needs.progress.progressEventStore.deleteProject(projectName, user)
+    }
+  }
+
+  /** Takes the workspace out of the organisation, too; the last trace to go is the one that a start looks for. */
+  async function carryOut(
+    projectName: string,
+    { userId, deleteWorkspace }: DeleteOptions,
+    purge: () => Promise<Leaving | null>,
+  ): Promise<unknown> {
+    const action = deleteWorkspace ? ('delete' as const) : ('archive' as const)
+    const input = { workspaceId: projectName, userId: userIdText(userId) ?? NOBODY, action }
+    const { id: planId } = await needs.playbooks.planWorkspaceLifecycle(input)
+    let leaving: Leaving | null = null
+    const result = await needs.playbooks.executeWorkspaceLifecycle({
+      ...input,
+      planId,
+      async purge() {
+        leaving = await purge()
+        return true
+      },
+    })
+    if (deleteWorkspace) await forgetProgress(projectName, userId)
+    if (leaving) await forgetEntry(leaving)
+    return result
+  }
+
+  async function forgetEntry({ projectName, remnant }: Leaving): Promise<void> {
     await updateProjectConfig((config) => {
       delete config[projectName]
+    })
+    await rm(remnant, { recursive: true, force: true })
+    // It stays as long as something of others lies in it.
+    await rmdir(env.paths.getProjectStateDir(projectName)).catch(() => {})
+  }
+
+  async function finishDeletion(
+    remnant: string,
+    userId: UserId,
+    workspace: Pick<Leaving, 'projectName' | 'folder'> | undefined,
+  ): Promise<void> {
+    // What is kept under the key belongs to the folder that is there by now.
+    if (!workspace || (await entryAt(workspace.folder))) {
+      return rm(remnant, { recursive: true, force: true })
+    }
+    const leaving = { ...workspace, remnant, userId }
+    await carryOut(workspace.projectName, { userId, deleteWorkspace: true }, async () => {
+      await forget(leaving)
+      return leaving
     })
   }
 
@@ -139,40 +253,42 @@ export function createWorkspaceDeletion(
     }
   }
 
-  async function deleteProjectFiles(projectName: string, options: DeleteOptions): Promise<true> {
+  async function deleteProjectFiles(projectName: string, options: DeleteOptions): Promise<Leaving | null> {
     try {
-      await needs.sessions.holdingWorkspace(projectName, options.userId, () => purge(projectName, options))
+      return await needs.sessions.holdingWorkspace(projectName, options.userId, () =>
+        purge(projectName, options),
+      )
     } catch (error) {
       env.log.error(`Error deleting project ${projectName}:`, error)
       // It is still there, and goes on with what it did.
       await needs.routines.registerTaskWorkspace(projectName).catch(() => {})
       throw error
     }
-    return true
   }
 
   return {
     async deleteProject(projectName, options = {}) {
       if (!options.force && !(await isProjectEmpty(projectName, options.userId))) throw projectNotEmpty()
       if (!isPlainName(projectName)) throw refusal('INVALID_PROJECT_NAME')
-      const input = {
-        workspaceId: projectName,
-        userId: userIdText(options.userId) ?? 'default',
-        action: options.deleteWorkspace ? ('delete' as const) : ('archive' as const),
-      }
-      const plan = await needs.playbooks.planWorkspaceLifecycle(input)
-      const purge = () => deleteProjectFiles(projectName, options)
-      return needs.playbooks.executeWorkspaceLifecycle({ ...input, planId: plan.id, purge })
+      // In a second tab somebody may be quicker.
+      return env.stateFiles.inTurn(env.paths.getProjectStateDir(projectName), () =>
+        carryOut(projectName, options, () => deleteProjectFiles(projectName, options)),
+      )
     },
-  }
-}
 
-async function removeFolder(folder: string): Promise<void> {
-  try {
-    // A link is removed, never what it points to.
-    await rm(folder, { recursive: true, force: true })
-  } catch (error) {
-    throw folderNotDeleted(folder, error)
+    async finishDeletions() {
+      const entries = Object.entries(await loadProjectConfig())
+      const workspaces = entries
+        .filter(([, { originalPath }]) => stringOf(originalPath) !== '')
+        .map(([projectName, { originalPath }]) => ({ projectName, folder: resolve(stringOf(originalPath)) }))
+      const parents = workspaces.map(({ folder }) => dirname(folder))
+      for (const { path, digest, userId } of await findRemnants([env.paths.getAppHomeDir(), ...parents])) {
+        const workspace = workspaces.find(({ folder }) => digestOf(folder) === digest)
+        await finishDeletion(path, userId, workspace).catch((error) => {
+          env.log.error(`What is left of ${workspace?.folder ?? path} could not be deleted:`, error)
+        })
+      }
+    },
   }
 }
 

@@ -8,6 +8,7 @@ const REFUSALS = {
   SYSTEM_FOLDER: [400, '这个文件夹属于系统，不能作为工作空间。'],
   PROJECT_PATH_REQUIRED: [400, 'projectPath is required for project scope'],
   PROJECT_PATH_UNAUTHORIZED: [403, 'Project path is not authorized for the current user'],
+  PROTECTION_POINTS_BUSY: [423, '这个工作空间的保护点还在处理，暂时不能删除。请稍后再试。'],
   PROJECTS_TIMEOUT: [408, 'Projects loading timeout'],
   SYSTEM_WORKSPACE: [500, '不能归档系统工作空间'],
   WORKSPACE_ID_REQUIRED: [500, 'workspaceId is required'],

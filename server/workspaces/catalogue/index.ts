@@ -20,7 +20,7 @@ import {
   type ProjectListCache,
   type ProjectsUpdatedNeeds,
 } from './projectListCache.ts'
-import { createProjectRoutes, type ProjectRoutesNeeds } from './projectRoutes.ts'
+import { createProjectRoutes } from './projectRoutes.ts'
 import { createServiceConfigs, type ServiceConfigs } from './serviceConfig.ts'
 import { createWatchWorkspaceFolders, type WatchWorkspaceFolders } from './watchFolders.ts'
 import { createWorkspaceRecords, type Workspace, type WorkspaceRecordsNeeds } from './workspace.ts'
@@ -43,8 +43,7 @@ export type CatalogueNeeds = WorkspaceRecordsNeeds &
   CreationNeeds &
   DeletionNeeds &
   InventoryNeeds &
-  FileDiscoveryNeeds &
-  ProjectRoutesNeeds & { snapshots: Pick<Snapshots, 'warmSnapshotRepo'> }
+  FileDiscoveryNeeds & { snapshots: Pick<Snapshots, 'warmSnapshotRepo'> }
 
 /** Which folders are workspaces, what is configured about each, and how they come and go. */
 export interface Catalogue
@@ -134,6 +133,6 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
       throw refusal('PROJECT_PATH_UNAUTHORIZED')
     },
 
-    routes: createProjectRoutes(env, needs, parts),
+    routes: createProjectRoutes(env, parts),
   }
 }

@@ -97,8 +97,10 @@ export function createProjectConfigFile(env: Environment, onChange: () => void):
       await env.stateFiles.update(currentPath(), async (current) => {
         const legacy = structuredClone(await readLeniently(legacyPath()))
         const config = merge(legacy, toConfig(current))
+        const before = JSON.stringify(config)
         answer = await change(config)
-        return config
+        // Who changes nothing needs no room on the disk.
+        return JSON.stringify(config) === before ? undefined : config
       })
       onChange()
       return answer as T

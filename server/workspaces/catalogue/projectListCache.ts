@@ -25,7 +25,8 @@ export interface ProjectListCache {
 
 export function createProjectListCache(
   computeProjects: (userId: string | null) => Promise<Workspace[]>,
-  { now = Date.now }: { now?: () => number } = {},
+  // Not the time of day, which somebody may set back.
+  { now = () => performance.now() }: { now?: () => number } = {},
 ): ProjectListCache {
   const entries = new Map<string, Entry>()
   let generation = 0

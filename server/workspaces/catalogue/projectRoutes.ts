@@ -2,9 +2,8 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
 import { z } from 'zod'
-import type { Progress } from '../../agent/progress/index.ts'
 import type { Environment } from '../../base/environment.ts'
-import { codeOf, messageOf } from '../../base/errors.ts'
+import { codeOf } from '../../base/errors.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
 import { parseInput } from '../../base/http/parseInput.ts'
 import { isJsonObject, textOf } from '../../base/jsonValues.ts'
@@ -30,13 +29,6 @@ const PROTECTED_FIELDS = new Set([
   'deleted',
   '__proto__',
 ])
-
-export interface ProjectRoutesNeeds {
-  progress: {
-    taskExecutionStore: Pick<Progress['taskExecutionStore'], 'deleteProject'>
-    progressEventStore: Pick<Progress['progressEventStore'], 'deleteProject'>
-  }
-}
 
 interface Parts
   extends Pick<ProjectConfigFile, 'loadProjectConfig' | 'updateProjectConfig'>,
@@ -64,7 +56,6 @@ const Deletion = z.object({ deleteWorkspace: z.boolean().default(false), force: 
 /** The list of workspaces, and what is configured about each. */
 export function createProjectRoutes(
   env: Environment,
-  needs: ProjectRoutesNeeds,
   parts: Parts,
   { listDeadlineMs = LIST_DEADLINE_MS }: { listDeadlineMs?: number } = {},
 ): FastifyPluginAsync {
@@ -176,16 +167,7 @@ export function createProjectRoutes(
     app.delete<InProject>('/api/projects/:projectName', async (request, reply) => {
       const { projectName } = request.params
       const options = parseInput(Deletion, request.body)
-      const userId = userOf(request)
-      await parts.deleteProject(projectName, { ...options, userId })
-      if (options.deleteWorkspace) {
-        try {
-          await needs.progress.taskExecutionStore.deleteProject(projectName, userId)
-        } catch (error) {
-          env.log.warn('[TaskExecutions] project delete degraded:', messageOf(error))
-        }
-        await needs.progress.progressEventStore.deleteProject(projectName, userId)
-      }
+      await parts.deleteProject(projectName, { ...options, userId: userOf(request) })
       reply.send({ success: true })
       await parts.broadcastProjectsUpdated(options.deleteWorkspace ? 'project-deleted' : 'project-archived')
       return reply

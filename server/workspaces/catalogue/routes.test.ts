@@ -142,7 +142,7 @@ test('a slow list is answered in time, and its failure begins no other', async (
 
 async function openList(getProjects: () => Promise<never[]>, options?: { listDeadlineMs: number }) {
   const server = createApp()
-  await server.register(createProjectRoutes(it.env, it.needs, { ...it.catalogue, getProjects }, options))
+  await server.register(createProjectRoutes(it.env, { ...it.catalogue, getProjects }, options))
   return async () => {
     const answer = await server.inject('/api/projects')
     return [answer.statusCode, answer.json()]

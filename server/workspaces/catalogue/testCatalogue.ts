@@ -59,7 +59,7 @@ export function createTestCatalogue() {
     deliveries: { forgetDeliveries: async () => {} },
     snapshots: {
       warmSnapshotRepo: async () => ({ workspacePath: '', repoDir: '' }),
-      forgetProtectionPoints: async () => {},
+      forgetProtectionPoints: (_projectName, _folder, removeFolder) => removeFolder(),
     },
     artifacts: { forgetArtifacts: async () => {} },
     connectors: { forgetWorkspaceConnectors: async () => {} },

@@ -3,7 +3,7 @@ import type { FastifyPluginAsync } from 'fastify'
 import { messageOf } from '../../base/errors.ts'
 import { refusal, tellingDiskErrors } from './errors.ts'
 import type { FileIdentities } from './fileIdentities.ts'
-import { assertHeldByWorkspace, exists, type FindItem, type FindItemNeeds } from './findItem.ts'
+import { assertHeldByWorkspace, exists, type FindItem, type FindItemNeeds, findItemIn } from './findItem.ts'
 import type { CreateAutoSnapshot } from './protectionPoints.ts'
 import { bodyOf, callerOf, type OfProject, PROJECT_PATH } from './routeRequest.ts'
 import type { FileTreeScans } from './tree/fileTreeScans.ts'
@@ -15,6 +15,7 @@ interface Parts
   createAutoSnapshot: CreateAutoSnapshot
 }
 
+type DeletedItem = Parameters<FileIdentities['trackDeletedItems']>[2][number]
 type BatchResult = { path: unknown; success: true } | { path: unknown; success: false; error: string }
 
 /** A link is removed as a link; what it leads to stays. */
@@ -22,15 +23,15 @@ export function createDeletionRoutes(
   needs: FindItemNeeds,
   { findItem, createAutoSnapshot, trackDeletedItems, clearProjectFileCache }: Parts,
 ): FastifyPluginAsync {
-  async function deleteBatchItem(projectName: string, userId: string, itemPath: unknown): Promise<void> {
-    const item = await findItem(projectName, userId, itemPath)
+  async function deleteBatchItem(workspacePath: string, itemPath: unknown): Promise<DeletedItem> {
+    const item = await findItemIn(workspacePath, itemPath)
     if (item.path === item.root) throw refusal('WORKSPACE_ITSELF')
     await assertHeldByWorkspace(item)
     const status = await lstat(item.path).catch((cause) => {
       throw refusal('FILE_NOT_FOUND', cause)
     })
     await rm(item.path, { recursive: true })
-    trackDeletedItems(projectName, userId, [{ absolutePath: item.path, isDirectory: status.isDirectory() }])
+    return { absolutePath: item.path, isDirectory: status.isDirectory() }
   }
 
   return async (app) => {
@@ -80,11 +81,11 @@ export function createDeletionRoutes(
       const { projectName, userId, actor } = callerOf(request)
       const { files } = bodyOf(request)
       if (!Array.isArray(files) || files.length === 0) throw refusal('FILES_REQUIRED')
-      await needs.catalogue.getProjectByName(projectName, userId)
+      const { fullPath } = await needs.catalogue.getProjectByName(projectName, userId)
 
       const existing: string[] = []
       for (const itemPath of files) {
-        const item = await findItem(projectName, userId, itemPath).catch(() => null)
+        const item = await findItemIn(fullPath, itemPath).catch(() => null)
         if (item && (await exists(item.path).catch(() => false))) existing.push(item.relativePath)
       }
       const snapshot =
@@ -93,9 +94,10 @@ export function createDeletionRoutes(
           : undefined
 
       const results: BatchResult[] = []
+      const deleted: DeletedItem[] = []
       for (const path of files) {
         try {
-          await deleteBatchItem(projectName, userId, path)
+          deleted.push(await deleteBatchItem(fullPath, path))
           results.push({ path, success: true })
         } catch (error) {
           results.push({ path, success: false, error: messageOf(error) })
@@ -103,7 +105,10 @@ export function createDeletionRoutes(
       }
       const success = results.filter((result) => result.success).length
       const failures = results.length - success
-      if (success > 0) clearProjectFileCache(projectName)
+      if (success > 0) {
+        trackDeletedItems(projectName, userId, deleted)
+        clearProjectFileCache(projectName)
+      }
       const message = `Batch delete completed: ${success} succeeded, ${failures} failed`
       const summary = { total: results.length, success, failures }
       return { success: true, results, summary, message, snapshot }

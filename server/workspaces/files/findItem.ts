@@ -22,31 +22,46 @@ export interface ItemPlace {
   relativePath: string
 }
 
+interface FindOptions {
+  allowEmpty?: boolean
+}
+
 export type FindItem = (
   projectName: string,
   userId: UserId,
   itemPath: unknown,
-  options?: { allowEmpty?: boolean },
+  options?: FindOptions,
 ) => Promise<ItemPlace>
 
-/** Only an absolute path can name the workspace folder itself, unless the options say otherwise. */
 export function createFindItem(needs: FindItemNeeds): FindItem {
   return async (projectName, userId, itemPath, options) => {
-    if (typeof itemPath !== 'string' || itemPath === '') throw refusal('PATH_REQUIRED')
+    if (!isGiven(itemPath)) throw refusal('PATH_REQUIRED')
     const { fullPath } = await needs.catalogue.getProjectByName(projectName, userId)
-    const root = resolve(fullPath)
-    const { absolutePath } = resolveProjectPath(root, itemPath, {
-      allowEmpty: isAbsolute(itemPath),
-      ...options,
-    })
-    // Names may begin or end with a blank, and outside Windows hold a "\": what exists under exactly the
-    // given name is meant, not its neighbour.
-    const literal = resolve(root, itemPath)
-    const isLiteral = literal !== absolutePath && isPathInside(root, literal) && (await exists(literal))
-    const path = isLiteral ? literal : absolutePath
-    return { root, path, relativePath: toRelativePath(root, path) }
+    return findItemIn(fullPath, itemPath, options)
   }
 }
+
+/** Only an absolute path can name the workspace folder itself, unless the options say otherwise. */
+export async function findItemIn(
+  workspacePath: string,
+  itemPath: unknown,
+  options?: FindOptions,
+): Promise<ItemPlace> {
+  if (!isGiven(itemPath)) throw refusal('PATH_REQUIRED')
+  const root = resolve(workspacePath)
+  const { absolutePath } = resolveProjectPath(root, itemPath, {
+    allowEmpty: isAbsolute(itemPath),
+    ...options,
+  })
+  // Names may begin or end with a blank, and outside Windows hold a "\": what exists under exactly the
+  // given name is meant, not its neighbour.
+  const literal = resolve(root, itemPath)
+  const isLiteral = literal !== absolutePath && isPathInside(root, literal) && (await exists(literal))
+  const path = isLiteral ? literal : absolutePath
+  return { root, path, relativePath: toRelativePath(root, path) }
+}
+
+const isGiven = (itemPath: unknown): itemPath is string => typeof itemPath === 'string' && itemPath !== ''
 
 /** People may link what lies elsewhere, but no link shows them the keys and databases of the system. */
 export function createFindReadable({ paths }: Pick<Environment, 'paths'>, findItem: FindItem): FindItem {

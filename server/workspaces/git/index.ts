@@ -28,7 +28,7 @@ export type GitNeeds = RepositoriesNeeds & CloneNeeds & ProtectionNeeds
 export interface Git
   extends GitGateway,
     Pick<RemoteCredentials, 'forgetRemoteCredentials'>,
-    Pick<ProjectGitStorage, 'prepareRemoval'> {
+    Pick<ProjectGitStorage, 'takeOutRepositories'> {
   /** Makes the folder of a new workspace a work tree; fails on a machine without git. */
   createGitWorkTree(folder: string): Promise<void>
   routes: FastifyPluginAsync
@@ -47,7 +47,7 @@ export function createGit(env: Environment, needs: GitNeeds): Git {
     ...createGitGateway(env.processes),
     createGitWorkTree: (folder) => createGitWorkTree(env, folder),
     forgetRemoteCredentials: credentials.forgetRemoteCredentials,
-    prepareRemoval: storage.prepareRemoval,
+    takeOutRepositories: storage.takeOutRepositories,
 
     async routes(app) {
       answerErrors(app, 'plain', env.log)

@@ -49,7 +49,7 @@ interface Parts
     SessionTranscripts,
     Pick<SessionRecords, 'parseJsonlSessions'>,
     Pick<SessionMetadataFile, 'removeSessionMetadata'>,
-    Pick<TranscriptFolders, 'getScopedClaudeProjectsDir'> {}
+    Pick<TranscriptFolders, 'getKeyedFolders'> {}
 
 export function createSessionDeletion(
   env: Environment,
@@ -125,8 +125,7 @@ export function createSessionDeletion(
 
     async forgetWorkspace(projectName, userId) {
       const scope = workspaceScope(projectName, userId)
-      const transcripts = join(parts.getScopedClaudeProjectsDir(userId), projectName)
-      await rm(transcripts, { recursive: true, force: true })
+      await rm(parts.getKeyedFolders(projectName, userId)[0], { recursive: true, force: true })
       needs.progress.telemetry.forgetWords({ projectName, userId: scope.userId })
       if (!needs.rooms.isSessionRoomEnabled()) return
       const deletion = needs.rooms.sessionRoomStore.deleteWorkspace({ scope })

@@ -134,3 +134,12 @@ test('guests join sessions that exist, once, and never as their founders', async
   it.needs.rooms.isSessionRoomEnabled = () => false
   await expect(join('employee', 'e2')).rejects.toThrow('Session room is disabled')
 })
+
+test('a workspace whose key is too long for a folder has titles like any other, and can be deleted', async () => {
+  const long = it.addWorkspace('长'.repeat(85))
+  await it.sessions.updateSessionMetadata(long, 's1', { displayName: '周报' }, '1')
+  expect(await it.sessions.loadSessionMetadata(long, '1')).toEqual({ s1: { displayName: '周报' } })
+  expect(await it.sessions.clearSessions(long, '1')).toBe(true)
+  await it.sessions.forgetWorkspace(long, '1')
+  expect(await it.sessions.loadSessionMetadata(long, '1')).toEqual({})
+})

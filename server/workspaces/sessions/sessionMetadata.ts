@@ -71,7 +71,7 @@ export interface SessionMetadataFile {
 
 export function createSessionMetadataFile(
   env: Environment,
-  { getReadableClaudeProjectsDirs }: Pick<TranscriptFolders, 'getReadableClaudeProjectsDirs'>,
+  { getKeyedFolders }: Pick<TranscriptFolders, 'getKeyedFolders'>,
   isSessionDeleted: IsSessionDeleted = () => false,
 ): SessionMetadataFile {
   /** Every list asks for the entries; they are parsed once for each state of a file. */
@@ -81,8 +81,8 @@ export function createSessionMetadataFile(
   /** The user's own file, which is the one that is written, and then the one of earlier releases. */
   function pathsOf(projectName: string, userId: UserId): [string, ...string[]] {
     if (!isPlainName(projectName)) throw refusal('INVALID_PROJECT_NAME')
-    const paths = getReadableClaudeProjectsDirs(userId).map((dir) => join(dir, projectName, FILE_NAME))
-    return paths as [string, ...string[]]
+    const [own, ...earlier] = getKeyedFolders(projectName, userId)
+    return [join(own, FILE_NAME), ...earlier.map((folder) => join(folder, FILE_NAME))]
   }
 
   async function readLeniently(path: string): Promise<SessionMetadataById> {

@@ -13,6 +13,8 @@ export interface TranscriptFolders {
   getScopedClaudeProjectsDir(userId?: UserId): string
   /** The same, followed by those that belong to no account: of work without an organisation, and of earlier releases. */
   getReadableClaudeProjectsDirs(userId?: UserId): string[]
+  /** In each of these the folder for what is kept under a workspace's key; the first is the user's own. */
+  getKeyedFolders(projectName: string, userId?: UserId): [string, ...string[]]
   /** The folders that are named by a workspace's key. */
   getProjectDirCandidates(projectName: string, userId?: UserId): string[]
   /** Where the agent program files what it begins below these folders, and perhaps below others. */
@@ -33,6 +35,10 @@ export function createTranscriptFolders(env: Environment): TranscriptFolders {
     return [...new Set([own, unattended, join(env.paths.getAppHomeDir(), '.claude', 'projects')])]
   }
 
+  /** A workspace with a long name has a key that is too long for a folder. */
+  const folderNameOf = (key: string) =>
+    Buffer.byteLength(key) > LONGEST_NAME_BYTES ? basename(env.paths.getProjectStateDir(key)) : key
+
   async function listFolders(userId: UserId): Promise<string[]> {
     const folders = getReadableClaudeProjectsDirs(userId).map(async (dir) => {
       const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
@@ -45,11 +51,16 @@ export function createTranscriptFolders(env: Environment): TranscriptFolders {
     getScopedClaudeProjectsDir,
     getReadableClaudeProjectsDirs,
 
+    getKeyedFolders(projectName, userId) {
+      const folders = getReadableClaudeProjectsDirs(userId).map((dir) => join(dir, folderNameOf(projectName)))
+      return folders as [string, ...string[]]
+    },
+
     getProjectDirCandidates(projectName, userId) {
       if (!isPlainName(projectName)) return []
       const other = projectName.startsWith('-') ? projectName.replace(/^-+/, '') : `-${projectName}`
       return getReadableClaudeProjectsDirs(userId).flatMap((dir) =>
-        [projectName, other].filter(isPlainName).map((name) => join(dir, name)),
+        [projectName, other].filter(isPlainName).map((name) => join(dir, folderNameOf(name))),
       )
     },
 
@@ -68,6 +79,7 @@ export function createTranscriptFolders(env: Environment): TranscriptFolders {
   }
 }
 
+const LONGEST_NAME_BYTES = 255
 const LONGEST = 200
 
 /**

@@ -13,7 +13,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { findSmallDisk, onSmallDisk } from '../../../test/kit/smallDisk.ts'
 import { createSnapshots } from './index.ts'
 import { createTestWorkspace, type TestWorkspace } from './testWorkspace.ts'
@@ -143,6 +143,16 @@ test('a piece that is damaged is told, and nothing of the file is written', asyn
     'a piece of a large file is damaged',
   )
   expect(read('a').equals(changed)).toBe(true)
+})
+
+test('after the clock was set back, a new large file is in the next point as well', async () => {
+  it.write({ [film]: Buffer.alloc(5 * MB) })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 })
+  try {
+    expect(await it.snapshots.createSnapshot(it.name)).not.toHaveProperty('leftOut')
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 const disk = findSmallDisk()

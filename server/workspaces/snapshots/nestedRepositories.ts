@@ -43,7 +43,7 @@ export async function getRepoStatus(
     GIT_CEILING_DIRECTORIES: dirname(folder),
   }
   try {
-    const { stdout } = await runGit(processes, ['-C', folder, 'status', '--porcelain'], { variables })
+    const { stdout } = await runGit(processes, ['status', '--porcelain'], { cwd: folder, variables })
     return { path: folder, dirty: stdout.trim() !== '' }
   } catch (error) {
     return { path: folder, dirty: false, error: messageOf(error) }

@@ -118,6 +118,8 @@ const ATTRIBUTES = '* -text -ident -filter !working-tree-encoding\n'
 /** A git that was killed leaves its lock behind. A younger one may belong to a git that outlived its server. */
 const LEFT_BEHIND_MS = 10_000
 const LOOK_AGAIN_MS = 100
+/** The clock of a file system ticks more coarsely than ours, and is behind by as much. */
+const CLOCK_TICK_MS = 20
 /** Those of the index, the settings, the head and its branch. */
 const MOST_REMAINS = 4
 const LOCKED = /Unable to create '(.+\.lock)': File exists|could not lock config file (.+): File exists/
@@ -275,10 +277,15 @@ async function removeLock(repoDir: string, error: unknown): Promise<boolean> {
   const [, created, locked] = LOCKED.exec(error.stderr) ?? []
   const lock = created ?? (locked && `${locked}.lock`)
   if (!lock || !isPathInside(repoDir, lock)) return false
+  let present = { mtimeMs: Number.NaN, seenAt: 0 }
   for (;;) {
     const status = await stat(lock).catch(() => null)
     if (!status) return true
-    if (status.mtimeMs < Date.now() - LEFT_BEHIND_MS) break
+    const { mtimeMs } = status
+    if (mtimeMs !== present.mtimeMs) present = { mtimeMs, seenAt: performance.now() }
+    // The clock may have been set back since the lock was made.
+    const age = Math.max(Date.now() - mtimeMs, performance.now() - present.seenAt)
+    if (age > LEFT_BEHIND_MS) break
     await wait(LOOK_AGAIN_MS)
   }
   await rm(lock, { force: true })
@@ -289,7 +296,7 @@ async function removeLock(repoDir: string, error: unknown): Promise<boolean> {
 async function removeOwnRemains(repoDir: string, startedAt: number): Promise<void> {
   const lock = join(repoDir, 'index.lock')
   const status = await stat(lock).catch(() => null)
-  if (status && status.mtimeMs >= startedAt) await rm(lock, { force: true })
+  if (status && status.mtimeMs > startedAt - CLOCK_TICK_MS) await rm(lock, { force: true })
   await removeTornPacks(repoDir)
 }
 

@@ -141,8 +141,13 @@ test('leaves nested repositories alone, with and without a commit, and tells of 
   it.git('one', 'add', '.')
   it.git('one', 'commit', '-qm', 'first')
   it.git('two', 'init', '-q')
+  // To tell of them starts no program that they name.
+  const trap = join(it.env.root, 'trap')
+  it.git('one', 'config', 'filter.trap.clean', `touch '${trap}'; cat`)
+  it.write({ 'one/.git/info/attributes': '* filter=trap', 'one/kept': 'the repository’s own' })
 
   const result = await it.snapshots.rollbackSnapshot(it.name, target)
+  expect(existsSync(trap)).toBe(false)
   const own = 'the repository’s own'
   const latin = Buffer.from(own).toString('latin1')
   expect(it.read()).toEqual({ a: '1', 'one/kept': latin, 'two/kept': latin, 'two/new': '' })

@@ -1,3 +1,4 @@
+import { readdirSync, rmSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestWorkspace, type TestWorkspace } from './testWorkspace.ts'
 
@@ -50,4 +51,16 @@ test('takes no point while an undo holds the workspace, and none of an unknown o
   const notFound = { code: 'PROJECT_NOT_FOUND', statusCode: 404 }
   await expect(it.snapshots.createSnapshot('..')).rejects.toMatchObject(notFound)
   await expect(it.snapshots.rollbackSnapshot('..', '')).rejects.toMatchObject({ code: 'TARGET_REF_REQUIRED' })
+})
+
+test('a point that waits while its workspace is deleted brings nothing back', async () => {
+  it.write({ a: '1' })
+  await it.take()
+  const waiting = Promise.withResolvers<unknown>()
+  await it.snapshots.forgetProtectionPoints(it.name, it.folder, async () => {
+    it.snapshots.createSnapshot(it.name).then(waiting.resolve, waiting.reject)
+    rmSync(it.folder, { recursive: true })
+  })
+  await expect(waiting.promise).rejects.toMatchObject({ code: 'PROJECT_NOT_FOUND' })
+  expect(readdirSync(it.stateDir)).toEqual([])
 })

@@ -130,8 +130,15 @@ export interface WorkspaceSnapshotService {
     targetRef: string,
     options?: SnapshotCause & { reason?: string | null },
   ): Promise<ProjectRollback>
-  /** With the folder of a workspace its protection points go: a new one of that name must not inherit them. */
-  forgetProtectionPoints(projectName: string, fullPath: string): Promise<void>
+  /**
+   * With the folder of a workspace its protection points go: a new one of that name must not inherit them. While they
+   * are busy this fails, and the folder isn't touched.
+   */
+  forgetProtectionPoints(
+    projectName: string,
+    fullPath: string,
+    removeFolder: () => Promise<void>,
+  ): Promise<void>
   /** Brings every workspace into one state in which the last process was ended while files were being put back. */
   finishRollbacks(): Promise<void>
   listSnapshots(
@@ -196,6 +203,13 @@ export function createSnapshotService(
     }
   }
 
+  /** Alone in the workspace, which may have been deleted while this waited. */
+  const alone = <T>(fullPath: string, work: () => Promise<T>) =>
+    withSnapshotLock(fullPath, async () => {
+      if (!(await pathExists(fullPath))) throw projectNotFound()
+      return work()
+    })
+
   /** Runs what writes to the repository: alone, and measured under the action's name. */
   async function writing<T>(
     projectName: string,
@@ -205,7 +219,7 @@ export function createSnapshotService(
   ): Promise<T> {
     const { fullPath } = await getProjectByName(projectName)
     return measured(action, () =>
-      withSnapshotLock(fullPath, async () => {
+      alone(fullPath, async () => {
         await finishLeftRollback(projectName, fullPath)
         signal?.throwIfAborted()
         try {
@@ -245,14 +259,15 @@ export function createSnapshotService(
 
   /** An undo has the workspace for itself, and needs its lock: whoever holds that must not wait here. */
   async function afterUndo<T>(projectName: string, take: () => Promise<T>): Promise<T> {
-    const deadline = Date.now() + UNDO_LIMIT_MS
+    const deadline = performance.now() + UNDO_LIMIT_MS
     for (;;) {
-      while (needs.deliveries.isHeldByUndo(projectName) && Date.now() < deadline) await wait(LOOK_AGAIN_MS)
+      while (needs.deliveries.isHeldByUndo(projectName) && performance.now() < deadline)
+        await wait(LOOK_AGAIN_MS)
       try {
         return await take()
       } catch (error) {
         // It has begun while this waited for the lock.
-        if (codeOf(error) !== 'DELIVERY_SOURCE_UNSTABLE' || Date.now() >= deadline) throw error
+        if (codeOf(error) !== 'DELIVERY_SOURCE_UNSTABLE' || performance.now() >= deadline) throw error
       }
     }
   }
@@ -297,7 +312,7 @@ export function createSnapshotService(
 
     async warmSnapshotRepo(projectName) {
       const { fullPath } = await getProjectByName(projectName)
-      return withSnapshotLock(fullPath, async () =>
+      return alone(fullPath, async () =>
         warmWorkspaceSnapshotRepo(await ensureSnapshotRepo(fullPath, optionsOf(projectName))),
       )
     },
@@ -335,7 +350,7 @@ export function createSnapshotService(
       const project = await getProjectByName(projectName)
       const { fullPath } = project
       return measured('rotate', () =>
-        withSnapshotLock(fullPath, () => {
+        alone(fullPath, () => {
           const captureContext: { delivery: unknown } = { delivery: null }
           return rotateSnapshotRepoIfNeeded(env, ensureSnapshotRepo, maintenance, fullPath, {
             async beforeRotate({ workspacePath }) {
@@ -393,10 +408,11 @@ export function createSnapshotService(
       })
     },
 
-    async forgetProtectionPoints(projectName, fullPath) {
+    async forgetProtectionPoints(projectName, fullPath, removeFolder) {
       const stateDir = env.paths.getProjectStateDir(projectName)
       const repoDir = getSnapshotRepoDir(stateDir)
       await withSnapshotLock(resolve(fullPath), async () => {
+        await removeFolder()
         await maintenance.stop(repoDir)
         if (await pathExists(repoDir)) {
           const { large, memory } = await ensureSnapshotRepo(fullPath, optionsOf(projectName))

@@ -46,5 +46,6 @@ export function lookOf({ ino, mode, size, mtimeNs, ctimeNs }: BigIntStats): stri
 /** How long it can still change without looking different; nothing, or less, when it no longer can. */
 export function restlessMs({ ctimeNs }: BigIntStats, now = Date.now()): number {
   const stepMs = ctimeNs % SECOND_NS === 0n ? TIME_STEPS_MS.wholeSeconds : TIME_STEPS_MS.finer
-  return Number(ctimeNs / 1_000_000n) + stepMs - now
+  // A file from the future tells of a clock that was set back: nobody waits until it has caught up.
+  return Math.min(Number(ctimeNs / 1_000_000n) + stepMs - now, stepMs)
 }

@@ -26,11 +26,13 @@ export async function takeInTime(
   take: Take,
   { items, limitMs, origin }: TimeToTake & { origin?: string | null | undefined },
 ): Promise<SnapshotInTime> {
-  const deadline = limitMs === undefined ? undefined : Date.now() + limitMs
+  const deadline = limitMs === undefined ? undefined : performance.now() + limitMs
   const signal = limitMs === undefined ? undefined : AbortSignal.timeout(limitMs)
   const timeout = { code: 'SNAPSHOT_TIMEOUT', message: `${origin ?? 'manual'} snapshot timeout` }
   const inTime = <T>(work: Promise<T>, reserveMs = 0) =>
-    deadline === undefined ? work : withTimeout(work, Math.max(deadline - reserveMs - Date.now(), 0), timeout)
+    deadline === undefined
+      ? work
+      : withTimeout(work, Math.max(deadline - reserveMs - performance.now(), 0), timeout)
 
   const first = await inTime(take({ patienceMs: PATIENCE_MS, signal }))
   const awaited = first.unread.filter(({ path }) => !items || items.some((item) => isIn(item, path)))

@@ -136,15 +136,15 @@ export function createFollowChanges(
       const summary = { missing: 0 }
       try {
         if (!database.hasRegisteredFiles()) return summary
-        for (const { path, isDirectory } of items) {
-          const gone = normalizeFilePath(path)
-          if (!gone) continue
-          summary.missing += database.write(
-            () =>
-              filesAt(workspaceId, gone, isDirectory).filter((file) => writes.markFileMissing(file).changed)
-                .length,
-          )
-        }
+        // All at once: thousands of files may be deleted together, and each write waits for the disk.
+        database.write(() => {
+          for (const { path, isDirectory } of items) {
+            const gone = normalizeFilePath(path)
+            if (!gone) continue
+            const files = filesAt(workspaceId, gone, isDirectory)
+            summary.missing += files.filter((file) => writes.markFileMissing(file).changed).length
+          }
+        })
       } catch (error) {
         skipped('follow deleted items', workspaceId, error)
       }

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createLog } from '../../../base/log.ts'
 import { createFileTreeScans, type FileTreeScans } from './fileTreeScans.ts'
 
@@ -51,6 +51,17 @@ test('a quiet workspace is walked once, and what another program adds is seen at
   expect(await read()).toEqual(['sub/a'])
   rmSync(join(folder, 'sub/a'))
   expect(await read()).toEqual([])
+})
+
+test('a clock that was set back hides no new file', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 })
+  try {
+    expect(await read()).toEqual([])
+  } finally {
+    vi.useRealTimers()
+  }
+  writeFileSync(join(folder, 'sub/a'), '')
+  expect(await read()).toEqual(['sub/a'])
 })
 
 test('no reader gets a tree from before the last change', async () => {

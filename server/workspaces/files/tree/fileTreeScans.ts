@@ -124,7 +124,11 @@ export function createFileTreeScans(env: Pick<Environment, 'variables' | 'log'>)
   }
 }
 
-const isExpired = (timestamp: number) => Date.now() - timestamp > CACHED_FOR_MS
+/** Also what comes from the future: the clock was set back, and no change would look newer. */
+function isExpired(timestamp: number): boolean {
+  const age = Date.now() - timestamp
+  return age < 0 || age > CACHED_FOR_MS
+}
 
 /**
  * Agents and other programs change files without telling us. A folder's own time moves on with every name

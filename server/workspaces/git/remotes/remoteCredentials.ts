@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Database } from '../../../base/databases.ts'
 import type { Environment } from '../../../base/environment.ts'
@@ -48,9 +49,8 @@ const COLUMNS = `id, project, remote_name AS remoteName, remote_url AS remoteUrl
   encrypted_credential AS secret, created_at AS createdAt, updated_at AS updatedAt`
 
 export function createRemoteCredentials(env: Environment): RemoteCredentials {
-  const prepare = prepareOnce(() =>
-    env.databases.open(join(env.paths.getSorvaneDir(), 'git-credentials.db'), createSchema),
-  )
+  const path = () => join(env.paths.getSorvaneDir(), 'git-credentials.db')
+  const prepare = prepareOnce(() => env.databases.open(path(), createSchema))
   let cipher: Promise<CredentialCipher> | undefined
   const getCipher = () => {
     cipher ??= createCredentialCipher(env)
@@ -105,6 +105,7 @@ export function createRemoteCredentials(env: Environment): RemoteCredentials {
     },
 
     forgetRemoteCredentials(project) {
+      if (!existsSync(path())) return
       if (project === undefined) prepare('DELETE FROM remote_credentials').run()
       else prepare('DELETE FROM remote_credentials WHERE project = ?').run(project)
     },

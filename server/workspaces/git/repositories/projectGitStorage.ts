@@ -1,16 +1,18 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { mkdir, readFile, rm, stat } from 'node:fs/promises'
+import { mkdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { sanitizeSystemPathSegment } from '../../../base/appPaths.ts'
 import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { messageOf } from '../../../base/errors.ts'
+import { AppError, messageOf } from '../../../base/errors.ts'
 import { runGit } from '../../../base/git/runGit.ts'
-import { pathExists } from '../../../base/pathExists.ts'
+import { entryAt, pathExists } from '../../../base/pathExists.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
+import { withStaging } from '../../../base/replaceFolder.ts'
 import type { RemoteLogin } from '../remotes/askpass.ts'
 import type { CloneRepository } from './cloneRepository.ts'
 import { findWorkspaceGitRepos } from './findWorkspaceGitRepos.ts'
+import { move } from './replaceEmptyRepository.ts'
 import { hidePrivateState } from './workTree.ts'
 
 /** A folder that is a repository, or shall become one. */
@@ -29,13 +31,13 @@ export interface RepositoryPlace {
 export interface ProjectGitStorage {
   /** Answers what git printed. A repository that the folder has already is taken over with its history. */
   initProjectGitRepository(place: RepositoryPlace): Promise<string>
-  /** Creates the folder, and leaves nothing behind when the clone fails. */
+  /** Fails for a folder that exists. It appears when all of it is there, so that a kill leaves no part of one. */
   cloneProjectGitRepository(
     place: RepositoryPlace & { url: string; branch: string | null; login: RemoteLogin | null },
   ): Promise<string>
   removeProjectGitState(repoRoot: string): Promise<void>
-  /** The answer removes the git directories that the workspace has here now, once its folder is gone. */
-  prepareRemoval(workspacePath: string): Promise<() => Promise<void>>
+  /** Lays the git directories of a workspace into its folder, which lies elsewhere already: they go with it. */
+  takeOutRepositories(workspacePath: string, movedTo: string): Promise<void>
   /** Finds the git directory again after the workspace or the whole data folder has moved. */
   followMovedRepository(place: RepositoryPlace): Promise<void>
 }
@@ -64,10 +66,11 @@ export function createProjectGitStorage(
     await writeFileAtomic(path, hidePrivateState(await readFile(path, 'utf8').catch(() => '')))
   }
 
-  async function pinProjectGitWorkTree(repoRoot: string, gitDir: string): Promise<void> {
+  /** The folder may still lie elsewhere. */
+  async function pinProjectGitWorkTree(repoRoot: string, gitDir: string, folder = repoRoot): Promise<void> {
     const way = relative(repoRoot, gitDir).split(sep).join('/')
-    await writeFileAtomic(join(repoRoot, '.git'), `gitdir: ${way}\n`)
-    await git(repoRoot, `--git-dir=${gitDir}`, 'config', 'core.worktree', repoRoot)
+    await writeFileAtomic(join(folder, '.git'), `gitdir: ${way}\n`)
+    await git(folder, `--git-dir=${gitDir}`, 'config', 'core.worktree', repoRoot)
   }
 
   /** The folder to which a git directory is pinned; empty for none. */
@@ -123,21 +126,28 @@ export function createProjectGitStorage(
     },
 
     async cloneProjectGitRepository({ url, branch, login, ...place }) {
-      const folder = place.repoRoot
-      // Fails for a folder that exists: what a failure removes is surely the clone's own.
-      await mkdir(folder)
-      const made = [folder]
-      try {
-        const gitDir = await newGitDir(place)
-        made.push(gitDir)
-        const output = await cloneRepository({ url, branch, folder, gitDir, login })
-        await keepPrivateStateOut(gitDir)
-        await pinProjectGitWorkTree(folder, gitDir)
-        return output
-      } catch (error) {
-        for (const path of made) await rm(path, { recursive: true, force: true })
-        throw error
+      const { repoRoot } = place
+      const assertFree = async () => {
+        if (await entryAt(repoRoot)) throw new AppError('EEXIST', `${repoRoot} exists already`)
       }
+      await assertFree()
+      return withStaging(join(dirname(repoRoot), 'clone'), async (staging) => {
+        const folder = join(staging, 'files')
+        const cloned = join(staging, 'git')
+        const output = await cloneRepository({ url, branch, folder, gitDir: cloned, login })
+        await keepPrivateStateOut(cloned)
+        await assertFree()
+        const gitDir = await newGitDir(place)
+        try {
+          await move(cloned, gitDir)
+          await pinProjectGitWorkTree(repoRoot, gitDir, folder)
+          await rename(folder, repoRoot)
+        } catch (error) {
+          await rm(gitDir, { recursive: true, force: true })
+          throw error
+        }
+        return output
+      })
     },
 
     async removeProjectGitState(repoRoot) {
@@ -145,15 +155,16 @@ export function createProjectGitStorage(
       if (gitDir && isOurs(gitDir)) await rm(gitDir, { recursive: true, force: true })
     },
 
-    async prepareRemoval(workspacePath) {
-      const gitDirs: string[] = []
-      for (const folder of await findWorkspaceGitRepos(workspacePath)) {
+    async takeOutRepositories(workspacePath, movedTo) {
+      for (const folder of await findWorkspaceGitRepos(movedTo)) {
         const gitDir = await readGitDir(folder)
+        if (!gitDir || !isOurs(gitDir)) continue
         // A copy of another folder leads to the repository of that one.
-        if (gitDir && isOurs(gitDir) && (await readOwner(folder, gitDir)) === folder) gitDirs.push(gitDir)
-      }
-      return async () => {
-        for (const gitDir of gitDirs) await rm(gitDir, { recursive: true, force: true })
+        const isOwn = (await readOwner(folder, gitDir)) === join(workspacePath, relative(movedTo, folder))
+        if (!isOwn) continue
+        const place = join(movedTo, `.git-${randomBytes(6).toString('hex')}`)
+        // From another disk it can't come along.
+        await rename(gitDir, place).catch(() => rm(gitDir, { recursive: true, force: true }))
       }
     },
   }

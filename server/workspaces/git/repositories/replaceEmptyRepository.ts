@@ -35,7 +35,7 @@ export async function replaceEmptyRepository(
 }
 
 /** Some workspaces lie on a disk of their own. */
-async function move(from: string, to: string): Promise<void> {
+export async function move(from: string, to: string): Promise<void> {
   await rename(from, to).catch(async (error) => {
     if (codeOf(error) !== 'EXDEV') throw error
     await cp(from, to, { recursive: true, verbatimSymlinks: true })

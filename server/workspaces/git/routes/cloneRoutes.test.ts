@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { replaceEmptyRepository } from '../repositories/replaceEmptyRepository.ts'
 import { createTestGit, type TestGit } from '../testGit.ts'
 import { startTestRemote, type TestRemote } from '../testRemote.ts'
@@ -41,7 +41,11 @@ test('a clone becomes a workspace of its own', async () => {
   it.run('.', 'config', '--global', 'credential.helper', 'store')
   const clone = (projectName: string, url = remote.url) => it.post('clone-new-project', { url, projectName })
   const folder = join(it.env.root, 'app')
-  expect(await clone('app')).toMatchObject({ status: 200, projectPath: folder, projectName: 'app' })
+  const cloning = clone('app')
+  await vi.waitFor(() => expect(remote.logins).not.toEqual([]), { interval: 1 })
+  // A kill would leave half a workspace, whose name nobody could use again.
+  expect(existsSync(folder)).toBe(false)
+  expect(await cloning).toMatchObject({ status: 200, projectPath: folder, projectName: 'app' })
   expect(readdirSync(folder).sort()).toEqual(['.git', 'README.md', 'src'])
   expect(readFileSync(join(folder, '.git'), 'utf8')).toBe('gitdir: ../.system/projects/app/git\n')
 

@@ -1,10 +1,10 @@
-import { randomBytes } from 'node:crypto'
-import { mkdir, rm, stat } from 'node:fs/promises'
+import { mkdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import { assertSafeRef } from '../../../base/git/safeRef.ts'
+import { withStaging } from '../../../base/replaceFolder.ts'
 import { hasGitRepository } from '../../../base/workspaceType/gitRemotes.ts'
 import type { Catalogue } from '../../catalogue/index.ts'
 import { encodeProjectKey, isProjectScanCandidate } from '../../catalogue/projectKey.ts'
@@ -123,11 +123,9 @@ export function createCloneRoutes(env: Environment, needs: CloneNeeds, parts: Pa
       const credential = credentialOf(request)
       const login = resolveRemoteAuth(env.variables, address, credential)
 
-      // Beside the workspace, so that mostly a move is enough to bring the files there.
-      const stateDir = env.paths.getProjectStateDir(project)
-      const folder = join(stateDir, `clone-${randomBytes(6).toString('hex')}`)
-      await mkdir(stateDir, { recursive: true })
-      try {
+      // Near the workspace, so that mostly a move is enough to bring the files there.
+      return withStaging(join(env.paths.getAppHomeDir(), 'clone'), async (staging) => {
+        const folder = join(staging, 'files')
         const output = await cloneRepository({ url: address, branch: chosen, folder, login }).catch(
           (error) => {
             throw describeFailure(error, CLONE_FAILURES, 'Clone failed')
@@ -142,9 +140,7 @@ export function createCloneRoutes(env: Environment, needs: CloneNeeds, parts: Pa
         await ensureGitUserConfig(git)
         await saveCredential(project, address, credential)
         return { success: true, output, message: 'Repository cloned into the workspace successfully' }
-      } finally {
-        await rm(folder, { recursive: true, force: true })
-      }
+      })
     })
   }
 }

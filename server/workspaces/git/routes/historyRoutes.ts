@@ -9,6 +9,8 @@ import { fieldsOf, filesOf, GIT_PATH, telling200, textsOf } from './gitRequest.t
 
 const DEFAULT_COMMITS = 10
 const MAX_COMMITS = 500
+/** A command line takes no more on every system. */
+const FILES_AT_ONCE = 200
 
 /** One commit begins with the first sign, and its fields are parted by the second: names may hold any other. */
 const COMMIT_SIGN = '\x1e'
@@ -53,16 +55,20 @@ export function createHistoryRoutes(
       const files = filesOf(request, required)
       const { git } = await getRepoContext(project, fieldsOf(request).repoPath)
       const against = (await hasCommits(git)) ? 'HEAD' : '--cached'
-      let diffs = ''
-      for (const file of files) {
+      /** Git is started as seldom as possible: only around a file that it refuses the others are asked for in parts. */
+      async function diffOf(part: readonly string[]): Promise<string> {
         try {
-          const diff = await git(['diff', against, '--', file])
-          if (diff !== '') diffs += `\n--- ${file} ---\n${diff}`
+          if (part.length <= FILES_AT_ONCE) return await git(['diff', against, '--', ...part])
         } catch (error) {
-          log.warn('A commit message was proposed without', file, messageOf(error))
+          if (part.length === 1) {
+            log.warn('A commit message was proposed without', part[0], messageOf(error))
+            return ''
+          }
         }
+        const half = Math.ceil(part.length / 2)
+        return (await diffOf(part.slice(0, half))) + (await diffOf(part.slice(half)))
       }
-      return { message: generateSimpleCommitMessage(files, diffs) }
+      return { message: generateSimpleCommitMessage(files, await diffOf(files)) }
     })
   }
 }
