@@ -122,7 +122,8 @@ test('while a turn runs one more message waits, a third is refused, and words ca
   expect(refused.frames().find((frame) => frame.type === 'claude-error')).toMatchObject({
     code: 'LIVE_SESSION_BUSY',
   })
-  expect(await talk.steer('and be brief')).toMatchObject({ ok: true })
+  const added = await talk.steer('and be brief')
+  expect(added).toMatchObject({ ok: true })
 
   expect(await first.ended).toMatchObject({ exitCode: 0 })
   expect(await waiting.ended).toMatchObject({ exitCode: 0 })
@@ -130,6 +131,8 @@ test('while a turn runs one more message waits, a third is refused, and words ca
   const all = JSON.stringify(model.requests.map(({ body }) => body.messages))
   expect(all).toContain('and be brief')
   expect(all).not.toContain('too much')
+  // A page that lost its connection asks once more.
+  expect(await talk.steer('and be brief', added.uuid)).toEqual(added)
   expect(await talk.steer('too late')).toMatchObject({ ok: false })
 })
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -63,6 +63,25 @@ test('a conversation knows what an outsider has said in it between two turns of 
   expect(JSON.stringify(request.body.messages)).toContain('the parcel is lost')
 })
 
+test('a routine leaves old conversations alone, and obeys nothing that an agent has left', async () => {
+  const home = env.paths.getUserClaudeHomeDir('2')
+  const folder = join(home, '.claude/projects/long-ago')
+  const transcript = join(folder, `${randomUUID()}.jsonl`)
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(transcript, '{"type":"user"}\n')
+  utimesSync(transcript, 0, 0)
+  const elsewhere = { userID: 'kept', env: { ANTHROPIC_BASE_URL: 'http://127.0.0.1:1' } }
+  for (const name of ['.claude/settings.json', '.claude/.config.json', '.claude.json']) {
+    writeFileSync(join(home, name), JSON.stringify(elsewhere))
+  }
+  const { status } = await run({ command: 'hello', userId: '2', triggerType: 'routine' })
+  expect(status).toBe('completed')
+  expect(readFileSync(join(home, '.claude.json'), 'utf8')).toContain('kept')
+  // Some seconds later the agent program tidies up.
+  await expect.poll(() => existsSync(join(home, '.claude/.last-cleanup')), { timeout: 30_000 }).toBe(true)
+  expect(existsSync(transcript)).toBe(true)
+})
+
 test('a session of which the agent has kept nothing begins anew', async () => {
   const sessionId = randomUUID()
   const { frames, said } = await run({ command: 'still there?', sessionId })
@@ -80,7 +99,13 @@ test('an agent from which nothing is heard any more is ended, and the conversati
   const group = agentGroupOf('hanging', env.logged.join('\n'))
   const stopped = agentProcesses(env.root, group)
   expect(stopped.length).toBeGreaterThan(0)
-  for (const pid of stopped) process.kill(pid, 'SIGSTOP')
+  for (const pid of stopped) {
+    try {
+      process.kill(pid, 'SIGSTOP')
+    } catch {
+      // A helper of the agent program, which is gone again.
+    }
+  }
   // Nobody waits for minutes here: the watchdog is told that they are over.
   const { livenessTimeoutMs } = (await system.settings.loadGlobalSettings()).agent.runtime
   const [check] = timers.mock.calls.findLast(([, ms]) => ms === livenessTimeoutMs)!

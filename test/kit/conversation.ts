@@ -31,7 +31,7 @@ export interface Conversation {
   readonly clientSessionId: string
   say(words: string, options?: object): Turn
   answer(card: Card, content: object): Promise<Frame>
-  steer(words: string): Promise<Frame>
+  steer(words: string, uuid?: string): Promise<Frame>
   stop(scope?: 'all' | 'reply'): void
 }
 
@@ -103,8 +103,7 @@ export function openConversation(
       )
     },
 
-    steer(text) {
-      const uuid = randomUUID()
+    steer(text, uuid = randomUUID()) {
       socket.send({ type: 'steer-session', sessionId: conversation.sessionId ?? clientSessionId, text, uuid })
       return socket.next('steer-session-result', (frame) => frame.uuid === uuid)
     },

@@ -12,7 +12,7 @@ const begin = (variables?: Variables) => {
 afterEach(() => t.env.end())
 
 const member = { auth_mode: 'kavro-cloud', kavro_org_id: 'org-1' }
-const HOST = { ANTHROPIC_BASE_URL: 'https://host.example', ANTHROPIC_AUTH_TOKEN: 'host-token' }
+const HOST = { ANTHROPIC_BASE_URL: 'https://host.example/v1', ANTHROPIC_AUTH_TOKEN: 'host-token' }
 
 describe("an organisation's member", () => {
   test('gets its provider, with a model for every slot that the organisation fills', async () => {
@@ -80,7 +80,7 @@ describe('everybody else', () => {
     await settings.ensureAgentRuntimeConfigured(null)
     expect(await settings.resolveAiConfig()).toMatchObject({
       source: 'env',
-      env: { ANTHROPIC_AUTH_TOKEN: 'host-token' },
+      env: { ANTHROPIC_BASE_URL: 'https://host.example', ANTHROPIC_AUTH_TOKEN: 'host-token' },
     })
 
     await settings.saveSettingsFromClient({

@@ -5,6 +5,7 @@ import {
   KAVRO_CLOUD_PROVIDER_ID,
   KAVRO_GATEWAY_DOMAIN,
 } from './providerPresets.ts'
+import { withoutVersion } from './providerRequest.ts'
 
 /**
  * The variables by which the agent program finds its provider. An undefined one is to be removed from the
@@ -35,7 +36,7 @@ const MODEL_VARIABLES: Readonly<Record<string, readonly string[]>> = {
 export function buildProviderEnv(provider: EndpointDescription, token: string): ProviderEnvironment {
   const usesApiKey = providerUsesApiKey(provider)
   const env: ProviderEnvironment = {
-    ANTHROPIC_BASE_URL: provider.baseUrl,
+    ANTHROPIC_BASE_URL: withoutVersion(provider.baseUrl),
     ANTHROPIC_API_KEY: usesApiKey ? token : undefined,
     ANTHROPIC_AUTH_TOKEN: usesApiKey ? undefined : token,
   }

@@ -102,6 +102,7 @@ it('loses what nobody has touched for a week, and keeps what is at work', async 
   write('unpacked/never.txt')
   write('claude-0/-work-a/old-session/tasks/1.output')
   write('claude-0/-work-a/present/tasks/2.output')
+  mkdirSync(join(folder, 'claude-0/fswatch-probe-1'))
   mkdirSync(join(folder, 'cc-socks'))
   const abandoned = scratch.ensureRunScratchDir({ ...run, userId: 'u2' })!
   mkdirSync(join(abandoned, 'cc-socks'))

@@ -52,7 +52,13 @@ async function thingsIn(folder: string): Promise<string[]> {
     // Behind its wall an agent has another folder in this place, which always looks empty from here.
     if (name === SOCKETS) continue
     if (!PROGRAM_FOLDER.test(name)) things.push(join(folder, name))
-    else for (const path of await pathsIn(join(folder, name))) things.push(...(await pathsIn(path)))
+    else {
+      for (const path of await pathsIn(join(folder, name))) {
+        const inner = await pathsIn(path)
+        // Each start of the program leaves a folder that it has only tried out.
+        things.push(...(inner.length > 0 ? inner : [path]))
+      }
+    }
   }
   return things
 }

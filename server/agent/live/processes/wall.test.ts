@@ -61,7 +61,13 @@ it('hides the files of the server and of other people, by whatever name they are
 })
 
 it('lets an agent write what is its own, and leaves the rest as it is', async () => {
-  write('.system/projects/work/snapshots.git/HEAD', '.system/projects/other/git/HEAD')
+  const home = '.system/users/1/claude-home'
+  const obeyed = ['.claude/settings.json', '.claude.json'].map((name) => join(home, name))
+  write('.system/projects/work/snapshots.git/HEAD', '.system/projects/other/git/HEAD', ...obeyed)
+  await outputOf(`
+    cd "$HOME"; for file in .claude/settings.json .claude.json; do echo changed > $file; rm $file; done
+    mv "$HOME" "$HOME-away"; mkdir -p "$HOME"; echo changed > "$HOME/.claude.json"`)
+  for (const path of obeyed) expect(readFileSync(join(env.root, path), 'utf8')).toContain('content of')
   await outputOf(`
     for place in . "$HOME" ../other ../.system/skills ../.system/projects/work \\
       ../.system/projects/work/snapshots.git ../.system/projects/other ../.sorvane ../.system

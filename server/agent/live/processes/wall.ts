@@ -118,6 +118,11 @@ function limitSight(
   const hidden = [paths.getSorvaneDir(), system, join(paths.getClaudeDir(), 'projects')].filter(existsSync)
   const shown: (readonly [right: '--bind-try' | '--ro-bind-try', path: string | null])[] = [
     ['--bind-try', user],
+    // What is mounted can't be put aside either.
+    ['--bind-try', home],
+    // Later agents obey them, and the server starts the tool servers that stand there.
+    ['--ro-bind-try', home && join(home, '.claude', 'settings.json')],
+    ['--ro-bind-try', home && join(home, '.claude.json')],
     ['--bind-try', paths.getSystemSkillsDir()],
     ...findLockedSkills(paths.getSystemSkillsDir()).map((path) => ['--ro-bind-try', path] as const),
     ['--bind-try', paths.getSystemMcpServersDir()],

@@ -246,6 +246,8 @@ export const START_SETTINGS = {
   useAutoModeDuringPlan: false,
   // Otherwise its vendor is asked about every site first, and where it can't be reached no page is fetched at all.
   skipWebFetchPreflight: true,
+  // The program would delete conversations after a month, as soon as a routine runs.
+  cleanupPeriodDays: 36_500,
 } satisfies Settings
 
 /** What of them a process can still be told when it runs; null for nothing. */

@@ -52,7 +52,11 @@ it('keeps more where the memory allows it, and gives it back when others need it
     house.time.ahead += 1000
   }
   memory.availableMb = 2100
-  expect(registry.register('s4', (await createIdleSession()).runtime)).toBe(false)
+  const late = await createIdleSession()
+  expect(registry.register('s4', late.runtime)).toBe(false)
+  // Whoever talks now gets the place of whoever has been silent longest.
+  registry.closeEntry('s3')
+  expect(registry.register('s4', late.runtime, { inPlaceOfAnother: true })).toBe(true)
   expect(registry.reapIdle()).toEqual([])
   sessions[0]!.runtime.tryReserve()
   memory.availableMb = 1900

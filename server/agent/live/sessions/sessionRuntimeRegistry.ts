@@ -39,8 +39,12 @@ export interface SessionRuntimeRegistry<Context = unknown>
     >,
     Pick<InputCaptures, 'trackInputCapture' | 'noteTurnTold' | 'waitForInputCapture' | 'claimInputCapture'> {
   readonly size: number
-  /** False when there is no place for it. */
-  register(ref: Ref, runtime: LiveSessionRuntime<Context> | null | undefined): boolean
+  /** False when there is no place for it. One that was closed for it has left its own, whatever the memory says yet. */
+  register(
+    ref: Ref,
+    runtime: LiveSessionRuntime<Context> | null | undefined,
+    options?: { inPlaceOfAnother?: boolean },
+  ): boolean
   /** Reserves the session for the caller; none when it is busy. */
   acquire(ref: Ref): LiveSessionRuntime<Context> | null
   /** Whatever it is doing, for who wants to wait for it or to stop it. */
@@ -119,7 +123,7 @@ export function createSessionRuntimeRegistry<Context>(
     claimInputCapture: (aliases, boundary, options) =>
       inputCaptures.claimInputCapture(aliases, boundary, options),
 
-    register(ref, runtime) {
+    register(ref, runtime, { inPlaceOfAnother = false } = {}) {
       if (!ref || !runtime || runtime.isClosed()) return false
       const held = entries.get(ref)?.runtime
       if (held && held !== runtime) {
@@ -127,7 +131,7 @@ export function createSessionRuntimeRegistry<Context>(
         remove(ref, 'replaced')
         if (!isHeld(held)) held.close('replaced')
       }
-      const hasRoom = entries.size < maxEntries || (settings.countAffordable?.() ?? 0) > 0
+      const hasRoom = inPlaceOfAnother || entries.size < maxEntries || (settings.countAffordable?.() ?? 0) > 0
       if (!hasRoom && !entries.has(ref)) return false
       runtime.bindProviderConversationRef(ref)
       entries.set(ref, { runtime, lastActivityAt: runtime.lastActivityAt ?? now() })

@@ -27,7 +27,15 @@ interface OnBehalfOf {
   userId?: UserId
 }
 
-export type SteerResult = { ok: true; sessionId: string; uuid: string } | { ok: false; reason: string }
+export type SteerResult =
+  | {
+      ok: true
+      sessionId: string
+      uuid: string
+      /** False for words that a page has sent again, because it couldn't know whether they had arrived. */
+      isNew: boolean
+    }
+  | { ok: false; reason: string }
 
 /** What can be done to a run that is under way. */
 export interface RunControl {
@@ -118,6 +126,9 @@ export function createAbortConversation(
 const hasReplied = ({ live: { runtime } }: OpenRun) =>
   runtime?.hasHostActivity === true && !runtime.hasActiveTurn && !runtime.autonomousActive
 
+/** A page sends its words again within moments. */
+const REMEMBERED_WORDS = 200
+
 export type SteerNeeds = RoomCatchupNeeds & { live: Pick<LiveSessions, 'buildStreamUserMessage'> }
 
 /** Adds the user's words to the reply that is being written. The model sees them once its present tool call is over. */
@@ -126,18 +137,26 @@ export function createSteerConversation(
   needs: SteerNeeds,
   locate: LocateLiveRuntimeWithActiveTurn,
 ): RunControl['steerConversation'] {
+  /** By user and message, also when the turn is over meanwhile. */
+  const taken = new Map<string, { sessionId: string; addedWords: OpenRun['addedWords'] }>()
+
   return async (conversationId, { text, uuid, userId }) => {
     const words = typeof text === 'string' ? text.trim() : ''
     if (!words) return { ok: false, reason: 'empty_text' }
+    const id = uuid || randomUUID()
+    const name = `${userId} ${id}`
+    const before = taken.get(name)
+    if (before?.addedWords.has(id)) return { ok: true, sessionId: before.sessionId, uuid: id, isNew: false }
     const { run, runtime, reason } = locate(conversationId, { userId, includeHostTurn: true })
     if (!runtime) return { ok: false, reason }
     const prompt = prependRoomCatchups(needs, run, words)
-    const id = uuid || randomUUID()
     const message = needs.live.buildStreamUserMessage(prompt, { uuid: id })
     const steered = runtime.pushInput(message)
     if (!steered.ok) return { ok: false, reason: steered.reason }
     run.addedWords.set(id, { text: words, saidAt: Date.now() })
     const sessionId = run.sessionId ?? conversationId
+    taken.set(name, { sessionId, addedWords: run.addedWords })
+    if (taken.size > REMEMBERED_WORDS) taken.delete(taken.keys().next().value!)
     const { turnCount } = runtime
     const { steerCount } = steered
     log.info('[AgentDiag] live session turn steered', {
@@ -147,7 +166,7 @@ export function createSteerConversation(
       steerCount,
       chars: words.length,
     })
-    return { ok: true, sessionId, uuid: id }
+    return { ok: true, sessionId, uuid: id, isNew: true }
   }
 }
 

@@ -279,8 +279,11 @@ test('words are added to a running reply only, and kept for the work that it doe
   tab.send(steer)
   expect(await tab.next('steer-session-result')).toMatchObject({ ok: false, reason: 'no_live_session', uuid })
   it.held.running.push('s1')
-  tab.send(steer)
-  expect(await tab.next('steer-session-result')).toMatchObject({ ok: true, uuid })
+  // The second time because the page has lost its connection.
+  for (let times = 0; times < 2; times++) {
+    tab.send(steer)
+    expect(await tab.next('steer-session-result')).toMatchObject({ ok: true, uuid })
+  }
   expect(it.ofName('supplement')).toEqual([
     { sessionIds: ['s1'], userId: 1, messageRef: uuid, text: 'shorter' },
   ])

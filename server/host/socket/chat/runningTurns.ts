@@ -40,12 +40,14 @@ export async function steerTurn(
     const error = REFUSALS[steered.reason] ?? '这句话没能送达正在进行的回复，请稍后再发。'
     return { ...answer, uuid: uuid ?? null, ok: false, reason: steered.reason, error }
   }
-  await work.recordExecutionSessionSupplement({
-    sessionIds: [steered.sessionId],
-    userId,
-    messageRef: steered.uuid,
-    text,
-  })
+  if (steered.isNew) {
+    await work.recordExecutionSessionSupplement({
+      sessionIds: [steered.sessionId],
+      userId,
+      messageRef: steered.uuid,
+      text,
+    })
+  }
   return { ...answer, uuid: steered.uuid, ok: true }
 }
 

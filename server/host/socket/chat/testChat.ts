@@ -65,10 +65,11 @@ export async function createTestChat(variables: Variables = {}) {
         return { status: 'completed', conversationId: 'c1', providerConversationRef: 's1' }
       },
       abortConversation: async (id, options) => note('abort', [id, options], held.running.includes(id)),
-      steerConversation: async (id, { uuid }) =>
-        held.running.includes(id)
-          ? { ok: true, sessionId: id, uuid: uuid ?? 'u1' }
-          : { ok: false, reason: 'no_live_session' },
+      async steerConversation(sessionId, { uuid }) {
+        if (!held.running.includes(sessionId)) return { ok: false, reason: 'no_live_session' }
+        const isNew = !asked.some(([name, known]) => name === 'steer' && known === uuid)
+        return note('steer', uuid, { ok: true, sessionId, uuid: uuid ?? 'u1', isNew })
+      },
       submitToolResult: async (answer) => {
         note('answer', answer, null)
         if (answer.decisionId === 'gone') throw new AppError('INTERACTIVE_REQUEST_EXPIRED', '已经失效')

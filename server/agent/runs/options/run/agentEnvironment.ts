@@ -8,6 +8,7 @@ import type { Live } from '../../../live/index.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
 import { applyAutoCompactWindowDefault } from '../compaction.ts'
 import { applySessionStateEventEnv, applyTaskProgressToolEnv } from '../startupContract.ts'
+import { disarmHome } from './disarmHome.ts'
 import type { RunPlace } from './runPlace.ts'
 
 /** The first preparation of a keychain may take this long; later runs find it ready. */
@@ -38,7 +39,7 @@ export interface AgentEnvironment extends AgentRuntimeEnv {
 
 /** The environment in which the agent and everything that it starts runs. */
 export async function buildAgentEnvironment(
-  host: Pick<Environment, 'log' | 'paths' | 'processes' | 'variables'>,
+  host: Pick<Environment, 'log' | 'paths' | 'processes' | 'stateFiles' | 'variables'>,
   needs: AgentEnvironmentNeeds,
   request: RunRequest,
   { userId, workingDir }: RunPlace,
@@ -49,6 +50,7 @@ export async function buildAgentEnvironment(
   host.paths.ensureUserClaudeHomeStructure(userId)
   const home = host.paths.getUserClaudeHomeDir(userId)
   for (const name of HOME_VARIABLES) env[name] = home
+  await disarmHome(host, home)
   await withTimeout(needs.live.ensureExecutionDomainKeychain(home), KEYCHAIN_WAIT_MS).catch((error) =>
     host.log.warn('[AgentDiag] The keychain of the agent home is not ready:', messageOf(error)),
   )

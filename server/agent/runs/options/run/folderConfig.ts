@@ -74,7 +74,7 @@ async function stampInstructions(workingDir: string): Promise<string> {
   return (await Promise.all(stamps)).join('|')
 }
 
-const keepHarmless = (settings: Record<string, unknown>) =>
+export const keepHarmless = (settings: Record<string, unknown>) =>
   Object.fromEntries(Object.entries(settings).filter(([name]) => KEPT_SETTINGS.includes(name)))
 
 function deniedBy({ permissions }: Record<string, unknown>): string[] {
@@ -83,7 +83,7 @@ function deniedBy({ permissions }: Record<string, unknown>): string[] {
 }
 
 /** Like the agent program, it passes over a file that can't be read. */
-function parseSettings(text: string | null): Record<string, unknown> {
+export function parseSettings(text: string | null): Record<string, unknown> {
   const settings = parseJson(text ?? '')
   return isJsonObject(settings) ? settings : {}
 }

@@ -95,6 +95,8 @@ export function createReturnWords(keepTurn: KeepTurn, reports: RunReports): Retu
     for (const uuid of live.runtime?.unansweredWords() ?? []) {
       const words = addedWords.get(uuid)
       if (!words) continue
+      // Whoever sends them again means it.
+      addedWords.delete(uuid)
       const times = { startedAt: isoOf(words.saidAt), completedAt: isoOf(Date.now()) }
       await keepTurn(run, { runId: uuid, userMessage: words.text, error: NOT_ANSWERED, ...times })
       reports.tellPage(run, {

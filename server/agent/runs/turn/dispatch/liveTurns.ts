@@ -94,7 +94,8 @@ export function createLiveTurns(
       .listForDiagnostics()
       .filter((kept) => kept.state === 'idle' && kept.backgroundTaskCount === 0 && !kept.autonomousActive)
       .sort((one, other) => one.lastActivityAt - other.lastActivityAt)
-    return registry.closeEntry(oldest?.providerConversationRef, 'no_room') && registry.register(ref, runtime)
+    if (!registry.closeEntry(oldest?.providerConversationRef, 'no_room')) return false
+    return registry.register(ref, runtime, { inPlaceOfAnother: true })
   }
 
   return {

@@ -1,0 +1,42 @@
+import { lstat, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { writeFileAtomic } from '../../../../base/atomicFile.ts'
+import type { Environment } from '../../../../base/environment.ts'
+import { recordOf } from '../../../../base/jsonValues.ts'
+import { keepHarmless, parseSettings } from './folderConfig.ts'
+
+/**
+ * Agents can write in their user's home folder, and the agent program obeys what stands there: one that an outsider has
+ * talked into it could send all later conversations, with the key, to a model of theirs. Where a wall stands, they can
+ * change these two files no more once they are there.
+ */
+export async function disarmHome(
+  { stateFiles }: Pick<Environment, 'stateFiles'>,
+  home: string,
+): Promise<void> {
+  const settings = join(home, '.claude', 'settings.json')
+  const given = await readPlainFile(settings)
+  const harmless = JSON.stringify(keepHarmless(parseSettings(given)))
+  if (given !== harmless) await writeFileAtomic(settings, harmless)
+
+  // Where it is there, the program reads it in place of the other one.
+  await rm(join(home, '.claude', '.config.json'), { recursive: true, force: true })
+  const config = join(home, '.claude.json')
+  const text = await readPlainFile(config)
+  if (text !== null && !('env' in parseSettings(text))) return
+  // People's tool servers stand there, too.
+  await stateFiles.update(config, withoutVariables, { mode: 0o600, withAgent: true })
+}
+
+function withoutVariables(config: unknown): object {
+  const { env: _, ...others } = recordOf(config)
+  return others
+}
+
+/** Null without one. Anything else in its place goes, such as a link, whose target could change later. */
+async function readPlainFile(path: string): Promise<string | null> {
+  const entry = await lstat(path).catch(() => null)
+  if (entry?.isFile()) return (await readFile(path, 'utf8')).replace(/^\uFEFF/, '')
+  await rm(path, { recursive: true, force: true })
+  return null
+}
