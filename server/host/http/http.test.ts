@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { Agent, get } from 'node:http'
 import { join } from 'node:path'
@@ -85,6 +86,18 @@ test('bodies arrive as JSON, as nothing and as a form; a broken one is refused',
   expect(await post('application/json', '{"a":')).toEqual({ error: expect.any(String) })
 })
 
+test('a full disk is named, and any other fault stays in the log', async () => {
+  const failing: FastifyPluginAsync = async (app) => {
+    app.get('/:code', async ({ params }) => {
+      throw Object.assign(new Error('write /home/anna/notes.txt'), params)
+    })
+  }
+  const { app } = await start({}, { open: [failing] })
+  const full = await app.inject('/ENOSPC')
+  expect([full.statusCode, full.json().error]).toEqual([507, expect.stringContaining('disk is full')])
+  expect((await app.inject('/EIO')).json()).toEqual({ error: 'Internal server error' })
+})
+
 test('answers are compressed, event streams never', async () => {
   const frames: FastifyPluginAsync = async (app) => {
     app.get('/frames', async (_request, reply) =>
@@ -156,6 +169,20 @@ test.each(['production', undefined])('no other website signs anybody in (%s)', a
   expect(await codeOf('box:3001', 'http://box:3001', '192.0.2.7')).toBeUndefined()
   const ofBuildTool = await codeOf('localhost:3001', 'http://localhost:5173')
   expect(ofBuildTool).toBe(mode === 'production' ? 'CORS_ORIGIN_DENIED' : undefined)
+})
+
+test.runIf(process.platform === 'linux')('nor by the address of this machine in its network', async () => {
+  const { http } = await start({ HOST: '127.0.0.2' }, { signIn: [answering('/api/auth/register')] })
+  const { port } = new URL(await http.listen())
+  const statusFor = async (name: string) => {
+    const headers = { host: `${name}:${port}` }
+    const place = { host: '127.0.0.2', localAddress: '127.0.0.2', port, path: '/api/auth/register' }
+    const [answer] = await once(get({ ...place, headers }), 'response')
+    answer.resume()
+    return answer.statusCode
+  }
+  expect(await statusFor('elsewhere.example')).toBe(403)
+  expect(await statusFor('127.0.0.2')).toBe(200)
 })
 
 test('the access log tells who asked for what, without what would let its reader in', async () => {

@@ -1,4 +1,5 @@
 import type { IncomingHttpHeaders } from 'node:http'
+import { isIP } from 'node:net'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { commaSeparated } from '../../base/commaSeparated.ts'
 import type { Environment } from '../../base/environment.ts'
@@ -99,11 +100,19 @@ export async function guardSignIn(app: FastifyInstance, env: Environment): Promi
   app.addHook('onRequest', (request, reply, done) => {
     const isOwnOrigin = isRequestOriginAllowed(request, allowedOrigins) || isOfBuildTool(request)
     const name = URL.parse(`http://${request.headers.host}`)?.hostname ?? ''
-    const isOwnName = !isOverLoopback(request.raw) || names.includes(name)
+    const isOwnName = names.includes(name) || !mayBeRenamed(request, name)
     if (isOwnOrigin && isOwnName) return done()
     logRefusal(env, request)
     reply.code(403).send(isOwnOrigin ? NAME_DENIED : ORIGIN_DENIED)
   })
+}
+
+/** Whether a browser on this machine may have been led here by a name that is somebody else's. */
+function mayBeRenamed({ raw }: FastifyRequest, name: string): boolean {
+  if (isOverLoopback(raw)) return true
+  const { remoteAddress, localAddress } = raw.socket
+  // This machine's address in its network: called by the address itself, no name is in play.
+  return remoteAddress === localAddress && isIP(name.replace(/^\[|\]$/g, '')) === 0
 }
 
 /** By which a person on this machine calls it. */

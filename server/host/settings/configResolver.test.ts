@@ -12,7 +12,7 @@ const begin = (variables?: Variables) => {
 afterEach(() => t.env.end())
 
 const member = { auth_mode: 'kavro-cloud', kavro_org_id: 'org-1' }
-const HOST = { ANTHROPIC_BASE_URL: 'https://host.example/v1', ANTHROPIC_AUTH_TOKEN: 'host-token' }
+const HOST = { ANTHROPIC_BASE_URL: 'https://host.example', ANTHROPIC_AUTH_TOKEN: 'host-token' }
 
 describe("an organisation's member", () => {
   test('gets its provider, with a model for every slot that the organisation fills', async () => {
@@ -76,12 +76,12 @@ describe('everybody else', () => {
       code: 'AI_SERVICE_NOT_CONFIGURED',
       clientMessage: expect.stringContaining('设置'),
     })
-    Object.assign(t.env.variables, HOST)
-    await settings.ensureAgentRuntimeConfigured(null)
-    expect(await settings.resolveAiConfig()).toMatchObject({
-      source: 'env',
-      env: { ANTHROPIC_BASE_URL: 'https://host.example', ANTHROPIC_AUTH_TOKEN: 'host-token' },
-    })
+    // Many name the address to which messages go in the end; the agent program adds that itself.
+    for (const ending of ['', '/v1/', '/v1/messages']) {
+      Object.assign(t.env.variables, HOST, { ANTHROPIC_BASE_URL: HOST.ANTHROPIC_BASE_URL + ending })
+      await settings.ensureAgentRuntimeConfigured(null)
+      expect(await settings.resolveAiConfig()).toMatchObject({ source: 'env', env: HOST })
+    }
 
     await settings.saveSettingsFromClient({
       agent: { providers: [{ id: DEEPSEEK_PROVIDER_ID, model: '' }], runtime: { defaultModel: 'general' } },

@@ -23,8 +23,8 @@ export function cleanBaseUrl(baseUrl: unknown): string {
   return typeof baseUrl === 'string' ? baseUrl.trim().replace(/\/+$/, '') : ''
 }
 
-/** The agent program adds the version itself: with two of them every message would fail. */
-export const withoutVersion = (baseUrl: string) => baseUrl.replace(/\/v1\/*$/, '')
+/** The agent program adds the version and the rest itself: with two of them every message would fail. */
+export const withoutVersion = (baseUrl: string) => baseUrl.replace(/\/v1(\/messages)?\/*$/, '')
 
 /** Whether a key that was entered for the one address may go to the other. */
 export const isSameAddress = (one: unknown, other: unknown) =>
