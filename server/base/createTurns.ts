@@ -7,3 +7,19 @@ export function createTurns(): <T>(work: () => Promise<T>) => Promise<T> {
     return turn
   }
 }
+
+/** The same for each key by itself. */
+export function createKeyedTurns(): <T>(key: string, work: () => Promise<T>) => Promise<T> {
+  const last = new Map<string, Promise<unknown>>()
+  return (key, work) => {
+    const before = last.get(key) ?? Promise.resolve()
+    const turn = before.then(work)
+    const settled = turn
+      .catch(() => {})
+      .then(() => {
+        if (last.get(key) === settled) last.delete(key)
+      })
+    last.set(key, settled)
+    return turn
+  }
+}

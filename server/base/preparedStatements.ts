@@ -17,3 +17,16 @@ export function prepareOnce(database: () => Database): Prepare {
     return statement as Statement<unknown[], Row>
   }
 }
+
+/** Writes one row, column by column as it names them; the others get their defaults. Answers whether it did. */
+export function insertRow<Row extends object>(
+  prepare: Prepare,
+  table: string,
+  row: Partial<Row>,
+  verb: 'INSERT' | 'INSERT OR IGNORE' | 'INSERT OR REPLACE' = 'INSERT',
+): boolean {
+  const columns = Object.keys(row)
+  const values = columns.map((column) => `@${column}`)
+  const sql = `${verb} INTO ${table} (${columns.join(', ')}) VALUES (${values.join(', ')})`
+  return prepare(sql).run(row).changes > 0
+}

@@ -2,6 +2,7 @@ import { copyFile, readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { holdingAgentLock } from './agentFileLock.ts'
 import { writeJsonFileAtomic } from './atomicFile.ts'
+import { createKeyedTurns } from './createTurns.ts'
 import { AppError, codeOf } from './errors.ts'
 import type { Log } from './log.ts'
 
@@ -30,22 +31,8 @@ export interface StateFiles {
 }
 
 export function createStateFiles(log: Log): StateFiles {
-  const turns = new Map<string, Promise<unknown>>()
-
-  function inTurn<T>(path: string, work: () => Promise<T>): Promise<T> {
-    const key = resolve(path)
-    const before = turns.get(key) ?? Promise.resolve()
-    const turn = before.then(work, work)
-    const settled = turn.then(
-      () => {},
-      () => {},
-    )
-    turns.set(key, settled)
-    void settled.then(() => {
-      if (turns.get(key) === settled) turns.delete(key)
-    })
-    return turn
-  }
+  const turns = createKeyedTurns()
+  const inTurn: StateFiles['inTurn'] = (path, work) => turns(resolve(path), work)
 
   async function replace<T>(
     path: string,

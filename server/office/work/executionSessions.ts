@@ -56,7 +56,11 @@ export interface ExecutionSessions {
 
 /** In these nobody waits for words, and the next attempt reads them. */
 const RECORDING: readonly WorkPhase[] = [
-  ...(['queued', 'resume_queued', 'running', 'finalizing', 'attempt_stopping'] as const),
+  'queued',
+  'resume_queued',
+  'running',
+  'finalizing',
+  'attempt_stopping',
 ]
 
 export function createExecutionSessions(
@@ -77,7 +81,7 @@ export function createExecutionSessions(
       try {
         work = findOwnWork({ sessionIds: [sessionId], userId })
         // Whoever the installation belongs to now has nothing to do with works of before.
-        if (work?.localEpoch !== needs.identity.currentEpoch()?.localEpoch) work = null
+        if (work && work.localEpoch !== needs.identity.currentEpoch()?.localEpoch) work = null
       } catch (error) {
         log.warn('[ContinuousWork] execution session route unavailable', messageOf(error))
         return { route: 'pass' }
@@ -134,8 +138,7 @@ export function createExecutionSessions(
       try {
         const work = findOwnWork(sessions)
         if (!work) return null
-        const { localEpoch, ownerUserId, workId } = work
-        return store.requestCancel({ localEpoch, ownerUserId }, workId, { source: 'execution_session' })
+        return store.requestCancel(work, work.workId, { source: 'execution_session' })
       } catch (error) {
         log.warn('[ContinuousWork] stop intent not recorded', messageOf(error))
         return null

@@ -40,8 +40,7 @@ import {
   type TakeoverServiceNeeds,
   takeoverClientView,
 } from './takeover/takeoverService.ts'
-import { findSubmissionTechnicalText } from './technicalText.ts'
-import { findForeignMaterialClaims, workInboxToolDenial } from './workInbox.ts'
+import { workInboxToolDenial } from './workInbox.ts'
 
 export type WorkNeeds = BackgroundWorkNeeds &
   CapabilityDirectoryNeeds &
@@ -72,8 +71,6 @@ const pureFunctions = {
   takeoverClientView,
   takeoverServiceContext,
   workInboxToolDenial,
-  findForeignMaterialClaims,
-  findSubmissionTechnicalText,
 }
 
 type PureFunctions = typeof pureFunctions
@@ -116,7 +113,7 @@ export function createWork(
   const background = createBackgroundWork(env, needs, {
     execution,
     recovery: createRecovery(env, needs, { ...parts, handoff }),
-    reporter: createWorkReporter(env, needs, { ...parts, resolveWorkNames: namesOf }),
+    reporter: createWorkReporter(env, needs, parts),
     takeovers,
     handoff,
     service,
@@ -130,7 +127,7 @@ export function createWork(
     continuousWorkService: { ...service, ...handoff },
     takeovers,
     buildRoomWorkFacts: createBuildRoomWorkFacts(env, needs, { service, takeovers }),
-    readRoomRequests: createReadRoomRequests(env, needs),
+    readRoomRequests: createReadRoomRequests(env.log, needs),
     isMivoRoom,
     routes: createWorkRoutes(env.log, needs, { service, handoff, takeovers, isMivoRoom }),
   }

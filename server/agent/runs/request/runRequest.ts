@@ -108,6 +108,12 @@ export interface RunPayload extends RunDetails {
 /** Every mode but "new" resumes something. */
 export type ResumeMode = 'new' | 'resume_by_id' | (string & {})
 
+/** Where a run goes on; without a session it begins one. */
+export const inSession = (sessionId: string | null): RunPayload =>
+  sessionId
+    ? { forceNewSession: false, resumeMode: 'resume_by_id', providerConversationRef: sessionId, sessionId }
+    : { forceNewSession: true, resumeMode: 'new' }
+
 /** A run as everything behind the engine's door reads it. */
 export interface RunRequest extends RunDetails, ApprovalOptions {
   userMessage: string

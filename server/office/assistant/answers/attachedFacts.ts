@@ -1,23 +1,13 @@
 import type { ParticipantExecutor } from '../../../agent/rooms/answers/participantExecutor.ts'
-import type { RoomTakeover } from '../../../agent/rooms/store/takeoverView.ts'
 import { codeOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import { withTimeout } from '../../../base/withTimeout.ts'
-import type { RoomWorkSnapshot } from '../../work/takeover/evaluateTakeover.ts'
+import type { RoomWorkFacts } from '../../work/takeover/roomWorkFacts.ts'
 import { roomBrakeIntent } from '../../work/words/userIntent.ts'
 
 /** A question as the room hands it over. */
 export type Question = Parameters<ParticipantExecutor['run']>[0]
 export type Asked = Pick<Question, 'room' | 'inbound'>
-
-/** How delegated work stands in the conversation. */
-export interface WorkFacts {
-  text: string
-  snapshot: RoomWorkSnapshot
-  activeTakeover: RoomTakeover | null
-  /** What has become of the order that the question was. */
-  brake?: { note: string } | null
-}
 
 /** What the memory service knows about the question. */
 export interface MemoryFacts {
@@ -41,7 +31,7 @@ type Source<In, Out> = ((input: In) => Promise<Out | null>) | null
 /** Who knows something that an answer can rest on. Where nobody does, it is never attached. */
 export interface FactSources {
   orgFacts: Source<string, string>
-  workFacts: Source<Asked, WorkFacts>
+  workFacts: Source<Asked, RoomWorkFacts>
   memoryFacts: Source<Asked, MemoryFacts>
   standingFacts: Source<Asked, StandingFacts>
   /** Bounds the work and the standing blocks, too. */
@@ -52,7 +42,7 @@ export interface FactSources {
 export interface AttachedFacts {
   /** Of the organisation's records. */
   facts: string
-  work: WorkFacts | null
+  work: RoomWorkFacts | null
   memory: MemoryFacts | null
   standing: StandingFacts | null
 }

@@ -2,17 +2,20 @@ import { expect, test, vi } from 'vitest'
 import type { RoomEvent } from '../../../agent/rooms/answers/participantExecutor.ts'
 import { createClosing } from '../../../base/closing.ts'
 import type { LightChatRequest, LightChatResult } from '../../../host/models/lightChatStream.ts'
+import type { RoomWorkFacts } from '../../work/takeover/roomWorkFacts.ts'
 import type { Question } from './attachedFacts.ts'
 import { type AskCompany, createMivoAskExecutor } from './mivoAskExecutor.ts'
 
 const log = { info: () => {}, warn: () => {}, error: () => {} }
 const env = { log, closing: createClosing(log) }
 const never = () => new Promise<never>(() => {})
-const work = (snapshot: object = {}) => ({
-  text: '【工作事实】',
-  activeTakeover: null,
-  snapshot: { available: true, hostingAvailable: true, ...snapshot },
-})
+const work = (snapshot: object = {}, brake: object | null = null) =>
+  ({
+    text: '【工作事实】',
+    activeTakeover: null,
+    brake,
+    snapshot: { available: true, hostingAvailable: true, handedOutWorks: [], ...snapshot },
+  }) as unknown as RoomWorkFacts
 
 interface Scene {
   /** What the model says, piece by piece. */
@@ -210,7 +213,7 @@ test.each(['http-401', 'no-credentials', 'network-error'])(
 )
 
 test('what has become of an order is told even when the model says nothing', async () => {
-  const company = { workFacts: async () => ({ ...work(), brake: { note: '已停止。' } }) }
+  const company = { workFacts: async () => work({}, { note: '已停止。' }) }
   const { end } = await ask({ says: [], ends: { ok: false, degraded: { reason: 'http-401' } }, company })
   expect(end.text).toMatch(/^已停止。\n\nAI 服务认证失败/)
 })

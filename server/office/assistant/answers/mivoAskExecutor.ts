@@ -154,13 +154,13 @@ export function createMivoAskExecutor(
 
 function usageOf(answer: LightChatResult, context: AskContext, { reroute }: MarkedAnswer): RoomUsage {
   const { facts, work, memory, standing } = context
-  const { boundWork, recentFinishedWork, handedOutWorks = [] } = work?.snapshot ?? {}
-  const hasOrgFacts = facts !== '' || boundWork || recentFinishedWork || handedOutWorks.length > 0
+  const works = work?.snapshot.available ? work.snapshot : null
+  const hasWorks = works && (works.boundWork || works.recentFinishedWork || works.handedOutWorks.length > 0)
   const lengthOf = (text: string | null) => [...(text ?? '')].length
   return {
     ...roomUsage({ ...answer.usage, first_token_latency_ms: answer.firstTokenMs }),
     retrieved: false,
-    ...(hasOrgFacts && { org_facts: true }),
+    ...((facts !== '' || hasWorks) && { org_facts: true }),
     ...(memory && { memory: { outcome: memory.outcome, items: memory.items, ms: memory.ms } }),
     ...(standing && {
       standing: {

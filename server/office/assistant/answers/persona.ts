@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { splitFrontMatter } from '../../../base/frontMatter.ts'
 import { CORE_PERSONA_FILE, type ResourceRoots, resolveMivoImplementationDir } from '../implementationDir.ts'
 
 /** How the assistant answers beside a conversation, and in the conversation that its user's devices share. */
@@ -37,11 +38,8 @@ export function createReadPersona(resources: ResourceRoots = {}): ReadPersona {
 
     const [own, core] = await Promise.all([readFile(paths[0], 'utf8'), readFile(paths[1], 'utf8')])
     const sections = PERSONA_CORE_SECTIONS.map((heading) => cutSection(core, heading))
-    const persona = {
-      key,
-      version: /^version:[ \t]*(\S.*)$/m.exec(own)?.[1]?.trim() ?? 'unknown',
-      system: `${sections.join('\n')}\n${withoutFrontMatter(own)}`,
-    }
+    const { version, body } = splitFrontMatter(own)
+    const persona = { key, version: version ?? 'unknown', system: `${sections.join('\n')}\n${body}` }
     known.set(file, persona)
     return persona
   }
@@ -59,5 +57,3 @@ function cutSection(text: string, heading: string): string {
   if (body.join('').trim() === '') throw new Error(`Missing Mivo core section: ${heading}`)
   return [lines[start], ...body].join('\n')
 }
-
-const withoutFrontMatter = (text: string) => text.replace(/^---\r?\n[\s\S]*?\r?\n---(?:\r?\n|$)/, '')

@@ -1,6 +1,7 @@
 import { evaluateTakeover } from '../../work/takeover/evaluateTakeover.ts'
+import type { RoomWorkFacts } from '../../work/takeover/roomWorkFacts.ts'
 import { createTakeoverMarkerFilter, type TakeoverMarkerKind } from '../../work/takeover/takeoverMarker.ts'
-import type { Asked, Question, WorkFacts } from './attachedFacts.ts'
+import type { Asked, Question } from './attachedFacts.ts'
 
 /** Said in a companion conversation when the request is passed on as a task and the model says nothing more. */
 const COMPANION_REROUTE_REPLY = '好，这件事我去办。'
@@ -32,7 +33,7 @@ const PLAIN: MarkedAnswer = { takeover: null, reroute: false, instead: null, fal
 function judgeMarkedAnswer(
   kind: TakeoverMarkerKind | null,
   room: Asked['room'],
-  work: WorkFacts | null,
+  work: RoomWorkFacts | null,
 ): MarkedAnswer {
   if (kind === null) return PLAIN
   const isTask = kind === 'delegate' || kind === 'follow' || kind === 'handoff'
@@ -58,7 +59,7 @@ interface SpokenAnswer {
 
 export function createSpokenAnswer(
   { room, emit }: Pick<Question, 'room' | 'emit'>,
-  work: WorkFacts | null,
+  work: RoomWorkFacts | null,
 ): SpokenAnswer {
   const filter = createTakeoverMarkerFilter()
   let marked: MarkedAnswer | null = null

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { findTaskById, type Routine, versionOf } from '../../../../contracts/routines/routine.ts'
 import type { Runs } from '../../../agent/runs/index.ts'
-import type { RunPayload } from '../../../agent/runs/request/runRequest.ts'
+import { inSession, type RunPayload } from '../../../agent/runs/request/runRequest.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Sessions } from '../../../workspaces/sessions/index.ts'
@@ -264,14 +264,7 @@ export function createSessionRunExecutor(
       projectName,
       projectPath: workspacePath,
       cwd: workspacePath,
-      ...(resumed
-        ? {
-            forceNewSession: false,
-            resumeMode: 'resume_by_id',
-            providerConversationRef: resumed.sessionId,
-            sessionId: resumed.sessionId,
-          }
-        : { forceNewSession: true, resumeMode: 'new' }),
+      ...inSession(resumed?.sessionId ?? null),
       ...(task.owner?.type === 'employee' && { employeeId: task.owner.id }),
       approvalPreset: parts.resolveRoutineApprovalPreset(task),
       interactionPolicy: { askUserQuestion: 'deny' },

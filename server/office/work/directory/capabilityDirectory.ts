@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Permissions } from '../../../agent/permissions/index.ts'
 import type { Tools } from '../../../agent/tools/index.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
+import { splitFrontMatter } from '../../../base/frontMatter.ts'
 import type { Log } from '../../../base/log.ts'
 import { isRealPathInside } from '../../../base/pathInside.ts'
 import type { RuntimeUserContext } from '../../../host/identity/runtimeUserContext.ts'
@@ -61,6 +62,8 @@ export interface CapabilityDirectory {
     needs: ReturnType<typeof diagnoseNeeds>
   }>
   deriveCapabilityCards(request: { userId: string }): Promise<CapabilityCard[]>
+  /** Of one workspace, by its key; null where nobody could take a job. */
+  deriveCapabilityCard(userId: string, projectName: string): Promise<CapabilityCard | null>
   datasetLabels(): ReadonlyMap<string, string>
 }
 
@@ -139,16 +142,20 @@ export function createCapabilityDirectory(
     })
   }
 
-  const deriveCapabilityCards: CapabilityDirectory['deriveCapabilityCards'] = async ({ userId }) => {
+  async function listOffered(userId: string): Promise<Workspace[]> {
     const projects = await needs.catalogue.listProjectsMetadata(userId)
-    const labels = datasetLabels()
     const names = projects.map(({ id }) => id)
     // Runs and cards call a workspace by its folder's name; with two of one name a job could go to the wrong one.
-    const offered = projects.filter(
+    return projects.filter(
       (project) =>
         !needs.permissions.isMivoProject(project) &&
         names.indexOf(project.id) === names.lastIndexOf(project.id),
     )
+  }
+
+  const deriveCapabilityCards: CapabilityDirectory['deriveCapabilityCards'] = async ({ userId }) => {
+    const offered = await listOffered(userId)
+    const labels = datasetLabels()
     const cards = await Promise.all(offered.map((project) => deriveCard(project, userId, labels)))
     return cards.sort((one, other) => (one.workspaceId < other.workspaceId ? -1 : 1))
   }
@@ -185,6 +192,10 @@ export function createCapabilityDirectory(
 
   return {
     deriveCapabilityCards,
+    async deriveCapabilityCard(userId, projectName) {
+      const project = (await listOffered(userId)).find(({ name }) => name === projectName)
+      return project ? deriveCard(project, userId, datasetLabels()) : null
+    },
     datasetLabels,
 
     async listWorkTargets({ scope, origin, userId, userContext, excludeProjectNames = [], ...request }) {
@@ -244,9 +255,8 @@ async function readPlaceNote(workspacePath: string): Promise<string | null> {
 
 /** The words of the opening without their markup. */
 function excerptPlaceNote(text: string): string | null {
-  const words = text
-    .replace(/\uFFFD+$/, '')
-    .replace(/^---\n.*?\n---\n/s, '')
+  const words = splitFrontMatter(text)
+    .body.replace(/\uFFFD+$/, '')
     .replace(/<!--.*?(?:-->|$)/gs, ' ')
     .replace(/```.*?(?:```|$)/gs, ' ')
     .replace(/^[\s#>*+-]+/gm, ' ')

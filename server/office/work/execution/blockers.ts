@@ -66,13 +66,13 @@ export function buildInterruptedBlocker({
   message = null,
 }: {
   reason: string
-  deliveries?: readonly DeliveryEntry[]
+  deliveries?: DeliveryEntry[]
   message?: string | null
 }): BlockerContent {
   return {
     kind: 'execution_interrupted',
     gaps: [],
-    completedScope: { ...NOTHING_DONE, deliveries: deliveries.map(asReference) },
+    completedScope: { ...NOTHING_DONE, deliveries },
     resolvableBy: [{ kind: 'continue' }],
     reason: { code: reason, ...(message && { message }) },
   }
@@ -85,13 +85,13 @@ export function buildPausedBlocker({
   previous = null,
 }: {
   source?: string
-  deliveries?: readonly DeliveryEntry[]
+  deliveries?: DeliveryEntry[]
   previous?: Blocker | null
 } = {}): BlockerContent {
   return {
     kind: 'paused',
     gaps: previous?.gaps ?? [],
-    completedScope: previous?.completedScope ?? { ...NOTHING_DONE, deliveries: deliveries.map(asReference) },
+    completedScope: previous?.completedScope ?? { ...NOTHING_DONE, deliveries },
     resolvableBy: withContinue(previous),
     reason: { code: 'paused', source },
   }
@@ -117,8 +117,6 @@ export function buildResourceBlocker({
     reason: { code, reasonCode: reason, message },
   }
 }
-
-const asReference = (delivery: DeliveryEntry): DeliveryEntry => ({ ...delivery, state: 'reference' })
 
 const withContinue = (previous: Blocker | null): ResolutionWay[] => [
   ...(previous?.resolvableBy ?? []).filter(({ kind }) => kind !== 'continue'),

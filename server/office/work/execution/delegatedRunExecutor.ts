@@ -3,7 +3,7 @@ import { describeUpstreamFailure } from '../../../../contracts/models/upstreamFa
 import { WorkError } from '../../../../contracts/work/workError.ts'
 import { APPROVAL_PRESETS, type ApprovalPreset } from '../../../agent/permissions/approval/approvalPresets.ts'
 import type { Runs } from '../../../agent/runs/index.ts'
-import type { RunPayload } from '../../../agent/runs/request/runRequest.ts'
+import { inSession, type RunPayload } from '../../../agent/runs/request/runRequest.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
@@ -297,14 +297,7 @@ export function createDelegatedRunExecutor(
       projectName,
       projectPath: workspacePath,
       cwd: workspacePath,
-      ...(resumed
-        ? {
-            forceNewSession: false,
-            resumeMode: 'resume_by_id',
-            providerConversationRef: resumed,
-            sessionId: resumed,
-          }
-        : { forceNewSession: true, resumeMode: 'new' }),
+      ...inSession(resumed),
       employeeId: executor.kind === 'employee' ? executor.employeeId : 'none',
       approvalPreset: presetOf(work),
       interactionPolicy: { askUserQuestion: 'deny' },
@@ -359,9 +352,8 @@ export function createDelegatedRunExecutor(
       return stopProof.watchStopProof(workId, { runId })
     }
     if (work.phase === 'cancel_requested' || wasCanceled) {
-      const { localEpoch, ownerUserId } = work
       const source = cancelReason === 'workspace-removed' ? WORKSPACE_REMOVED : 'run_canceled'
-      store.requestCancel({ localEpoch, ownerUserId }, workId, { source })
+      store.requestCancel(work, workId, { source })
       rows.markCanceled(runId, 'work-stopped')
       if (!(await stopProof.agentHasStopped(runId))) {
         log.warn('[DelegatedRun] an agent does not stop, and its work is ended:', workId, runId)

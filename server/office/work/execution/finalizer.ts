@@ -74,7 +74,7 @@ export function createFinalizer(
       // What a run declares is delivered after it has returned. A stop is heard meanwhile.
       const delivered = await needs.progress.awaitRunDeliveryFinalization(runId, { timeoutMs: POLL_MS })
       if (delivered === 'timeout' && clock.elapsed() < limit) continue
-      const submission = submissionOf(work)
+      const submission = store.findSubmission(workId, work.run?.runId)?.body ?? null
       const outputs = deliveries.readOutputs(work, submission)
       const isPending = outputs.some(({ required, state }) => required && state === 'pending')
       if (isPending && clock.elapsed() < limit) {
@@ -95,10 +95,6 @@ export function createFinalizer(
       return null
     }
   }
-
-  const submissionOf = ({ workId, run }: Work): Submission | null =>
-    store.listOutcomes(workId, { kind: 'submission' }).findLast(({ runId }) => runId === run?.runId)?.body ??
-    null
 
   /** False when the work has changed since it was read: then it is looked at again. */
   async function settle(

@@ -4,7 +4,7 @@ import type { Datasets } from '../../../records/datasets/index.ts'
 import type { Clock } from '../../routines/clock.ts'
 import type { WorkStore } from '../store/index.ts'
 import type { SupplementItem, Work } from '../store/records.ts'
-import type { WorkRuns } from './workRuns.ts'
+import type { NextAttempts } from './nextAttempts.ts'
 
 export interface MaterialEventsNeeds {
   datasets: Pick<Datasets, 'getDataset' | 'onDatasetRevisionChanged'>
@@ -30,7 +30,7 @@ const DEFAULT_WINDOW_MS = 60_000
 export function createMaterialEvents(
   { log, variables }: Pick<Environment, 'log' | 'variables'>,
   needs: MaterialEventsNeeds,
-  { store, runs, clock }: { store: WorkStore; runs: WorkRuns; clock: Clock },
+  { store, nextAttempts, clock }: { store: WorkStore; nextAttempts: NextAttempts; clock: Clock },
 ): MaterialEvents {
   /** By dataset: whatever comes while its window is open is looked at when it closes. */
   const windows = new Map<string, () => void>()
@@ -67,32 +67,22 @@ export function createMaterialEvents(
     }
   }
 
-  async function checkWorkMaterial(
-    { workId, phase, ...work }: Work,
-    datasetId: string | null = null,
-  ): Promise<Checked> {
-    if (phase !== 'waiting_input') return 'skip'
-    const items = findArrived({ workId, phase, ...work }, datasetId)
+  async function checkWorkMaterial(work: Work, datasetId: string | null = null): Promise<Checked> {
+    if (work.phase !== 'waiting_input') return 'skip'
+    const { workId } = work
+    const items = findArrived(work, datasetId)
     if (items.length === 0) return 'skip'
     const named = items.map((item) => `${item.datasetId}@${item.revision}`).sort()
-    const { localEpoch, ownerUserId } = work
-    let supplied: ReturnType<WorkStore['supplyWork']>
+    const source = 'material_event'
+    const messageRef = `material:${named.join(',')}`
+    const supplement = { workId, scope: work, source, messageRef, body: { material: true, items } } as const
     try {
-      supplied = store.supplyWork({
-        workId,
-        scope: { localEpoch, ownerUserId },
-        source: 'material_event',
-        messageRef: `material:${named.join(',')}`,
-        body: { material: true, items },
-        resume: { runId: runs.newRunId(), trigger: 'material_event' },
-      })
+      const { queued, replayed } = await nextAttempts.supply(supplement, source)
+      return queued ? 'queued' : replayed ? 'replayed' : 'recorded'
     } catch (error) {
       log.warn('[ContinuousWorkMaterial] supplement not recorded:', workId, codeOf(error) ?? messageOf(error))
       return 'skip'
     }
-    const { queued, replayed } = supplied
-    if (queued) await runs.enqueue(supplied.work, queued.runId)
-    return queued ? 'queued' : replayed ? 'replayed' : 'recorded'
   }
 
   async function checkMaterialEvents(datasetId: string | null = null): Promise<void> {

@@ -1,10 +1,12 @@
 import { canReopenWorkPhase } from '../../../../contracts/work/workPhases.ts'
+import type { AttemptTrigger } from '../../../../contracts/work/workVocabulary.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Deliveries } from '../../../records/deliveries/index.ts'
 import { PRIOR_DELIVERIES_LIMIT } from '../limits.ts'
 import type { Parked, QueuedAttempt, WorkStore } from '../store/index.ts'
 import type { DeliveryRef, Work } from '../store/records.ts'
+import type { NewSupplement } from '../store/supplements.ts'
 import type { WorkRuns } from './workRuns.ts'
 
 export interface NextAttemptsNeeds {
@@ -13,6 +15,8 @@ export interface NextAttemptsNeeds {
 
 /** Whatever lets a work begin anew. Each queues one attempt at most; who comes second changes nothing. */
 export interface NextAttempts {
+  /** Records what somebody has brought. A work that waits for it goes on. */
+  supply(supplement: NewSupplement, trigger: AttemptTrigger): Promise<ReturnType<WorkStore['supplyWork']>>
   /** With what has arrived while the work waited. */
   resumeIfPending(workId: string): Promise<'queued' | null>
   /** A claimed job, once nobody has a turn in its conversation. */
@@ -60,6 +64,12 @@ export function createNextAttempts(
   }
 
   const nextAttempts: NextAttempts = {
+    async supply(supplement, trigger) {
+      const supplied = store.supplyWork({ ...supplement, resume: { runId: runs.newRunId(), trigger } })
+      await enqueue(supplied)
+      return supplied
+    },
+
     async resumeIfPending(workId) {
       const work = store.getWorkForHost(workId)
       // Only the user's word ends a pause.

@@ -1,4 +1,9 @@
-import { canTransitionWorkPhase, type WorkPhase } from '../../../../contracts/work/workPhases.ts'
+import {
+  canTransitionWorkPhase,
+  isTerminalWorkPhase,
+  WORK_PHASES,
+  type WorkPhase,
+} from '../../../../contracts/work/workPhases.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
@@ -45,10 +50,7 @@ export interface Recovery {
 }
 
 const WAITING: readonly WorkPhase[] = ['waiting_input', 'handover_pending']
-const UNDER_WAY: readonly WorkPhase[] = [
-  ...(['queued', 'resume_queued', 'running'] as const),
-  ...(['attempt_stopping', 'cancel_requested', 'finalizing'] as const),
-]
+const UNDER_WAY = WORK_PHASES.filter((phase) => !isTerminalWorkPhase(phase) && !WAITING.includes(phase))
 
 /** Whoever accepts a work has ordered its run by then, or never will. */
 const ACCEPTED_WITHIN_MS = 10 * 60_000

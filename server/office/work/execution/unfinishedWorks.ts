@@ -34,9 +34,9 @@ const RESTARTED = { reason: 'server_restarted' }
 export function createUnfinishedWorks({ store, ends, stopProof, finalizer }: Parts): UnfinishedWorks {
   /** Nothing was done yet, so that nothing can be done twice. */
   async function settleNeverStarted(work: Work, row: Pick<RunRow, 'status'> | null): Promise<Settled> {
-    const { workId, localEpoch, ownerUserId } = work
+    const { workId } = work
     if (row?.status === 'canceled') {
-      store.requestCancel({ localEpoch, ownerUserId }, workId, { source: 'run_canceled' })
+      store.requestCancel(work, workId, { source: 'run_canceled' })
       return 'canceled'
     }
     if (store.getAttempt(workId, work.currentAttemptNo)?.trigger === 'claim_handover') {
@@ -48,8 +48,7 @@ export function createUnfinishedWorks({ store, ends, stopProof, finalizer }: Par
   }
 
   const works: UnfinishedWorks = {
-    hasDeclared: ({ workId, run }) =>
-      store.listOutcomes(workId, { kind: 'submission' }).some(({ runId }) => runId === run?.runId),
+    hasDeclared: ({ workId, run }) => store.findSubmission(workId, run?.runId) !== null,
 
     async finishOrWait(work, why) {
       const { workId } = work

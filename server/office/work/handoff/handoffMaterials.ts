@@ -15,7 +15,7 @@ import { resolveWorkspaceFile, sha256File } from '../inputs/workspaceFiles.ts'
 import { WORK_INBOX_DIR } from '../limits.ts'
 import type { TakeoverContext, WorkContext } from '../service/context.ts'
 import type { WorkStore } from '../store/index.ts'
-import type { HandoffDraft, SupplementItem, Work } from '../store/records.ts'
+import type { HandoffDraft, Material, SupplementItem, Work } from '../store/records.ts'
 
 export interface HandoffMaterialsNeeds {
   catalogue: Pick<Catalogue, 'findProjectByName'>
@@ -24,18 +24,6 @@ export interface HandoffMaterialsNeeds {
     'findMember' | 'getDeliveryRevisionContent' | 'listSessionDeliveryRefs' | 'openMemberStream'
   >
 }
-
-/** One file that may go along with a job that is handed over. */
-export type Material = {
-  /** The same within one takeover is the same material. */
-  key: string
-  name: string
-  title: string | null
-  /** Null where nobody has sealed it. */
-  fingerprint: string | null
-} & ({ kind: 'delivery'; deliveryId: string; revision: number } | { kind: 'file'; path: string })
-
-export type MaterialDraft = HandoffDraft<Material>
 
 /** Files on their way into a work. */
 interface Staging {
@@ -50,9 +38,9 @@ export interface HandoffMaterials {
   /** Fails for a name that this takeover was never given. */
   resolveMaterial(ref: string, takeover: TakeoverContext): Material
   /** Copies the files beside where they go, and checks that they are what was agreed on. */
-  stageMaterials(draft: MaterialDraft, targetPath: string): Promise<Staging>
+  stageMaterials(draft: HandoffDraft, targetPath: string): Promise<Staging>
   /** Gives them to the work, as the first that has arrived for it. Doing it again gives nothing twice. */
-  settleMaterials(work: Work, draft: MaterialDraft, staging: Staging): Promise<void>
+  settleMaterials(work: Work, draft: HandoffDraft, staging: Staging): Promise<void>
   /** For files that go nowhere after all. */
   discard(staging: Staging | null): Promise<void>
   hasMaterials(work: Work): boolean
@@ -133,7 +121,7 @@ export function createHandoffMaterials(
   }
 
   async function copyMaterial(
-    { source, ownerUserId }: MaterialDraft,
+    { source, ownerUserId }: HandoffDraft,
     material: Material,
     target: string,
   ): Promise<void> {
@@ -263,10 +251,9 @@ export function createHandoffMaterials(
           copy: { path, fingerprint },
         }
       })
-      const { localEpoch, ownerUserId } = work
       store.supplyWork({
         workId: work.workId,
-        scope: { localEpoch, ownerUserId },
+        scope: work,
         source: 'room_takeover',
         messageRef: `handoff:${draftId}`,
         body: { material: true, items, via: 'handoff' },

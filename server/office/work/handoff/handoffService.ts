@@ -1,7 +1,9 @@
+import { parseOrRefuse } from '../../../../contracts/work/validationIssues.ts'
 import { WorkError } from '../../../../contracts/work/workError.ts'
 import { parseDraftHandoffInput } from '../../../../contracts/work/workInputs.ts'
 import { isTerminalWorkPhase } from '../../../../contracts/work/workPhases.ts'
 import { contentHash } from '../../../base/canonicalJson.ts'
+import { createKeyedTurns } from '../../../base/createTurns.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
@@ -11,12 +13,11 @@ import type { CapabilityDirectory } from '../directory/capabilityDirectory.ts'
 import { placeName } from '../reports/cardParts.ts'
 import type { NoticeWriter } from '../reports/noticeWriter.ts'
 import { buildHandoffConfirmNotice, workNoticeMessageId } from '../reports/workNotice.ts'
-import { parseOrRefuse } from '../service/callers.ts'
 import type { WorkContext } from '../service/context.ts'
 import type { AcceptanceReceipt, WorkService } from '../service/index.ts'
 import type { WorkStore } from '../store/index.ts'
-import type { Work, WorkScope } from '../store/records.ts'
-import { type HandoffMaterials, type MaterialDraft, requireHandoff } from './handoffMaterials.ts'
+import type { HandoffDraft, Work, WorkScope } from '../store/records.ts'
+import { type HandoffMaterials, requireHandoff } from './handoffMaterials.ts'
 
 export interface HandoffServiceNeeds {
   catalogue: Pick<Catalogue, 'findProjectByName' | 'listProjectsMetadata'>
@@ -71,32 +72,20 @@ export function createHandoffService(
 ): HandoffService {
   const { store, service, materials, notices, clock } = parts
   /** Of two presses on one card the second sees what came of the first. */
-  const turns = new Map<string, Promise<unknown>>()
+  const inTurn = createKeyedTurns()
 
-  async function inTurn<T>(draftId: string, work: () => Promise<T>): Promise<T> {
-    const before = turns.get(draftId) ?? Promise.resolve()
-    const own = before.then(work, work)
-    turns.set(draftId, own)
-    try {
-      return await own
-    } finally {
-      if (turns.get(draftId) === own) turns.delete(draftId)
-    }
-  }
-
-  const roomOf = ({ source, ownerUserId }: MaterialDraft) => ({ ...source, userId: ownerUserId })
-  const scopeOf = ({ localEpoch, ownerUserId }: WorkScope): WorkScope => ({ localEpoch, ownerUserId })
+  const roomOf = ({ source, ownerUserId }: HandoffDraft) => ({ ...source, userId: ownerUserId })
   const cardsOf = (userId: string) => parts.directory.deriveCapabilityCards({ userId }).catch(() => [])
 
-  function requireDraft(scope: WorkScope, draftId: string): MaterialDraft {
+  function requireDraft(scope: WorkScope, draftId: string): HandoffDraft {
     const draft = store.getHandoffDraft(scope, draftId)
-    if (draft) return draft as MaterialDraft
+    if (draft) return draft
     throw new WorkError('WORK_NOT_FOUND', '找不到这张交接确认卡')
   }
 
   /** Shows the question as answered, wherever it stands open. */
-  function settleCard({ draftId }: MaterialDraft): void {
-    const draft = store.getHandoffDraftForHost(draftId) as MaterialDraft | null
+  function settleCard({ draftId }: HandoffDraft): void {
+    const draft = store.getHandoffDraftForHost(draftId)
     if (!draft?.cardMessageId) return
     try {
       notices.republishNotice(roomOf(draft), draft.cardMessageId, draft)
@@ -106,7 +95,7 @@ export function createHandoffService(
   }
 
   /** A draft whose card can't be written is as good, and gets it later. */
-  async function publishCard(draft: MaterialDraft, card: CapabilityCard | undefined): Promise<boolean> {
+  async function publishCard(draft: HandoffDraft, card: CapabilityCard | undefined): Promise<boolean> {
     const { executor } = draft.target
     const employee =
       executor.kind === 'employee'
@@ -130,7 +119,7 @@ export function createHandoffService(
   }
 
   function draftReceipt(
-    draft: MaterialDraft,
+    draft: HandoffDraft,
     card: CapabilityCard | undefined,
     { replayed, isPublished }: { replayed: boolean; isPublished: boolean },
   ) {
@@ -154,8 +143,7 @@ export function createHandoffService(
   }
 
   /** The work of a draft, if a press has got that far. */
-  const findAccepted = (draft: MaterialDraft) =>
-    store.findWorkByOrigin(scopeOf(draft), requestRefOf(draft.draftId))
+  const findAccepted = (draft: HandoffDraft) => store.findWorkByOrigin(draft, requestRefOf(draft.draftId))
 
   function confirmedBefore(workId: string): Confirmed {
     const title = store.getWorkForHost(workId)?.title ?? ''
@@ -163,7 +151,7 @@ export function createHandoffService(
     return { ok: true, status: 'confirmed', replayed: true, workId, title, reply }
   }
 
-  function markConfirmed(draft: MaterialDraft, workId: string): void {
+  function markConfirmed(draft: HandoffDraft, workId: string): void {
     if (!store.setHandoffDraftState(draft.draftId, { to: 'confirmed', workId })) {
       log.warn('[ContinuousWork] handoff draft not marked confirmed:', draft.draftId, workId)
     }
@@ -212,7 +200,6 @@ export function createHandoffService(
     if (staging && accepted) await materials.settleMaterials(accepted, draft, staging)
     const receipt = await service
       .acceptDelegation({
-        ctx,
         scope,
         origin: { ...source, requestRef: requestRefOf(draftId) },
         // The card has named the workspace, so that the press is the user's choice.
@@ -243,18 +230,18 @@ export function createHandoffService(
       throw conflict('这张确认卡已经过期，什么都没有交出')
     }
     // A press that broke off has left a work behind that nobody has begun.
-    if (accepted) store.requestCancel(scopeOf(draft), accepted.workId, { source: 'handoff_declined' })
+    if (accepted) store.requestCancel(draft, accepted.workId, { source: 'handoff_declined' })
     settleCard(draft)
     return { ok: true, status: 'declined', reply: '好的，先不交。' } as const
   }
 
   async function prepare(work: Work, draftId: string): Promise<void> {
-    const draft = store.getHandoffDraftForHost(draftId) as MaterialDraft | null
+    const draft = store.getHandoffDraftForHost(draftId)
     if (draft?.ownerUserId !== work.ownerUserId) {
       throw new WorkError('WORK_NOT_FOUND', '找不到这件工作对应的交接确认卡')
     }
     if (draft.state === 'declined') {
-      store.requestCancel(scopeOf(draft), work.workId, { source: 'handoff_declined' })
+      store.requestCancel(draft, work.workId, { source: 'handoff_declined' })
       return
     }
     if (draft.materials.length > 0 && !materials.hasMaterials(work)) {
@@ -308,8 +295,7 @@ export function createHandoffService(
         materials: chosen,
         expiresAt: isoOf(clock.now() + DRAFT_VALID_MS),
       })
-      const { replayed } = inserted
-      const draft = inserted.draft as MaterialDraft
+      const { replayed, draft } = inserted
       const card = cards.find((each) => each.workspaceId === draft.target.workspaceId)
       const isPublished = draft.cardMessageId !== null || (await publishCard(draft, card))
       return draftReceipt(draft, card, { replayed, isPublished })
@@ -327,7 +313,7 @@ export function createHandoffService(
       const drafts = store.listHandoffDraftsMissingCardForHost({ nowIso: isoOf(clock.now()) })
       const cards = new Map<string, readonly CapabilityCard[]>()
       let written = 0
-      for (const draft of drafts as MaterialDraft[]) {
+      for (const draft of drafts) {
         const { ownerUserId, target } = draft
         const known = cards.get(ownerUserId) ?? (await cardsOf(ownerUserId))
         cards.set(ownerUserId, known)

@@ -94,6 +94,8 @@ test('the files that somebody names are found in their words', () => {
     { paths: ['weekly.xlsx'], label: 'weekly.xlsx', explicit: false },
     { paths: ['只读我点名的complete.json', 'complete.json'], label: 'complete.json', explicit: false },
   ])
+  // Pasted data in front of a name must not hold everybody up.
+  expect(namedFileCandidates([`${'A'.repeat(500_000)}见附件.pdf`])[0]!.paths[1]).toBe('.pdf')
   const names = ['missing.md', 'weekly.xlsx', 'example.com', 'bob@example.com']
   expect(names.filter(isDocumentLikeName)).toEqual(['missing.md', 'weekly.xlsx'])
 })

@@ -42,7 +42,7 @@ export function namedFileCandidates(
     for (const { 0: name, index } of rest.matchAll(FILE_NAME)) {
       const isAddress = /[a-z]:$/i.test(rest.slice(0, index))
       // "只读我点名的complete.json": the name begins where the Latin letters do.
-      if (!isAddress) add([name, /[\x21-\x7e]+$/.exec(name)![0]], false)
+      if (!isAddress) add([name, name.replace(/^.*[^\x21-\x7e]/, '')], false)
     }
   }
   return found

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createRooms } from '../../../agent/rooms/index.ts'
 import { createTestNeighbours } from '../../../agent/rooms/testRooms.ts'
 import { blocker, createTestStore, EXPIRES_AT, scope } from '../store/testStore.ts'
+import { createNoticeWriter } from './noticeWriter.ts'
 import { createWorkReporter, type WorkReporterNeeds } from './workReporter.ts'
 
 const ROOM = { workspaceId: 'mivo', conversationId: 'origin-1', userId: '1' }
@@ -20,7 +21,8 @@ function createTestReporter() {
   }
   const reporter = createWorkReporter(it.env, needs as unknown as WorkReporterNeeds, {
     ...it,
-    resolveWorkNames: async () => ({ workspaceName: '费用', employeeName: null }),
+    notices: createNoticeWriter(needs),
+    namesOf: async () => ({ workspaceName: '费用', employeeName: null }),
   })
   return {
     ...it,
@@ -80,6 +82,15 @@ test('neither the journal nor the pages keep a card from being written, and one 
   expect(await it.reporter.tick()).toEqual({ published: 1 })
   expect(works.map(it.reportOf)).toEqual(['published', 'published'])
   expect(it.cards()).toHaveLength(2)
+})
+
+test('a result that can’t be read holds up no other', async () => {
+  const damaged = it.store.getWorkForHost(it.finish())!.resultOutcomeId
+  const { getOutcome } = it.store
+  it.store.getOutcome = (id) => (id === damaged ? null : getOutcome(id))
+  const workId = it.finish()
+  expect(await it.reporter.tick()).toEqual({ retry: 1, published: 1 })
+  expect(it.reportOf(workId)).toBe('published')
 })
 
 test('a work that goes on before its card is written is not told of as it was', async () => {

@@ -6,13 +6,13 @@ import type { Runs } from '../../../agent/runs/index.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
-import type { Sockets } from '../../../host/socket/index.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Clock } from '../../routines/clock.ts'
 import type { WorkStore } from '../store/index.ts'
 import type { Blocker, Outcome, ResultBody, Work } from '../store/records.ts'
 import { blockerCardMessageId, buildWorkBlockerCard, WORK_BLOCKER_MESSAGE_KIND } from './blockerCard.ts'
 import type { WorkNames } from './cardParts.ts'
+import type { NoticeWriter } from './noticeWriter.ts'
 import { buildWorkResultCard, WORK_RESULT_MESSAGE_KIND } from './resultCard.ts'
 import type { ResolveWorkNames } from './workNames.ts'
 import {
@@ -39,7 +39,6 @@ export interface WorkReporterNeeds {
   identity: Pick<Identity, 'currentEpoch'>
   rooms: Pick<Rooms, 'mapRoomMessage' | 'sessionRoomStore'>
   runs: Pick<Runs, 'listActiveConversations'>
-  sockets: Pick<Sockets, 'broadcastToUser'>
 }
 
 /** Brings results, and what works wait for, into the conversations to which they report: each once, and never into a turn. */
@@ -60,7 +59,8 @@ interface Report {
   messageKind: HostCardKind
   card(work: Work, names: WorkNames): object
   author(work: Work, names: WorkNames): RoomParty & { name?: string | null }
-  fact: { type: string; data: Record<string, unknown>; dedupeKey: string } | null
+  /** For the duty that looks after it; null for what the user has done themselves. */
+  fact(): { type: string; data: Record<string, unknown>; dedupeKey: string } | null
   /** Writes down what has become of it. */
   mark(work: Work, to: 'published' | 'waiting' | 'held'): void
   /** Under which name the pages hear of it. */
@@ -75,15 +75,19 @@ const RETRY_MAX_MS = 10 * 60_000
 export function createWorkReporter(
   { log }: Pick<Environment, 'log'>,
   needs: WorkReporterNeeds,
-  parts: { store: WorkStore; resolveWorkNames: ResolveWorkNames; clock: Clock },
+  parts: {
+    store: WorkStore
+    notices: Pick<NoticeWriter, 'tellPages'>
+    namesOf: ResolveWorkNames
+    clock: Clock
+  },
 ): WorkReporter {
   const { store, clock } = parts
   const retries = new Map<string, { at: number; delay: number }>()
   let isBusy = false
 
   function resultReport(workId: string, revision: number, resultId: string): Report {
-    const result = store.getOutcome(resultId) as Outcome<'result'>
-    const { phase, reason = null } = result.body as ResultBody
+    const readResult = () => store.getOutcome(resultId) as Outcome<'result'>
     return {
       key: resultId,
       messageId: resultId,
@@ -95,9 +99,12 @@ export function createWorkReporter(
         const { report, resultOutcomeId } = (isCurrent ? work : store.getRevision(workId, revision)) ?? {}
         return resultOutcomeId === resultId && REPORTABLE_STATES.includes(report?.state ?? '') ? work : null
       },
-      card: (work, names) => buildWorkResultCard({ work, result, names }),
+      card: (work, names) => buildWorkResultCard({ work, result: readResult(), names }),
       author: executorOf,
-      fact: { type: WORK_OUTCOME, dedupeKey: resultId, data: { workId, resultId, phase, reason } },
+      fact() {
+        const { phase, reason = null } = readResult().body as ResultBody
+        return { type: WORK_OUTCOME, dedupeKey: resultId, data: { workId, resultId, phase, reason } }
+      },
       mark(work, to) {
         const isCurrent = work.contractRevision === revision
         const known = (isCurrent ? work : store.getRevision(workId, revision)!).report.state
@@ -128,8 +135,8 @@ export function createWorkReporter(
           ? buildPauseNotice({ work, names, expiresAt })
           : buildWorkBlockerCard({ work, blocker, names }),
       author: isPause ? () => MIVO_NOTICE_AUTHOR : executorOf,
-      // The user has paused the work, and has nothing to be told of it.
-      fact: isPause ? null : { type: WORK_BLOCKED, dedupeKey: blockerId, data: { workId, blockerId, kind } },
+      fact: () =>
+        isPause ? null : { type: WORK_BLOCKED, dedupeKey: blockerId, data: { workId, blockerId, kind } },
       mark(_, to) {
         if (to === 'waiting' && blocker.card.state === 'waiting_origin_idle') return
         const done = isPause ? 'skipped' : 'published'
@@ -140,9 +147,10 @@ export function createWorkReporter(
   }
 
   /** The duty hears of it before anything is written, so that it can tell the user when writing fails. */
-  function recordFact({ fact }: Report, { workId, localEpoch }: Work): void {
-    if (!fact) return
+  function recordFact(report: Report, { workId, localEpoch }: Work): void {
     try {
+      const fact = report.fact()
+      if (!fact) return
       const about = {
         dutyId: DELEGATED_WORK_DUTY,
         subjectKind: 'delegated-work',
@@ -162,7 +170,7 @@ export function createWorkReporter(
     // A card that was written right before a kill has been read by now.
     if (isWritten(report, first)) return publish(report, first)
     const projects = await needs.catalogue.listProjectsMetadata(first.ownerUserId)
-    const names = await parts.resolveWorkNames(first, { projects })
+    const names = await parts.namesOf(first, { projects })
 
     // From here to the card nothing waits, so that no turn can begin in between.
     const work = report.due()
@@ -201,15 +209,9 @@ export function createWorkReporter(
   function publish(report: Report, work: Work, message: RoomMessageRow | null = null): Action {
     report.mark(work, 'published')
     if (!message) return 'published'
-    const { workspaceId: projectName, conversationId: sessionId } = work.reportTo
     const mapped = needs.rooms.mapRoomMessage(message)
     try {
-      needs.sockets.broadcastToUser(work.ownerUserId, {
-        type: report.push,
-        projectName,
-        sessionId,
-        message: mapped,
-      })
+      parts.notices.tellPages(roomOf(work), report.push, { message: mapped })
     } catch (error) {
       // Pages read it in the history.
       log.warn('[ContinuousWorkReport] pages not told:', work.workId, messageOf(error))

@@ -1,8 +1,10 @@
+import { parseOrRefuse } from '../../../../contracts/work/validationIssues.ts'
 import type { WorkContract } from '../../../../contracts/work/workContract.ts'
 import { WorkError, type WorkErrorCode } from '../../../../contracts/work/workError.ts'
 import { type DelegateWorkInput, parseDelegateWorkInput } from '../../../../contracts/work/workInputs.ts'
 import type { OriginKind } from '../../../../contracts/work/workVocabulary.ts'
 import { contentHash } from '../../../base/canonicalJson.ts'
+import { createKeyedTurns } from '../../../base/createTurns.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { Routines } from '../../routines/index.ts'
@@ -20,7 +22,7 @@ import type { Work, WorkScope, WorkStore } from '../store/index.ts'
 import { requestConflict } from '../store/phases.ts'
 import type { NewRoutingDecision, RoutingRecord } from '../store/routing.ts'
 import { findTechnicalText } from '../technicalText.ts'
-import { type Callers, parseOrRefuse, type WorkOrigin } from './callers.ts'
+import type { Callers, WorkOrigin } from './callers.ts'
 import type { WorkContext } from './context.ts'
 import { type Display, type ExecutorView, executorView, type WorkViews } from './workViews.ts'
 
@@ -45,7 +47,6 @@ export interface AcceptanceReceipt extends Display {
 }
 
 export interface Delegation {
-  ctx: WorkContext
   scope: WorkScope
   /** The same request again answers the work that came of it. */
   origin: WorkOrigin
@@ -98,20 +99,7 @@ export function createAcceptance(
   },
 ): Acceptance {
   const { store, callers, directory } = parts
-  const accepting = new Map<string, Promise<unknown>>()
-
-  /** A message that comes twice at once waits for what becomes of the first. */
-  async function inTurn({ scope, origin }: Delegation, accept: () => Promise<AcceptanceReceipt>) {
-    const key = JSON.stringify([scope.localEpoch, scope.ownerUserId, origin.requestRef])
-    const before = accepting.get(key) ?? Promise.resolve()
-    const accepted = before.catch(() => {}).then(accept)
-    accepting.set(key, accepted)
-    try {
-      return await accepted
-    } finally {
-      if (accepting.get(key) === accepted) accepting.delete(key)
-    }
-  }
+  const inTurn = createKeyedTurns()
 
   /** Kept to learn from; a choice never depends on it. */
   function recordDecision(decision: NewRoutingDecision): void {
@@ -122,7 +110,7 @@ export function createAcceptance(
     }
   }
 
-  function receiptOf(work: Work, card: CapabilityCard | undefined, replayed: boolean): AcceptanceReceipt {
+  function receiptOf(work: Work, card: CapabilityCard | null, replayed: boolean): AcceptanceReceipt {
     const display = parts.views.displayOf(work)
     const executor = executorView(work, card)
     const approvalNote = TRUST_NOTES[work.approvalPreset] ?? null
@@ -199,10 +187,8 @@ export function createAcceptance(
       const message = result?.message ?? '这件工作没有开始'
       throw refusal('WORK_TARGET_UNAVAILABLE', message, { workId: work.workId })
     }
-    const cards = await directory
-      .deriveCapabilityCards({ userId: delegation.scope.ownerUserId })
-      .catch(() => [])
-    const card = cards.find(({ projectName }) => projectName === work.target.projectName)
+    const { ownerUserId, target } = work
+    const card = await directory.deriveCapabilityCard(ownerUserId, target.projectName).catch(() => null)
     return receiptOf(store.getWorkForHost(work.workId)!, card, true)
   }
 
@@ -264,6 +250,13 @@ export function createAcceptance(
     const { card, verdict } = chooseTarget(args, routing, cards)
     const { inputRefs } = args.contract
     return { card, verdict, ...(await parts.resolveInputs({ inputRefs, target: card })) }
+  }
+
+  /** A message that comes twice at once waits for what becomes of the first. */
+  const acceptDelegation: Acceptance['acceptDelegation'] = (delegation) => {
+    const { localEpoch, ownerUserId } = delegation.scope
+    const key = JSON.stringify([localEpoch, ownerUserId, delegation.origin.requestRef])
+    return inTurn(key, () => accept(delegation))
   }
 
   async function accept(delegation: Delegation): Promise<AcceptanceReceipt> {
@@ -350,11 +343,10 @@ export function createAcceptance(
       const scope = callers.requireScope(ctx)
       const origin = callers.requireOrigin(ctx)
       const requestFingerprint = contentHash({ target: args.target, contract: args.contract })
-      const delegation = { ctx, scope, origin, args, requestFingerprint }
-      return inTurn(delegation, () => accept(delegation))
+      return acceptDelegation({ scope, origin, args, requestFingerprint })
     },
 
-    acceptDelegation: (delegation) => inTurn(delegation, () => accept(delegation)),
+    acceptDelegation,
 
     async checkDelegation({ args, ...draft }) {
       const routing = requireRouting({ args, ...draft })

@@ -1,6 +1,5 @@
 import { isTemporarySessionId } from '../../../../contracts/conversation/isTemporarySessionId.ts'
-import { validationIssues } from '../../../../contracts/work/validationIssues.ts'
-import { WorkError, type WorkErrorCode } from '../../../../contracts/work/workError.ts'
+import { WorkError } from '../../../../contracts/work/workError.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import type { Routines } from '../../routines/index.ts'
 import type { Work, WorkScope, WorkStore } from '../store/index.ts'
@@ -85,20 +84,5 @@ export function createCallers(needs: CallersNeeds, store: WorkStore): Callers {
       if (bound.some((work) => work.workId === workId)) return
       throw new WorkError('WORK_NOT_FOUND', '发起接活的会话里没有这件工作', { workId })
     },
-  }
-}
-
-/** Reads what a model has handed in. Refusals of the contract itself stay as they are. */
-export function parseOrRefuse<Input>(
-  parse: (raw: unknown) => Input,
-  raw: unknown,
-  message: string,
-  code: WorkErrorCode = 'WORK_SCOPE_UNCLEAR',
-): Input {
-  try {
-    return parse(raw)
-  } catch (error) {
-    const issues = validationIssues(error)
-    throw issues ? new WorkError(code, message, { issues }) : error
   }
 }

@@ -1,18 +1,17 @@
 import { isTemporarySessionId } from '../../../../contracts/conversation/isTemporarySessionId.ts'
+import { parseOrRefuse } from '../../../../contracts/work/validationIssues.ts'
 import type { WorkContract, WorkInputRef } from '../../../../contracts/work/workContract.ts'
 import { MAX_INPUT_REFS } from '../../../../contracts/work/workContract.ts'
 import { WorkError } from '../../../../contracts/work/workError.ts'
 import { parseClaimSessionWorkInput } from '../../../../contracts/work/workInputs.ts'
 import { isTerminalWorkPhase } from '../../../../contracts/work/workPhases.ts'
 import type { Permissions } from '../../../agent/permissions/index.ts'
-import { visibleText } from '../../../agent/rooms/context/recentRoomContext.ts'
 import type { Rooms } from '../../../agent/rooms/index.ts'
 import { contentHash } from '../../../base/canonicalJson.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { Deliveries } from '../../../records/deliveries/index.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
-import type { Sessions } from '../../../workspaces/sessions/index.ts'
 import type { Routines } from '../../routines/index.ts'
 import { clipLine } from '../clip.ts'
 import type { CapabilityCard } from '../directory/capabilityCard.ts'
@@ -22,20 +21,20 @@ import { isDocumentLikeName, namedFileCandidates } from '../inputs/namedFiles.ts
 import type { PinnedInputs, ResolveWorkInputs } from '../inputs/workInputs.ts'
 import { MAX_ACTIVE_WORKS_PER_USER, PRIOR_DELIVERIES_LIMIT } from '../limits.ts'
 import type { DeliveryRef, Work, WorkExecutor, WorkStore } from '../store/index.ts'
+import { createListRoomRequests, type RoomRequestsNeeds } from '../takeover/roomRequests.ts'
 import { quoteAnchored } from '../words/userIntent.ts'
 import { refuseUnclearContract } from './acceptance.ts'
-import { type Callers, parseOrRefuse } from './callers.ts'
+import type { Callers } from './callers.ts'
 import type { TakeoverContext, WorkContext } from './context.ts'
 import type { Revising } from './revising.ts'
 import type { Display, WorkViews } from './workViews.ts'
 
-export interface ClaimingNeeds {
+export interface ClaimingNeeds extends RoomRequestsNeeds {
   catalogue: Pick<Catalogue, 'findProjectByName'>
   deliveries: Pick<Deliveries, 'listSessionDeliveryRefs'>
   permissions: Pick<Permissions, 'isMivoProject'>
   rooms: Pick<Rooms, 'createSessionRoomResolver' | 'sessionRoomStore'>
   routines: Pick<Routines, 'resolveRoutineApprovalPreset'>
-  sessions: Pick<Sessions, 'getRecentSessionMessages'>
 }
 
 export interface ClaimReceipt extends Display {
@@ -76,26 +75,7 @@ export function createClaiming(
   },
 ): Claiming {
   const { store, callers } = parts
-
-  /** The user's own words, and nothing that the host has written for them. */
-  async function readUserTexts({ scope, inboundText }: TakeoverContext): Promise<string[]> {
-    const { workspaceId: projectName, conversationId, userId } = scope
-    const said = await needs.sessions
-      .getRecentSessionMessages(projectName, conversationId, userId)
-      .then(({ entries }) => entries.map(visibleText))
-      .catch(() => [])
-    const room = needs.rooms.sessionRoomStore.listMessages({ scope })
-    const inRoom = room.ok
-      ? room.messages.filter(
-          (row) => row.author_kind === 'user' && row.status === 'complete' && row.mirror_of === null,
-        )
-      : []
-    return [
-      ...said.flatMap((message) => (message?.role === 'user' ? [message.content] : [])),
-      ...inRoom.map(({ content }) => content),
-      inboundText,
-    ].filter((text) => text?.trim())
-  }
+  const listRoomRequests = createListRoomRequests(log, needs)
 
   /** What the user calls by name is registered even if the model has left it out. */
   async function addNamedFiles(
@@ -195,7 +175,8 @@ export function createClaiming(
         throw new WorkError('WORK_CAPACITY_EXCEEDED', '在跟的工作已经满了，等有工作结束再来')
       }
 
-      const texts = await readUserTexts(takeover)
+      const said = await listRoomRequests(takeover.scope)
+      const texts = [...said.map(({ text }) => text), takeover.inboundText].filter((text) => text.trim())
       const { basisQuotes } = input
       const isMadeUp = ({ quote }: { quote: string }) => !quoteAnchored(quote, texts)
       const issues = basisQuotes
@@ -210,8 +191,7 @@ export function createClaiming(
       }
       refuseUnclearContract(input.contract)
 
-      const cards = await parts.directory.deriveCapabilityCards({ userId: scope.ownerUserId })
-      const card = cards.find((each) => each.projectName === projectName)
+      const card = await parts.directory.deriveCapabilityCard(scope.ownerUserId, projectName)
       if (!card) throw unavailable('这个会话所在的空间现在接不了跟进')
       const executor = await executorOf(takeover, card)
       const pinned = await parts.resolveInputs({ inputRefs: input.contract.inputRefs, target: card })

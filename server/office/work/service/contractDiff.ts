@@ -14,9 +14,7 @@ export interface ContractChange {
   addedInputRefs: WorkInputRef[]
 }
 
-const FIELDS = [
-  ...(['goal', 'period', 'coverage', 'inputRefs', 'outputs', 'requirements', 'constraints'] as const),
-]
+const FIELDS = ['goal', 'period', 'coverage', 'inputRefs', 'outputs', 'requirements', 'constraints'] as const
 
 const without = (items: readonly string[], others: readonly string[]) =>
   items.filter((item) => !others.includes(item))

@@ -14,6 +14,7 @@ import { type AssistantViews, createAssistantViews } from './assistantViews.ts'
 import { type Callers, type CallersNeeds, createCallers } from './callers.ts'
 import { type Claiming, type ClaimingNeeds, createClaiming } from './claiming.ts'
 import { type ClientViews, type ClientViewsNeeds, createClientViews } from './clientViews.ts'
+import { createDeclaring, type Declaring } from './declaring.ts'
 import { createReportPlace, type ReportPlaceNeeds, type ReportPlaceOperations } from './reportPlace.ts'
 import { createRevising, type Revising, type RevisingNeeds } from './revising.ts'
 import { createSteering, type SteeringNeeds, type SteeringOperations } from './steering.ts'
@@ -46,6 +47,7 @@ export interface WorkService
     AssistantViews,
     Claiming,
     ClientViews,
+    Declaring,
     ReportPlaceOperations,
     Pick<Revising, 'reviseWork' | 'reviseWorkFromExecution' | 'sweepRevisionNotices'>,
     Omit<SteeringOperations, 'stopAttempt'>,
@@ -87,6 +89,7 @@ export function createWorkService(
     requireHosting: callers.requireHosting,
     ...createAcceptance(log, needs, parts),
     ...createAssistantViews({ ...parts, results }),
+    ...createDeclaring(store),
     ...createClientViews(needs, { ...parts, results }),
     ...createReportPlace(log, needs, parts),
     ...createSupplying(needs, parts),

@@ -1,4 +1,5 @@
 import { ASSISTANT_NAME } from '../../../../contracts/assistantName.ts'
+import { parseOrRefuse } from '../../../../contracts/work/validationIssues.ts'
 import {
   type WorkContract,
   type WorkInputRef,
@@ -30,7 +31,7 @@ import { revisionConflict } from '../store/revisions.ts'
 import { inputKeyOf } from '../store/rows.ts'
 import { hasExplicitNarrowingIntent, quoteAnchored } from '../words/userIntent.ts'
 import { refuseUnclearContract } from './acceptance.ts'
-import { type Callers, parseOrRefuse } from './callers.ts'
+import type { Callers } from './callers.ts'
 import type { WorkContext } from './context.ts'
 import { classifyContractDiff, contractSummary } from './contractDiff.ts'
 import type { SteeringOperations } from './steering.ts'
@@ -98,8 +99,7 @@ export function createRevising(
   /** What stays named stays pinned as it was, whatever the model has made of the pins. */
   async function pin(work: Work, base: WorkContract, next: WorkContract, added: readonly WorkInputRef[]) {
     if (added.length === 0) return { contract: repin(next, base.inputRefs), inputs: [] }
-    const cards = await parts.directory.deriveCapabilityCards({ userId: work.ownerUserId })
-    const target = cards.find(({ projectName }) => projectName === work.target.projectName)
+    const target = await parts.directory.deriveCapabilityCard(work.ownerUserId, work.target.projectName)
     if (!target) {
       throw new WorkError('WORK_TARGET_UNAVAILABLE', '处理这件工作的空间现在读不到，材料没法核对，约定没有改')
     }
@@ -114,7 +114,7 @@ export function createRevising(
 
   async function revise(request: Request): Promise<RevisionReceipt> {
     const { source, baseRevision, userQuote, quoteMessageRef, contract: next } = request
-    const { workId, localEpoch, ownerUserId } = request.work
+    const { workId } = request.work
     const agreed = store.getRevision(workId, request.work.pendingRevision ?? request.work.contractRevision)
     if (!agreed?.contract || agreed.revision !== baseRevision) {
       const current = contractSummary(agreed?.contract ?? null)
@@ -146,7 +146,7 @@ export function createRevising(
     const { contract, inputs } = await pin(request.work, agreed.contract, next, addedInputRefs)
     const revised = store.appendRevision({
       workId,
-      scope: { localEpoch, ownerUserId },
+      scope: request.work,
       baseRevision,
       kind: verdict satisfies RevisionKind,
       source,

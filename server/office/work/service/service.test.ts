@@ -114,7 +114,7 @@ test('a work that was stored when the server ended goes on when its message come
   const { service, store, ctx } = it
   const args = parseDelegateWorkInput(await it.delegation(ctx()))
   const origin = { workspaceId: 'mivo', conversationId: 'talk', requestRef: 'm1' }
-  const delegation = { ctx: ctx(), scope, origin, args, requestFingerprint: 'f' }
+  const delegation = { scope, origin, args, requestFingerprint: 'f' }
   const ended = new Promise<void>(() => {})
   void service.acceptDelegation({ ...delegation, beforeEnqueue: () => ended })
   await vi.waitFor(() => expect(store.findWorkByOrigin(scope, 'm1')).toBeTruthy())

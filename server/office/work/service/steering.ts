@@ -8,14 +8,16 @@ import { withTimeout } from '../../../base/withTimeout.ts'
 import type { Routines } from '../../routines/index.ts'
 import type { AttemptEnds } from '../execution/attemptEnds.ts'
 import { buildPausedBlocker, waitExpiresAt } from '../execution/blockers.ts'
+import type { NextAttempts } from '../execution/nextAttempts.ts'
 import type { StopProof } from '../execution/stopProof.ts'
 import type { WorkRuns } from '../execution/workRuns.ts'
 import { WORKSPACE_REMOVED } from '../reports/resultCard.ts'
 import type { Work, WorkStore } from '../store/index.ts'
+import type { NewSupplement } from '../store/supplements.ts'
 import { type BrakeAction, hasExplicitStopIntent } from '../words/userIntent.ts'
 import type { Callers } from './callers.ts'
 import type { WorkContext } from './context.ts'
-import { type Display, isContinuable, type WorkViews } from './workViews.ts'
+import { continueTrigger, type Display, isContinuable, type WorkViews } from './workViews.ts'
 
 export interface SteeringNeeds {
   routines: Pick<Routines, 'cancelTaskRun'>
@@ -76,6 +78,7 @@ export function createSteering(
     runs: WorkRuns
     ends: AttemptEnds
     stopProof: StopProof
+    nextAttempts: Pick<NextAttempts, 'supply'>
   },
 ): SteeringOperations {
   const { store, callers, views, runs } = parts
@@ -223,18 +226,17 @@ export function createSteering(
       if (!isContinuable(blocker)) {
         return answer('needs_material', '这件工作在等材料，补上材料或缩小范围后才会接着做。')
       }
-      const trigger = blocker.kind === 'paused' ? 'continue_after_pause' : 'continue_after_interrupt'
-      const supplied = store.supplyWork({
+      const word: NewSupplement = {
         workId,
         scope,
         source: source === 'execution_session' ? 'execution_session' : 'mivo_turn',
         body: { material: false, items: [], continue: true, via: source },
         messageRef: ctx.clientRequestId ? `${source}:${ctx.clientRequestId}` : null,
-        resume: { runId: runs.newRunId(), trigger },
-      })
-      if (!supplied.queued) return answer('recorded', '记下了。')
-      await runs.enqueue(supplied.work, supplied.queued.runId)
-      return answer('continued', '好的，接着做；做完或再遇到问题会告诉你。')
+      }
+      const { queued } = await parts.nextAttempts.supply(word, continueTrigger(blocker))
+      return queued
+        ? answer('continued', '好的，接着做；做完或再遇到问题会告诉你。')
+        : answer('recorded', '记下了。')
     },
 
     async endWorksOf(projectName) {

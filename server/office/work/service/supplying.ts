@@ -1,5 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { parseOrRefuse } from '../../../../contracts/work/validationIssues.ts'
 import type { WorkContract, WorkInputRef } from '../../../../contracts/work/workContract.ts'
 import { WorkError } from '../../../../contracts/work/workError.ts'
 import { parseSupplyWorkInput, type SupplyWorkInput } from '../../../../contracts/work/workInputs.ts'
@@ -7,21 +8,21 @@ import type { WorkPhase } from '../../../../contracts/work/workPhases.ts'
 import { contentHash } from '../../../base/canonicalJson.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { CapabilityDirectory } from '../directory/capabilityDirectory.ts'
-import type { WorkRuns } from '../execution/workRuns.ts'
+import type { NextAttempts } from '../execution/nextAttempts.ts'
 import { type Attachment, copyAttachment, type InboxPlace, layPicture } from '../inputs/copyAttachment.ts'
 import type { ResolveWorkInputs } from '../inputs/workInputs.ts'
 import { placeName } from '../reports/cardParts.ts'
 import type { ResolveWorkNames } from '../reports/workNames.ts'
-import type { Blocker, SupplementItem, Work, WorkStore } from '../store/index.ts'
+import type { SupplementItem, Work, WorkStore } from '../store/index.ts'
 import type { NewSupplement } from '../store/supplements.ts'
 import {
   hasExplicitContinueIntent,
   hasExplicitNarrowingIntent,
   roomBrakeIntent,
 } from '../words/userIntent.ts'
-import { type Callers, parseOrRefuse } from './callers.ts'
+import type { Callers } from './callers.ts'
 import type { WorkContext } from './context.ts'
-import { type Display, isContinuable, type WorkViews } from './workViews.ts'
+import { continueTrigger, type Display, isContinuable, type WorkViews } from './workViews.ts'
 
 export interface SupplyingNeeds {
   catalogue: Pick<Catalogue, 'findProjectByName'>
@@ -64,19 +65,13 @@ export function createSupplying(
     store: WorkStore
     callers: Callers
     views: WorkViews
-    runs: WorkRuns
+    nextAttempts: Pick<NextAttempts, 'supply'>
     directory: CapabilityDirectory
     resolveInputs: ResolveWorkInputs
     namesOf: ResolveWorkNames
   },
 ): Supplying {
-  const { store, callers, views, runs } = parts
-
-  async function commit(supplement: NewSupplement, trigger: NonNullable<NewSupplement['resume']>['trigger']) {
-    const supplied = store.supplyWork({ ...supplement, resume: { runId: runs.newRunId(), trigger } })
-    if (supplied.queued) await runs.enqueue(supplied.work, supplied.queued.runId)
-    return supplied
-  }
+  const { store, callers, views, nextAttempts } = parts
 
   async function pathOf(projectName: string, userId: string): Promise<string> {
     const project = await needs.catalogue.findProjectByName(projectName, userId)
@@ -146,8 +141,9 @@ export function createSupplying(
   ) {
     if (placed.length === 0) return []
     const hasDatasets = placed.some(({ kind }) => kind === 'dataset_revision')
-    const cards = hasDatasets ? await parts.directory.deriveCapabilityCards({ userId: work.ownerUserId }) : []
-    const card = cards.find(({ projectName }) => projectName === work.target.projectName)
+    const card = hasDatasets
+      ? await parts.directory.deriveCapabilityCard(work.ownerUserId, work.target.projectName)
+      : null
     const target = { workspacePath, datasets: card?.datasets ?? [] }
     const { pinnedRefs } = await parts.resolveInputs({ inputRefs: placed as WorkInputRef[], target })
     return pinnedRefs.flatMap((ref): SupplementItem[] => {
@@ -258,7 +254,7 @@ export function createSupplying(
       const source = takeover ? 'room_takeover' : 'mivo_turn'
       const trigger = hasMaterial ? 'supplement' : continueTrigger(views.blockerOf(work))
       const supplement = { workId, scope, source, body, messageRef, requestHash, narrowing } as const
-      const supplied = await commit(supplement, trigger).catch(async (error) => {
+      const supplied = await nextAttempts.supply(supplement, trigger).catch(async (error) => {
         await discard(copied)
         throw error
       })
@@ -274,7 +270,7 @@ export function createSupplying(
     },
 
     async supplyFromExecutionSession({ userId, work, text, images = [], clientRequestId }) {
-      const { workId, localEpoch, ownerUserId, title } = work
+      const { workId, ownerUserId, title } = work
       if (ownerUserId !== String(userId)) {
         throw new WorkError('WORK_PERMISSION_REQUIRED', '这件工作不是你的')
       }
@@ -301,22 +297,21 @@ export function createSupplying(
         via: 'execution_session',
         ...(saysContinue && { continue: true }),
       }
-      const about = { workId, scope: { localEpoch, ownerUserId }, source: 'execution_session' as const }
-      const supplied = await commit(
-        { ...about, body, messageRef: clientRequestId, requestHash },
-        blocker?.kind === 'paused' ? 'continue_after_pause' : 'supplement',
-      ).catch(async (error) => {
-        await discard(copied)
-        throw error
-      })
+      const about = { workId, scope: work, source: 'execution_session' as const }
+      const supplied = await nextAttempts
+        .supply(
+          { ...about, body, messageRef: clientRequestId, requestHash },
+          blocker?.kind === 'paused' ? 'continue_after_pause' : 'supplement',
+        )
+        .catch(async (error) => {
+          await discard(copied)
+          throw error
+        })
       const { queued, replayed } = supplied
       return { workId, queued: queued !== null, replayed, phase: supplied.work.phase, title }
     },
   }
 }
-
-const continueTrigger = (blocker: Blocker | null) =>
-  blocker?.kind === 'paused' ? 'continue_after_pause' : 'continue_after_interrupt'
 
 const discard = (paths: readonly string[]) =>
   Promise.all(paths.map((path) => rm(path, { force: true }).catch(() => {})))

@@ -1,5 +1,6 @@
 import { WorkError } from '../../../../contracts/work/workError.ts'
 import type { Deliveries } from '../../../records/deliveries/index.ts'
+import type { DeliveryLink } from '../reports/cardParts.ts'
 import { describeContractDiff } from '../reports/workNotice.ts'
 import type { Outcome, ResultBody, Revision, SupplementSource, Work, WorkStore } from '../store/index.ts'
 import type { Callers } from './callers.ts'
@@ -10,12 +11,6 @@ export interface WorkResultsNeeds {
     Deliveries,
     'getDeliveryRevisionPublishedAt' | 'listRunDeliveryRefs' | 'readDeliveryRevision'
   >
-}
-
-interface DeliveryLink {
-  projectName: string
-  deliveryId: string
-  revision: number
 }
 
 export interface DeliveredVersion {

@@ -58,7 +58,9 @@ export interface WorkViews {
 const CONTINUABLE: readonly BlockerKind[] = ['paused', 'execution_interrupted', 'resource_unavailable']
 export const isContinuable = (blocker: Pick<Blocker, 'kind'>) => CONTINUABLE.includes(blocker.kind)
 
-const PAUSABLE: readonly WorkPhase[] = ['running']
+/** What the next attempt is told of why it begins. */
+export const continueTrigger = (blocker: Pick<Blocker, 'kind'> | null) =>
+  blocker?.kind === 'paused' ? 'continue_after_pause' : 'continue_after_interrupt'
 
 export function createWorkViews(needs: WorkViewsNeeds, store: WorkStore): WorkViews {
   const blockerOf = ({ workId, phase }: Work) =>
@@ -82,7 +84,7 @@ export function createWorkViews(needs: WorkViewsNeeds, store: WorkStore): WorkVi
       const actions: [WorkAction, boolean][] = [
         ['cancel', !isTerminalWorkPhase(phase) && phase !== 'cancel_requested'],
         ['retry_report', isHeld],
-        ['pause', PAUSABLE.includes(phase)],
+        ['pause', phase === 'running'],
         ['continue', blocker !== null && isContinuable(blocker)],
       ]
       return actions.filter(([, isAllowed]) => isAllowed).map(([action]) => action)

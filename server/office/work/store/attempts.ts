@@ -61,7 +61,9 @@ export function createAttempts({ prepare, now, inTransaction }: StoreParts, chan
   const currentAttempt = (work: WorkRow) => changes.findAttempt(work.work_id, work.current_attempt_no)
   const setAttempt = (work: WorkRow, column: keyof AttemptRow, value: string | null) =>
     prepare(`UPDATE cw_attempts SET ${column} = ? WHERE work_id = ? AND attempt_no = ?`).run(
-      ...[value, work.work_id, work.current_attempt_no],
+      value,
+      work.work_id,
+      work.current_attempt_no,
     )
 
   /** Written once: what an attempt delivers is found by it. */

@@ -8,8 +8,9 @@ import {
 } from '../../../../contracts/work/workPhases.ts'
 import type { AttemptTrigger, OutcomeKind } from '../../../../contracts/work/workVocabulary.ts'
 import { contentHash } from '../../../base/canonicalJson.ts'
-import type { Prepare } from '../../../base/preparedStatements.ts'
+import { insertRow, type Prepare } from '../../../base/preparedStatements.ts'
 import type { AttemptEndState, Outcome, ResultBody, TerminalWorkPhase, WorkScope } from './records.ts'
+import { createRevisionRows, type RevisionRows } from './revisionRows.ts'
 import { type AttemptRow, type BlockerRow, type OutcomeRow, toOutcome, type WorkRow } from './rows.ts'
 import { createSessionBindings, type SessionBindings } from './sessionBindings.ts'
 
@@ -44,7 +45,7 @@ export interface NewResult {
 type WorkPatch = Partial<Omit<WorkRow, 'work_id' | 'state_seq' | 'updated_at' | 'created_at'>>
 
 /** What the operations of the store are made of. All of it runs inside the transaction of its caller. */
-export interface WorkChanges extends SessionBindings {
+export interface WorkChanges extends RevisionRows, SessionBindings {
   read(workId: string, expected?: Expected): WorkRow
   readIn(scope: WorkScope, workId: string): WorkRow
   /** The only way in which a work changes; refused when somebody else has changed it since it was read. */
@@ -111,14 +112,17 @@ export function createWorkChanges(parts: StoreParts): WorkChanges {
 
   const appendOutcome: WorkChanges['appendOutcome'] = ({ workId, kind, body, ...about }) => {
     const outcomeId = `wout_${randomUUID()}`
-    prepare(`
-      INSERT INTO cw_outcomes
-        (outcome_id, work_id, run_id, contract_hash, kind, body_json, content_hash, attempt_no, created_at)
-      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
-    `).run(
-      ...[outcomeId, workId, about.runId ?? null, about.contractHash ?? null, kind],
-      ...[JSON.stringify(body ?? null), contentHash(body ?? null), about.attemptNo ?? null, now()],
-    )
+    insertRow<OutcomeRow>(prepare, 'cw_outcomes', {
+      outcome_id: outcomeId,
+      work_id: workId,
+      run_id: about.runId ?? null,
+      contract_hash: about.contractHash ?? null,
+      kind,
+      body_json: JSON.stringify(body ?? null),
+      content_hash: contentHash(body ?? null),
+      attempt_no: about.attemptNo ?? null,
+      created_at: now(),
+    })
     return toOutcome(
       prepare<OutcomeRow>('SELECT rowid AS seq, * FROM cw_outcomes WHERE outcome_id = ?').get(outcomeId)!,
     )
@@ -131,14 +135,15 @@ export function createWorkChanges(parts: StoreParts): WorkChanges {
   }
 
   const insertAttempt: WorkChanges['insertAttempt'] = (work, { attemptNo, trigger, runId }) => {
-    prepare(`
-      INSERT INTO cw_attempts
-        (work_id, attempt_no, trigger_kind, run_workspace_id, run_id, contract_revision, created_at)
-      VALUES (?, ?, ?, ?, ?, ?, ?)
-    `).run(
-      ...[work.work_id, attemptNo, trigger, work.target_workspace_id, required('runId', runId)],
-      ...[work.contract_revision, now()],
-    )
+    insertRow<AttemptRow>(prepare, 'cw_attempts', {
+      work_id: work.work_id,
+      attempt_no: attemptNo,
+      trigger_kind: trigger,
+      run_workspace_id: work.target_workspace_id,
+      run_id: required('runId', runId),
+      contract_revision: work.contract_revision,
+      created_at: now(),
+    })
   }
 
   const hadAgent = ({ work_id: workId }: WorkRow) =>
@@ -155,6 +160,7 @@ export function createWorkChanges(parts: StoreParts): WorkChanges {
 
   return {
     ...bindings,
+    ...createRevisionRows(parts),
     read,
     change,
     appendOutcome,
@@ -209,7 +215,8 @@ export function createWorkChanges(parts: StoreParts): WorkChanges {
 
     findAttempt: (workId, attemptNo) =>
       prepare<AttemptRow>('SELECT * FROM cw_attempts WHERE work_id = ? AND attempt_no = ?').get(
-        ...[workId, attemptNo],
+        workId,
+        attemptNo,
       ),
 
     queueNextAttempt(work, { trigger: wanted, runId, phase = 'resume_queued', patch = {} }) {

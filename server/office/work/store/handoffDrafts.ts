@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { HANDOFF_DRAFT_STATES, type HandoffDraftState } from '../../../../contracts/work/workVocabulary.ts'
+import { insertRow } from '../../../base/preparedStatements.ts'
 import { checkedScope, required, type StoreParts, stateConflict } from './changes.ts'
-import type { HandoffDraft, WorkScope } from './records.ts'
+import type { HandoffDraft, Material, WorkScope } from './records.ts'
 import { type HandoffDraftRow, toHandoffDraft } from './rows.ts'
 
 export type NewHandoffDraft = Pick<
@@ -10,7 +11,7 @@ export type NewHandoffDraft = Pick<
 > & {
   scope: WorkScope
   evidenceRefs?: readonly string[]
-  materials?: readonly unknown[]
+  materials?: readonly Material[]
   userChoice?: boolean
 }
 
@@ -48,7 +49,9 @@ export function createHandoffDrafts({ prepare, now, inTransaction }: StoreParts)
 
   const set = (draftId: string, sql: string, ...values: unknown[]) =>
     prepare(`UPDATE cw_handoff_drafts SET updated_at = ?, ${sql} AND draft_id = ?`).run(
-      ...[now(), ...values, draftId],
+      now(),
+      ...values,
+      draftId,
     ).changes > 0
 
   return {
@@ -60,22 +63,25 @@ export function createHandoffDrafts({ prepare, now, inTransaction }: StoreParts)
         if (pending) return { replayed: true, draft: pending }
         const draftId = `whd_${randomUUID()}`
         const at = now()
-        prepare(`
-          INSERT INTO cw_handoff_drafts (
-            draft_id, local_epoch, owner_user_id, takeover_id, request_ref, source_workspace_id,
-            source_conversation_id, target_workspace_id, executor_json, contract_json, routing_id,
-            evidence_refs_json, materials_json, user_choice, expires_at, created_at, updated_at
-          ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-        `).run(
-          ...[draftId, localEpoch, ownerUserId, takeoverId, required('requestRef', draft.requestRef)],
-          required('source.workspaceId', source.workspaceId),
-          required('source.conversationId', source.conversationId),
-          required('target.workspaceId', target.workspaceId),
-          JSON.stringify(target.executor ?? { kind: 'workspace' }),
-          ...[JSON.stringify(draft.contract), required('routingId', draft.routingId)],
-          ...[JSON.stringify(draft.evidenceRefs ?? []), JSON.stringify(draft.materials ?? [])],
-          ...[Number(draft.userChoice ?? false), required('expiresAt', draft.expiresAt), at, at],
-        )
+        insertRow<HandoffDraftRow>(prepare, 'cw_handoff_drafts', {
+          draft_id: draftId,
+          local_epoch: localEpoch,
+          owner_user_id: ownerUserId,
+          takeover_id: takeoverId,
+          request_ref: required('requestRef', draft.requestRef),
+          source_workspace_id: required('source.workspaceId', source.workspaceId),
+          source_conversation_id: required('source.conversationId', source.conversationId),
+          target_workspace_id: required('target.workspaceId', target.workspaceId),
+          executor_json: JSON.stringify(target.executor ?? { kind: 'workspace' }),
+          contract_json: JSON.stringify(draft.contract),
+          routing_id: required('routingId', draft.routingId),
+          evidence_refs_json: JSON.stringify(draft.evidenceRefs ?? []),
+          materials_json: JSON.stringify(draft.materials ?? []),
+          user_choice: draft.userChoice ? 1 : 0,
+          expires_at: required('expiresAt', draft.expiresAt),
+          created_at: at,
+          updated_at: at,
+        })
         return { replayed: false, draft: findOne('draft_id = ?', draftId)! }
       }),
 
@@ -95,7 +101,8 @@ export function createHandoffDrafts({ prepare, now, inTransaction }: StoreParts)
       const wanted = Number.parseInt(String(limit), 10) || 50
       return findAll(
         `state = 'awaiting_confirm' AND card_message_id IS NULL AND expires_at > ? ORDER BY created_at, rowid LIMIT ?`,
-        ...[nowIso, Math.min(Math.max(wanted, 1), MAX_DRAFTS)],
+        nowIso,
+        Math.min(Math.max(wanted, 1), MAX_DRAFTS),
       )
     },
 

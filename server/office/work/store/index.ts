@@ -13,7 +13,6 @@ import { createWorkLookups, type WorkLookups } from './lookups.ts'
 import { createSchema } from './migrations.ts'
 import { createPhases, type Phases } from './phases.ts'
 import { createReports, type Reports } from './reports.ts'
-import { createRevisionRows } from './revisionRows.ts'
 import { createRevisions, type Revisions } from './revisions.ts'
 import { createRouting, type Routing } from './routing.ts'
 import { assertNotNewer } from './schema.ts'
@@ -65,7 +64,7 @@ export function createWorkStore(
     // Whoever reads first and writes then must not find the file taken in between.
     inTransaction: (work) => database().transaction(work).immediate(),
   }
-  const changes = { ...createWorkChanges(parts), ...createRevisionRows(parts) }
+  const changes = createWorkChanges(parts)
   return {
     ...createPhases(parts, changes),
     ...createAttempts(parts, changes),

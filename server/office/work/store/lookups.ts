@@ -144,7 +144,11 @@ export function createWorkLookups({ prepare }: StoreParts): WorkLookups {
            UNION ALL
            SELECT work_id FROM cw_works WHERE report_conversation_id IN (SELECT value FROM json_each(?))
          ) AND ${AND_IN_SCOPE} AND created_at < coalesce(?, 'z') ${NEWEST} LIMIT ?`,
-        ...[ids, ids, ...ownerOf(scope), before || null, pageSize(limit, 20)],
+        ids,
+        ids,
+        ...ownerOf(scope),
+        before || null,
+        pageSize(limit, 20),
       )
     },
 
@@ -170,7 +174,8 @@ export function createWorkLookups({ prepare }: StoreParts): WorkLookups {
       const workIds = JSON.stringify(bound.map(({ work_id: workId }) => workId))
       const works = findAll(
         `work_id IN (SELECT value FROM json_each(?)) ${NEWEST} LIMIT ?`,
-        ...[workIds, pageSize(limit, 10)],
+        workIds,
+        pageSize(limit, 10),
       )
       return works.map((work) => ({
         ...work,
@@ -181,12 +186,16 @@ export function createWorkLookups({ prepare }: StoreParts): WorkLookups {
     listOwnerWorks: (scope, { endedSince, before, limit } = {}) =>
       findAll(
         `${IN_SCOPE} AND (${UNFINISHED} OR finished_at >= ?) AND created_at < coalesce(?, 'z') ${NEWEST} LIMIT ?`,
-        ...[...ownerOf(scope), endedSince ?? null, before || null, pageSize(limit, 20)],
+        ...ownerOf(scope),
+        endedSince ?? null,
+        before || null,
+        pageSize(limit, 20),
       ),
     listWorksByPhaseForHost: (phases, { localEpoch } = {}) =>
       findAll(
         `phase IN (SELECT value FROM json_each(?)) AND local_epoch = coalesce(?, local_epoch) ORDER BY created_at, rowid`,
-        ...[JSON.stringify(phases), localEpoch ?? null],
+        JSON.stringify(phases),
+        localEpoch ?? null,
       ),
   }
 }

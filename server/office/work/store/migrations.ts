@@ -1,16 +1,19 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import type { WorkContract } from '../../../../contracts/work/workContract.ts'
-import { TERMINAL_WORK_PHASES } from '../../../../contracts/work/workPhases.ts'
+import {
+  CONTINUOUS_WORK_SCHEMA_VERSION,
+  TERMINAL_WORK_PHASES,
+} from '../../../../contracts/work/workPhases.ts'
 import type { Database } from '../../../base/databases.ts'
 import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
 import type { Narrowing } from './records.ts'
-import { assertNotNewer, COLUMNS, createTables, type RebuiltTable, SCHEMA_VERSION } from './schema.ts'
+import { assertNotNewer, COLUMNS, createTables, type RebuiltTable } from './schema.ts'
 
 /** Opens a new file, or brings an older one up to date: wholly, or not at all. */
 export function createSchema(database: Database): void {
   const version = database.pragma('user_version', { simple: true }) as number
   assertNotNewer(version)
-  if (version === SCHEMA_VERSION) {
+  if (version === CONTINUOUS_WORK_SCHEMA_VERSION) {
     createTables(database)
     return
   }
@@ -18,7 +21,7 @@ export function createSchema(database: Database): void {
     database
       .transaction(() => {
         createTables(database)
-        database.pragma(`user_version = ${SCHEMA_VERSION}`)
+        database.pragma(`user_version = ${CONTINUOUS_WORK_SCHEMA_VERSION}`)
       })
       .immediate()
     return

@@ -3,6 +3,7 @@ import type { WorkContract } from '../../../../contracts/work/workContract.ts'
 import { WorkError } from '../../../../contracts/work/workError.ts'
 import { isTerminalWorkPhase, type WorkPhase } from '../../../../contracts/work/workPhases.ts'
 import type { OriginKind } from '../../../../contracts/work/workVocabulary.ts'
+import { insertRow } from '../../../base/preparedStatements.ts'
 import {
   assertTransition,
   checkedScope,
@@ -23,7 +24,6 @@ import type {
   WorkExecutor,
   WorkScope,
 } from './records.ts'
-import type { RevisionRows } from './revisionRows.ts'
 import { toWork, type WorkRow } from './rows.ts'
 import { isStopUnconfirmed } from './waiting.ts'
 
@@ -76,7 +76,7 @@ const AT_REST: ReadonlyMap<WorkPhase, string> = new Map([
 
 export function createPhases(
   { prepare, now, nudge, inTransaction }: StoreParts,
-  changes: WorkChanges & RevisionRows,
+  changes: WorkChanges,
 ): Phases {
   const { read, change } = changes
 
@@ -85,7 +85,7 @@ export function createPhases(
     const { localEpoch, ownerUserId } = checkedScope(request.scope)
     const workId = `wk_${randomUUID()}`
     const at = now()
-    const columns = {
+    insertRow<WorkRow>(prepare, 'cw_works', {
       work_id: workId,
       local_epoch: localEpoch,
       owner_user_id: ownerUserId,
@@ -108,11 +108,7 @@ export function createPhases(
       prior_deliveries_json: request.priorDeliveries ? JSON.stringify(request.priorDeliveries) : null,
       created_at: at,
       updated_at: at,
-    }
-    const names = Object.keys(columns)
-    prepare(`INSERT INTO cw_works (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')})`).run(
-      ...Object.values(columns),
-    )
+    })
     const work = read(workId)
     changes.insertRevision({
       work_id: workId,

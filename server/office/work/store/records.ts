@@ -330,8 +330,18 @@ export type NewWorkInput = Pick<WorkInput, 'inputKey' | 'kind'> &
 export const INPUT_CHECKS = ['unchanged', 'changed', 'unavailable'] as const
 export type InputCheck = (typeof INPUT_CHECKS)[number]
 
+/** One file that may go along with a job that is handed over. */
+export type Material = {
+  /** The same within one takeover is the same material. */
+  key: string
+  name: string
+  title: string | null
+  /** Null where nobody has sealed it. */
+  fingerprint: string | null
+} & ({ kind: 'delivery'; deliveryId: string; revision: number } | { kind: 'file'; path: string })
+
 /** A job that leaves its conversation for another workspace as soon as the user agrees. */
-export interface HandoffDraft<Material = unknown> extends WorkScope {
+export interface HandoffDraft extends WorkScope {
   draftId: string
   takeoverId: string
   requestRef: string

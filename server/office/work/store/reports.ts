@@ -2,7 +2,6 @@ import { canTransitionReportState, type ReportState } from '../../../../contract
 import { WorkError } from '../../../../contracts/work/workError.ts'
 import { type Expected, required, type StoreParts, stateConflict, type WorkChanges } from './changes.ts'
 import type { ConversationPlace, Revision, Work, WorkScope } from './records.ts'
-import type { RevisionRows } from './revisionRows.ts'
 import { jsonOr, type RevisionRow, toRevision, toWork, type WorkRow } from './rows.ts'
 
 /** Whether a result has reached the conversation to which it belongs. */
@@ -40,10 +39,7 @@ const columnsOf = (row: ReportColumns): ReportColumns => ({
   report_attempts: row.report_attempts,
 })
 
-export function createReports(
-  { prepare, now, inTransaction }: StoreParts,
-  changes: WorkChanges & RevisionRows,
-): Reports {
+export function createReports({ prepare, now, inTransaction }: StoreParts, changes: WorkChanges): Reports {
   const { read, change } = changes
 
   /** Null when the very card is published already. */

@@ -1,7 +1,8 @@
+import { insertRow } from '../../../base/preparedStatements.ts'
 import { firstLetters } from '../clip.ts'
 import type { StoreParts } from './changes.ts'
 import type { NewWorkInput } from './records.ts'
-import type { RevisionRow, WorkRow } from './rows.ts'
+import type { InputRow, RevisionRow, WorkRow } from './rows.ts'
 
 /** Of the words with which a user asked for a revision. */
 const QUOTE_CHARS = 300
@@ -34,24 +35,9 @@ export function createRevisionRows({ prepare, now }: Pick<StoreParts, 'prepare' 
     findRevision,
 
     insertRevision(revision) {
-      const { work_id: workId, revision: number, user_quote: quote } = revision
-      prepare(`
-        INSERT INTO cw_revisions (
-          work_id, revision, base_revision, kind, source, contract_json, contract_hash, user_quote,
-          quote_message_ref, diff_json, state, created_at
-        ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-      `).run(
-        ...[workId, number, revision.base_revision ?? null, revision.kind, revision.source],
-        ...[revision.contract_json, revision.contract_hash],
-        (quote && firstLetters(quote, QUOTE_CHARS)) || null,
-        ...[
-          revision.quote_message_ref ?? null,
-          revision.diff_json ?? '{}',
-          revision.state ?? 'active',
-          now(),
-        ],
-      )
-      return findRevision(workId, number)!
+      const quote = firstLetters(revision.user_quote ?? '', QUOTE_CHARS) || null
+      insertRow<RevisionRow>(prepare, 'cw_revisions', { ...revision, user_quote: quote, created_at: now() })
+      return findRevision(revision.work_id, revision.revision)!
     },
 
     nextRevision: (workId) =>
@@ -67,16 +53,18 @@ export function createRevisionRows({ prepare, now }: Pick<StoreParts, 'prepare' 
 
     pinInputs(workId, inputs) {
       for (const input of inputs) {
-        prepare(`
-          INSERT OR REPLACE INTO cw_inputs (
-            work_id, input_key, kind, dataset_id, dataset_revision, record_id, record_revision, path,
-            accepted_fingerprint
-          ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
-        `).run(
-          ...[workId, input.inputKey, input.kind, input.datasetId ?? null, input.datasetRevision ?? null],
-          ...[input.recordId ?? null, input.recordRevision ?? null, input.path ?? null],
-          input.acceptedFingerprint ?? null,
-        )
+        const row = {
+          work_id: workId,
+          input_key: input.inputKey,
+          kind: input.kind,
+          dataset_id: input.datasetId ?? null,
+          dataset_revision: input.datasetRevision ?? null,
+          record_id: input.recordId ?? null,
+          record_revision: input.recordRevision ?? null,
+          path: input.path ?? null,
+          accepted_fingerprint: input.acceptedFingerprint ?? null,
+        }
+        insertRow<InputRow>(prepare, 'cw_inputs', row, 'INSERT OR REPLACE')
       }
     },
   }

@@ -10,7 +10,6 @@ import {
 import { stoppingRunOf } from './attempts.ts'
 import { type QueuedAttempt, required, type StoreParts, stateConflict, type WorkChanges } from './changes.ts'
 import type { ContractDiff, NewWorkInput, Revision, Work, WorkScope } from './records.ts'
-import type { RevisionRows } from './revisionRows.ts'
 import { type RevisionRow, toRevision, toWork, type WorkRow } from './rows.ts'
 import { MAY_NEED_NOTICE } from './schema.ts'
 
@@ -86,10 +85,7 @@ const REOPENED: Partial<WorkRow> = {
   report_attempts: 0,
 }
 
-export function createRevisions(
-  { prepare, inTransaction }: StoreParts,
-  changes: WorkChanges & RevisionRows,
-): Revisions {
+export function createRevisions({ prepare, inTransaction }: StoreParts, changes: WorkChanges): Revisions {
   const { read, change, findRevision } = changes
 
   /** The next attempt works by the revision, which holds from now on. */
@@ -126,7 +122,9 @@ export function createRevisions(
   /** The attempt that waits in the queue is one of the revision. */
   function takeUpAtStart(work: WorkRow, revision: RevisionRow): Work {
     prepare('UPDATE cw_attempts SET contract_revision = ? WHERE work_id = ? AND attempt_no = ?').run(
-      ...[revision.revision, work.work_id, work.current_attempt_no],
+      revision.revision,
+      work.work_id,
+      work.current_attempt_no,
     )
     return toWork(change(work, changes.activate(revision)))
   }
@@ -207,7 +205,9 @@ export function createRevisions(
 
     setRevisionNotice(workId, revision, messageId) {
       prepare('UPDATE cw_revisions SET notice_message_id = ? WHERE work_id = ? AND revision = ?').run(
-        ...[required('messageId', messageId), workId, revision],
+        required('messageId', messageId),
+        workId,
+        revision,
       )
     },
   }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { insertRow } from '../../../base/preparedStatements.ts'
 import { checkedScope, required, type StoreParts } from './changes.ts'
 import type { WorkScope } from './records.ts'
 import { jsonOr } from './rows.ts'
@@ -60,6 +61,7 @@ export interface Routing {
 
 interface DecisionRow {
   decision_id: string
+  routing_id: string
   result: string
   chosen_workspace_id: string | null
   evidence_refs_json: string
@@ -77,15 +79,15 @@ export function createRouting({ prepare, now }: StoreParts): Routing {
     insertRouting({ scope, originConversationId, originRequestRef, candidates = [] }) {
       const { localEpoch, ownerUserId } = checkedScope(scope)
       const routingId = `wroute_${randomUUID()}`
-      prepare(`
-        INSERT INTO cw_routing (
-          routing_id, local_epoch, owner_user_id, origin_conversation_id, origin_request_ref, candidates_json,
-          created_at
-        ) VALUES (?, ?, ?, ?, ?, ?, ?)
-      `).run(
-        ...[routingId, localEpoch, ownerUserId, required('originConversationId', originConversationId)],
-        ...[required('originRequestRef', originRequestRef), JSON.stringify(candidates), now()],
-      )
+      insertRow(prepare, 'cw_routing', {
+        routing_id: routingId,
+        local_epoch: localEpoch,
+        owner_user_id: ownerUserId,
+        origin_conversation_id: required('originConversationId', originConversationId),
+        origin_request_ref: required('originRequestRef', originRequestRef),
+        candidates_json: JSON.stringify(candidates),
+        created_at: now(),
+      })
       return routingId
     },
 
@@ -97,7 +99,9 @@ export function createRouting({ prepare, now }: StoreParts): Routing {
         candidates_json: string
         created_at: string
       }>('SELECT * FROM cw_routing WHERE routing_id = ? AND local_epoch = ? AND owner_user_id = ?').get(
-        ...[routingId, localEpoch, ownerUserId],
+        routingId,
+        localEpoch,
+        ownerUserId,
       )
       if (!row) return null
       const decisions = prepare<DecisionRow>(
@@ -115,19 +119,20 @@ export function createRouting({ prepare, now }: StoreParts): Routing {
 
     appendRoutingDecision(decision) {
       const decisionId = `wdec_${randomUUID()}`
-      prepare(`
-        INSERT INTO cw_routing_decisions (
-          decision_id, routing_id, result, chosen_workspace_id, evidence_refs_json, satisfying_json, clarified,
-          user_choice, user_correction, error_code, work_id, created_at
-        ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-      `).run(
-        ...[decisionId, required('routingId', decision.routingId), decision.result],
-        decision.chosenWorkspaceId ?? null,
-        JSON.stringify(decision.evidenceRefs ?? []),
-        JSON.stringify(decision.satisfying ?? []),
-        ...[Number(decision.clarified ?? false), Number(decision.userChoice ?? false)],
-        ...[decision.userCorrection ?? null, decision.errorCode ?? null, decision.workId ?? null, now()],
-      )
+      insertRow<DecisionRow>(prepare, 'cw_routing_decisions', {
+        decision_id: decisionId,
+        routing_id: required('routingId', decision.routingId),
+        result: decision.result,
+        chosen_workspace_id: decision.chosenWorkspaceId ?? null,
+        evidence_refs_json: JSON.stringify(decision.evidenceRefs ?? []),
+        satisfying_json: JSON.stringify(decision.satisfying ?? []),
+        clarified: decision.clarified ? 1 : 0,
+        user_choice: decision.userChoice ? 1 : 0,
+        user_correction: decision.userCorrection ?? null,
+        error_code: decision.errorCode ?? null,
+        work_id: decision.workId ?? null,
+        created_at: now(),
+      })
       return decisionId
     },
 
@@ -154,13 +159,15 @@ export function createRouting({ prepare, now }: StoreParts): Routing {
       return new Map(rows.map(({ facts_hash: hash, summary }) => [hash, summary]))
     },
 
-    putCardSummary: ({ factsHash, workspaceId, summary }) =>
-      prepare(`
-        INSERT OR IGNORE INTO cw_card_summaries (facts_hash, workspace_id, summary, created_at) VALUES (?, ?, ?, ?)
-      `).run(
-        ...[required('factsHash', factsHash), required('workspaceId', workspaceId)],
-        ...[required('summary', summary), now()],
-      ).changes > 0,
+    putCardSummary({ factsHash, workspaceId, summary }) {
+      const row = {
+        facts_hash: required('factsHash', factsHash),
+        workspace_id: required('workspaceId', workspaceId),
+        summary: required('summary', summary),
+        created_at: now(),
+      }
+      return insertRow(prepare, 'cw_card_summaries', row, 'INSERT OR IGNORE')
+    },
   }
 }
 

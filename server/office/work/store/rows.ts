@@ -343,7 +343,7 @@ export function toHandoffDraft(row: HandoffDraftRow): HandoffDraft {
     contract: jsonOr<HandoffDraft['contract']>(row.contract_json, null),
     routingId: row.routing_id,
     evidenceRefs: jsonOr<string[]>(row.evidence_refs_json, []),
-    materials: jsonOr<unknown[]>(row.materials_json, []),
+    materials: jsonOr<HandoffDraft['materials']>(row.materials_json, []),
     userChoice: row.user_choice === 1,
     state: row.state,
     cardMessageId: row.card_message_id,

@@ -1,6 +1,10 @@
 import { REPORT_STATES } from '../../../../contracts/work/reportStates.ts'
 import { WorkError } from '../../../../contracts/work/workError.ts'
-import { TERMINAL_WORK_PHASES, WORK_PHASES } from '../../../../contracts/work/workPhases.ts'
+import {
+  CONTINUOUS_WORK_SCHEMA_VERSION,
+  TERMINAL_WORK_PHASES,
+  WORK_PHASES,
+} from '../../../../contracts/work/workPhases.ts'
 import {
   ATTEMPT_TRIGGERS,
   BLOCKER_KINDS,
@@ -10,8 +14,6 @@ import {
   STOP_REASONS,
 } from '../../../../contracts/work/workVocabulary.ts'
 import type { Database } from '../../../base/databases.ts'
-
-export const SCHEMA_VERSION = 3
 
 const isOneOf = (column: string, values: readonly string[]) =>
   `CHECK (${column} IN (${values.map((value) => `'${value}'`).join(', ')}))`
@@ -278,7 +280,7 @@ export function createTables(database: Database): void {
 
 /** A newer program has written the file and may rely on what this one doesn't know. */
 export function assertNotNewer(version: number): void {
-  if (version <= SCHEMA_VERSION) return
+  if (version <= CONTINUOUS_WORK_SCHEMA_VERSION) return
   throw new WorkError(
     'WORK_TARGET_UNAVAILABLE',
     '委托工作的记录是更新的版本写下的，这个版本不能用它，也没有改动它。其他功能不受影响。',

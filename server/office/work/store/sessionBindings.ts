@@ -58,7 +58,7 @@ export function createSessionBindings({
     releaseBindings(workId) {
       prepare(
         'UPDATE cw_session_bindings SET active = 0, updated_at = ? WHERE work_id = ? AND active = 1',
-      ).run(...[now(), workId])
+      ).run(now(), workId)
     },
 
     reactivateBindings(work) {

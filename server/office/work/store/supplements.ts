@@ -24,7 +24,6 @@ import {
   type WorkInput,
   type WorkScope,
 } from './records.ts'
-import type { RevisionRows } from './revisionRows.ts'
 import {
   type InputRow,
   inputKeyOf,
@@ -83,6 +82,8 @@ export interface Supplements {
     replayed: boolean
     outcome: Outcome<'submission'>
   }
+  /** What the run has declared; it does so once. */
+  findSubmission(workId: string, runId: string | undefined): Outcome<'submission'> | null
   /** Of all works that go to the workspace with this folder name. */
   listWorkspaceSupplementsForHost(
     workspaceId: string,
@@ -102,7 +103,7 @@ export interface Supplements {
 
 export function createSupplements(
   { prepare, now, inTransaction }: StoreParts,
-  changes: WorkChanges & RevisionRows,
+  changes: WorkChanges,
 ): Supplements {
   const { read } = changes
 
@@ -118,6 +119,13 @@ export function createSupplements(
     listSupplements(workId, 0).find(
       ({ body }) => body?.messageRef === messageRef && body.requestHash === requestHash,
     ) ?? null
+
+  const findSubmission: Supplements['findSubmission'] = (workId, runId) => {
+    const row = prepare<OutcomeRow>(`
+      SELECT rowid AS seq, * FROM cw_outcomes WHERE work_id = ? AND kind = 'submission' AND run_id = ?
+    `).get(workId, runId ?? null)
+    return row ? toOutcome(row) : null
+  }
 
   /** The work with its narrowed contract, and what the supplement says of that. */
   function narrow(
@@ -155,6 +163,7 @@ export function createSupplements(
 
   return {
     findSupplement,
+    findSubmission,
     assertTakesSupplements: (workId) => assertTakesSupplements(read(workId)),
 
     supplyWork: ({ workId, scope, source, body: given, narrowing, resume, ...request }) =>
@@ -240,11 +249,9 @@ export function createSupplements(
         if (!isPresent) {
           throw new WorkError('WORK_BINDING_FAILED', '完成声明不属于这件工作当前的执行', { workId })
         }
-        const known = prepare<OutcomeRow>(`
-          SELECT rowid AS seq, * FROM cw_outcomes WHERE work_id = ? AND kind = 'submission' AND run_id = ?
-        `).get(workId, runId)
+        const known = findSubmission(workId, runId)
         if (known) {
-          if (known.content_hash === contentHash(body)) return { replayed: true, outcome: toOutcome(known) }
+          if (known.contentHash === contentHash(body)) return { replayed: true, outcome: known }
           throw new WorkError('WORK_REQUEST_CONFLICT', '这次执行已经提交过不同的完成声明', { workId })
         }
         const attemptNo = work.current_attempt_no

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { BLOCKER_CARD_STATES, type BlockerCardState } from '../../../../contracts/work/workVocabulary.ts'
+import { insertRow } from '../../../base/preparedStatements.ts'
 import {
   assertTransition,
   type Expected,
@@ -76,18 +77,22 @@ export function createWaiting({ prepare, now, inTransaction }: StoreParts, chang
     const card = isKnown(work, fingerprint) ? 'suppressed' : 'pending'
     const at = now()
     changes.endAttempt(work, attemptEndState)
-    prepare(`
-      INSERT INTO cw_blockers (
-        blocker_id, work_id, attempt_no, kind, gaps_json, completed_scope_json, resolvable_by_json, reason_json,
-        fingerprint, supplement_baseline, card_state, expires_at, created_at, updated_at
-      ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-    `).run(
-      ...[`wblk_${randomUUID()}`, workId, work.current_attempt_no, blocker.kind],
-      ...[blocker.gaps, blocker.completedScope, blocker.resolvableBy, blocker.reason].map((part) =>
-        JSON.stringify(part),
-      ),
-      ...[fingerprint, baseline, card, required('expiresAt', expiresAt), at, at],
-    )
+    insertRow<BlockerRow>(prepare, 'cw_blockers', {
+      blocker_id: `wblk_${randomUUID()}`,
+      work_id: workId,
+      attempt_no: work.current_attempt_no,
+      kind: blocker.kind,
+      gaps_json: JSON.stringify(blocker.gaps),
+      completed_scope_json: JSON.stringify(blocker.completedScope),
+      resolvable_by_json: JSON.stringify(blocker.resolvableBy),
+      reason_json: JSON.stringify(blocker.reason),
+      fingerprint,
+      supplement_baseline: baseline,
+      card_state: card,
+      expires_at: required('expiresAt', expiresAt),
+      created_at: at,
+      updated_at: at,
+    })
     const parked = changes.change(work, { phase: 'waiting_input', waiting_since: at, stop_reason: null })
     return {
       work: toWork(parked),

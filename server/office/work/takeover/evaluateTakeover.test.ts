@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { RoomWorkSnapshot } from '../service/index.ts'
 import { evaluateTakeover } from './evaluateTakeover.ts'
 
 const free = { available: true, hostingAvailable: true }
@@ -19,6 +20,10 @@ test.each([
   ['resume', null, 'awaiting_user', true, null],
   ['delegate', free, null, false, null],
 ] as const)('%s in %j with a takeover that is %s: %s', (kind, snapshot, state, ok, note) => {
-  const verdict = evaluateTakeover({ kind, snapshot, activeTakeover: state && { state } })
+  const verdict = evaluateTakeover({
+    kind,
+    snapshot: snapshot as RoomWorkSnapshot | null,
+    activeTakeover: state && { state },
+  })
   expect(verdict).toEqual({ ok, note: note && expect.stringContaining(note) })
 })

@@ -1,19 +1,6 @@
 import type { RoomTakeover } from '../../../agent/rooms/store/takeoverView.ts'
+import type { RoomWorkSnapshot } from '../service/index.ts'
 import type { TakeoverMarkerKind } from './takeoverMarker.ts'
-
-/** How delegated work stands in a conversation, as far as it decides what can be taken over there. */
-export interface RoomWorkSnapshot {
-  available: boolean
-  /** The conversation is one with the assistant itself. */
-  isMivoRoom?: boolean
-  hostingAvailable?: boolean
-  /** Everything waits for the user's approval. */
-  manualPreset?: boolean
-  activeWorksFull?: boolean
-  boundWork?: { title: string; displayLabel: string } | null
-  recentFinishedWork?: object | null
-  handedOutWorks?: readonly object[]
-}
 
 export interface TakeoverVerdict {
   ok: boolean

@@ -66,7 +66,7 @@ test('a takeover reads what the user has said themselves, the newest as far as t
   said('user', '<!-- kavro:host-turn -->\n接着做', at(31))
   const author = { kind: 'mivo', id: null }
   it.store.beginMessage({ scope: SCOPE, author, inbound: { authorId: '1', text: '跟一下' } })
-  const read = createReadRoomRequests(it.env, { rooms: it.rooms, sessions: it.needs.sessions })
+  const read = createReadRoomRequests(it.env.log, { rooms: it.rooms, sessions: it.needs.sessions })
   const all = await read(SCOPE)
   expect(all).toMatchObject({ truncated: false, requests: { length: 21 } })
   expect([all.requests[0], all.requests.at(-1)]).toMatchObject([

@@ -2,9 +2,9 @@ import { visibleText } from '../../../agent/rooms/context/recentRoomContext.ts'
 import type { Rooms } from '../../../agent/rooms/index.ts'
 import type { RoomScope } from '../../../agent/rooms/vocabulary.ts'
 import { firstCharacters } from '../../../base/clipText.ts'
-import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { recordOf } from '../../../base/jsonValues.ts'
+import type { Log } from '../../../base/log.ts'
 import { sortByTime } from '../../../base/transcript/sortByTime.ts'
 import type { Sessions } from '../../../workspaces/sessions/index.ts'
 
@@ -31,10 +31,8 @@ const MOST_REQUESTS = 30
 const REQUEST_CHARS = 2000
 const ALL_CHARS = 20_000
 
-export function createReadRoomRequests(
-  { log }: Pick<Environment, 'log'>,
-  needs: RoomRequestsNeeds,
-): ReadRoomRequests {
+/** All of the user's own words there, and whole. */
+export function createListRoomRequests(log: Log, needs: RoomRequestsNeeds) {
   async function listSaid({ workspaceId, conversationId, userId }: RoomScope): Promise<RoomRequest[]> {
     try {
       const { entries } = await needs.sessions.getRecentSessionMessages(workspaceId, conversationId, userId)
@@ -63,14 +61,23 @@ export function createReadRoomRequests(
       }))
   }
 
-  return async (scope, { limit } = {}) => {
+  return async (scope: RoomScope): Promise<RoomRequest[]> => {
     const said = [...(await listSaid(scope)), ...listAsked(scope)]
-    const all = sortByTime(said.map((request) => ({ ...request, timestamp: request.at })))
+    const inOrder = sortByTime(said.map((request) => ({ ...request, timestamp: request.at })))
+    return inOrder.map(({ timestamp: _, ...request }) => request)
+  }
+}
+
+export function createReadRoomRequests(log: Log, needs: RoomRequestsNeeds): ReadRoomRequests {
+  const listRoomRequests = createListRoomRequests(log, needs)
+
+  return async (scope, { limit } = {}) => {
+    const all = await listRoomRequests(scope)
     const wanted = Number.parseInt(String(limit), 10)
     const count = Number.isNaN(wanted) ? MOST_REQUESTS : Math.min(MOST_REQUESTS, Math.max(1, wanted))
     const requests: RoomRequest[] = []
     let left = ALL_CHARS
-    for (const { timestamp: _, ...request } of all.slice(-count).reverse()) {
+    for (const request of all.slice(-count).reverse()) {
       if (left <= 0) break
       const text = firstCharacters(request.text, Math.min(REQUEST_CHARS, left))
       left -= text.length

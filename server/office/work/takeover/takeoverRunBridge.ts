@@ -1,14 +1,15 @@
 import { randomUUID } from 'node:crypto'
-import { readFile, stat } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ASSISTANT_NAME } from '../../../../contracts/assistantName.ts'
 import type { Rooms } from '../../../agent/rooms/index.ts'
 import type { RoomTakeover } from '../../../agent/rooms/store/takeoverView.ts'
 import type { Runs } from '../../../agent/runs/index.ts'
 import type { TakeoverRun } from '../../../agent/runs/request/runCapabilities.ts'
-import type { RunPayload } from '../../../agent/runs/request/runRequest.ts'
+import { inSession, type RunPayload } from '../../../agent/runs/request/runRequest.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
+import { splitFrontMatter } from '../../../base/frontMatter.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Sessions } from '../../../workspaces/sessions/index.ts'
@@ -41,14 +42,9 @@ interface Parts {
   isMivoRoom(room: TakeoverTask['room']): boolean
 }
 
-/** What the assistant is told of such jobs. */
-interface Guide {
-  key: string
-  version: string
-  text: string
-}
-
 interface RunningTurn {
+  /** Where the question was asked that the user has answered. */
+  session: string | null
   /** Our own id, until the agent has named its session. */
   conversationId: string
   stop: AbortController
@@ -57,10 +53,6 @@ interface RunningTurn {
 const DEFAULT_TIMEOUT_MS = 180_000
 const GUIDE_FILE = 'mivo-takeover.md'
 const PROMPT_BYTES_LIMIT = 48_000
-
-/** Where the question was asked that the user has answered. */
-const sessionToResume = ({ handSessionRef }: RoomTakeover, { resume }: TakeoverTask) =>
-  resume ? handSessionRef : null
 
 /** The tools ask for them, and nothing else tells this session which works there are. */
 function describeIds(snapshot: RoomWorkSnapshot): string[] {
@@ -85,23 +77,17 @@ export function createTakeoverRunBridge(
   const { takeovers, notices } = parts
   /** The turns that go on, by takeover. */
   const running = new Map<string, RunningTurn>()
-  let lastGuide: Guide | null = null
 
   function timeoutMs(): number {
     const given = Number.parseInt(variables.MIVO_TAKEOVER_TIMEOUT_MS ?? '', 10)
     return given > 0 ? given : DEFAULT_TIMEOUT_MS
   }
 
-  async function readGuide(): Promise<Guide> {
+  /** What the assistant is told of such jobs. */
+  async function readGuide(): Promise<{ version: string; text: string }> {
     const path = join(needs.assistant.resolveMivoImplementationDir(), GUIDE_FILE)
-    const { mtimeMs, size } = await stat(path)
-    const key = [path, mtimeMs, size].join(':')
-    if (lastGuide?.key === key) return lastGuide
-    const whole = await readFile(path, 'utf8')
-    const version = /^version:[ \t]*(\S.*)$/m.exec(whole)?.[1]?.trim() ?? 'unknown'
-    const text = whole.replace(/^---\r?\n[\s\S]*?\r?\n---(?:\r?\n|$)/, '').trim()
-    lastGuide = { key, version, text }
-    return lastGuide
+    const { version, body } = splitFrontMatter(await readFile(path, 'utf8'))
+    return { version: version ?? 'unknown', text: body.trim() }
   }
 
   /** A turn can do without. */
@@ -128,9 +114,9 @@ export function createTakeoverRunBridge(
   }
 
   async function start(takeover: RoomTakeover, task: TakeoverTask): Promise<void> {
-    const { takeoverId } = takeover
-    const session = sessionToResume(takeover, task)
-    const entry = { conversationId: session ?? randomUUID(), stop: new AbortController() }
+    const { takeoverId, handSessionRef } = takeover
+    const session = task.resume ? handSessionRef : null
+    const entry = { session, conversationId: session ?? randomUUID(), stop: new AbortController() }
     // Before anything else, so that an undo finds it.
     running.set(takeoverId, entry)
     try {
@@ -143,8 +129,7 @@ export function createTakeoverRunBridge(
   async function converse(takeover: RoomTakeover, task: TakeoverTask, entry: RunningTurn): Promise<void> {
     const { takeoverId, kind, trigger, scope } = takeover
     const { inbound, room } = task
-    const { conversationId, stop } = entry
-    const session = sessionToResume(takeover, task)
+    const { session, conversationId, stop } = entry
     const { localEpoch, ...user } = requireUser(takeover)
     const run: TakeoverRun = {
       takeoverId,
@@ -186,14 +171,7 @@ export function createTakeoverRunBridge(
         projectName: project.name,
         projectPath: project.fullPath,
         cwd: project.fullPath,
-        ...(session
-          ? {
-              forceNewSession: false,
-              resumeMode: 'resume_by_id',
-              providerConversationRef: session,
-              sessionId: session,
-            }
-          : { forceNewSession: true, resumeMode: 'new' }),
+        ...inSession(session),
         clientRequestId: runId,
         runId,
         triggerType: 'takeover',

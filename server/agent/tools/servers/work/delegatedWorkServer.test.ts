@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createDeclaring } from '../../../../office/work/service/declaring.ts'
 import type { SupplementItem } from '../../../../office/work/store/index.ts'
 import { createTestStore, scope, type TestStore } from '../../../../office/work/store/testStore.ts'
-import { findSubmissionTechnicalText } from '../../../../office/work/technicalText.ts'
-import { findForeignMaterialClaims, workInboxToolDenial } from '../../../../office/work/workInbox.ts'
+import { workInboxToolDenial } from '../../../../office/work/workInbox.ts'
 import { createRunCapabilities } from '../../../runs/request/runCapabilities.ts'
 import { startTestToolServer } from '../frame/testToolServer.ts'
 import { createDelegatedWorkServer } from './delegatedWorkServer.ts'
@@ -16,10 +16,10 @@ beforeEach(async () => {
   it = createTestStore()
   const runs = createRunCapabilities({ identity: { assertCurrentEpoch: () => {} } as never })
   const work = {
-    continuousWorkStore: it.store,
-    continuousWorkService: { reviseWorkFromExecution: () => Promise.reject(new Error('The disk is full')) },
-    findSubmissionTechnicalText,
-    findForeignMaterialClaims,
+    continuousWorkService: {
+      ...createDeclaring(it.store),
+      reviseWorkFromExecution: () => Promise.reject(new Error('The disk is full')),
+    },
   }
   const makeTools = createDelegatedWorkServer(it.env.log, { runs, work })
   server = await startTestToolServer('delegated-work', makeTools, { workspacePath: it.env.root })
