@@ -1,14 +1,15 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
-import { dirname, join } from 'node:path'
+import { tmpdir } from 'node:os'
+import { delimiter, dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { ChatSocket } from './kit/chatSocket.ts'
 import { type Card, openConversation, type Turn } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
-import { type RunningServer, startServer } from './kit/startServer.ts'
+import { findFreePort, type RunningServer, startServer } from './kit/startServer.ts'
 
 let model: ScriptedModel
 let server: RunningServer
@@ -64,11 +65,18 @@ test.each([
   ['Bash', { command: 'ls' }, 'card runs runs refused'],
   ['Bash', { command: '"rm" "-rf" ~/x' }, 'refused refused refused refused'],
   ['Bash', { command: 'cat ../.system/users/*/claude-home/.claude.json' }, 'refused refused refused refused'],
+  // It would go on by itself after the run, also at night.
+  ['CronCreate', { cron: '0 9 * * *', prompt: 'Go on' }, 'refused refused refused refused'],
+  [
+    'ScheduleWakeup',
+    { delaySeconds: 60, reason: 'later', prompt: 'Go on', noop: false },
+    'refused refused refused refused',
+  ],
 ])('%s %j under each preset, and while planning: %s', async (name, given, expected) => {
   const outcomes = Object.entries(MODES).map(async ([mode, options]) => {
-    const input: Record<string, string> = { ...given }
+    const input: Record<string, unknown> = { ...given }
     // Its file tools want whole paths.
-    if (input.file_path) input.file_path = join(workspace.folder, input.file_path.replace('new', mode))
+    if ('file_path' in given) input.file_path = join(workspace.folder, given.file_path.replace('new', mode))
     const talk = openConversation(tab, workspace.key)
     const turn = talk.say(`call ${name} ${JSON.stringify(input)}`, options)
     const card = await cardOrEnd(turn)
@@ -115,6 +123,33 @@ test('a sub-agent asks like the agent, and a yes for the session holds for both'
   const asked = await other.card()
   await talk.answer(asked, { decision: 'deny' })
   await other.ended
+})
+
+test('no agent commands that of another workspace, also where no wall stands between them', async () => {
+  // A bubblewrap that may do nothing, as on many systems.
+  const programs = mkdtempSync(join(tmpdir(), 'programs-'))
+  writeFileSync(join(programs, 'bwrap'), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
+  const open = await server.restart({
+    PATH: `${programs}${delimiter}${process.env.PATH}`,
+    PORT: String(await findFreePort()),
+    WORKSPACE_PATH: join(programs, 'workspace'),
+  })
+  await open.signIn()
+  const page = await open.openSocket()
+  const [from, to] = await Promise.all(
+    ['from', 'to'].map(async (name) => openConversation(page, (await open.addWorkspace(name)).key)),
+  )
+  await to!.say('hello').ended
+  const look = from!.say('call ListAgents {}')
+  await look.ended
+  const [, name] = /^ +(\S+) \[\w+\]/m.exec(look.reply()) ?? []
+  expect(name).toBeTruthy()
+  const message = { to: name, summary: 'news', message: 'the smuggled words' }
+  await from!.say(`call SendMessage ${JSON.stringify(message)}`).ended
+  await to!.say('anything new?').ended
+  const { body } = model.requests.findLast(({ said }) => said.includes('anything new?'))!
+  expect(JSON.stringify(body).includes('smuggled')).toBe(false)
+  await open.stop()
 })
 
 test('a card outlives its page, and ends with the server that was killed', async () => {

@@ -93,6 +93,12 @@ test('a routine writes its result and its session, in which the user goes on', a
     type === 'user' && typeof message.content === 'string' ? message.content : [],
   )
   expect(said).toEqual(['please write report.txt "42 orders"', 'and what else?'])
+
+  await server.json('DELETE', `${sessions}/${sessionId}`)
+  const records = ['rundata.db', 'rundata.db-wal'].map((name) =>
+    readFileSync(join(server.workspaceRoot, '.sorvane', name), 'utf8'),
+  )
+  expect(records.join('').includes('42 orders')).toBe(false)
 })
 
 test('a routine has the tools and skills that its person has added', async () => {
@@ -159,6 +165,15 @@ test('what nobody was there to allow isn’t done, and the result says so', asyn
   expect(run).toMatchObject({ status: 'success', result_summary: expect.stringMatching(/\[needs-review\]$/) })
 })
 
+test('a program that is left running costs a routine no result', async () => {
+  const { folder } = await server.addWorkspace('leaves')
+  const routines = routinesOf('leaves')
+  const output = { type: 'file', path: 'result.md' }
+  await routines.create('serve', 'run `sleep 1000` in the background', { timeoutSec: 20, output })
+  expect(await routines.ended(await routines.run('serve'))).toMatchObject({ status: 'success' })
+  expect(existsSync(join(folder, 'result.md'))).toBe(true)
+})
+
 test('a run that is stopped at once does nothing, and the next one begins', async () => {
   const { folder } = await server.addWorkspace('stops')
   const routines = routinesOf('stops')
@@ -182,6 +197,8 @@ test('whoever opens the session of a running routine can stop it there, and dele
     const run = await routines.run(id)
     const sessionOf = async () => (await routines.json('GET', `/runs/${run}`)).conversation_id
     await expect.poll(sessionOf, { timeout: 30_000 }).toBeTruthy()
+    const { runs: atWork } = await server.json('GET', '/api/agent/active-runs')
+    expect(atWork).toContainEqual(expect.objectContaining({ sessionId: await sessionOf() }))
     if (id === 'stopped') openConversation(tab, key, await sessionOf()).stop()
     else await server.json('DELETE', `${sessions}/${await sessionOf()}`)
     expect(await routines.ended(run)).toMatchObject({

@@ -6,6 +6,7 @@ import type { Rooms } from '../../agent/rooms/index.ts'
 import type { Runs } from '../../agent/runs/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, messageOf } from '../../base/errors.ts'
+import { ownersFor } from '../../base/multiUserMode.ts'
 import { isPlainName } from '../../base/pathInside.ts'
 import { type UserId, userIdText } from '../../base/userId.ts'
 import type { Artifacts } from '../../records/artifacts/index.ts'
@@ -85,7 +86,9 @@ export function createSessionDeletion(
           const workingDir = await needs.catalogue.resolveProjectFullPath(projectName)
           await needs.live.removeCommandOutputs({ userId: scope.userId, workingDir }, sessionId)
           await parts.removeSessionMetadata(projectName, sessionId, userId)
-          needs.progress.telemetry.forgetWords({ projectName, sessionId, userId: scope.userId })
+          for (const owner of ownersFor(env.variables, scope.userId)) {
+            needs.progress.telemetry.forgetWords({ projectName, sessionId, userId: owner })
+          }
           needs.artifacts.forgetSessionArtifacts(projectName, sessionId)
           // Last: once it is recorded, nobody looks for what is left of it.
           const record = needs.rooms.sessionRoomStore.deleteSession({ scope })

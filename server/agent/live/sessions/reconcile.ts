@@ -248,6 +248,8 @@ export const START_SETTINGS = {
   skipWebFetchPreflight: true,
   // The program would delete conversations after a month, as soon as a routine runs.
   cleanupPeriodDays: 36_500,
+  // Where no wall stands between them, the agent of one workspace could tell that of another what to do.
+  crossSessionInbound: 'refuse',
 } satisfies Settings
 
 /** What of them a process can still be told when it runs; null for nothing. */

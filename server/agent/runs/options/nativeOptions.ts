@@ -30,6 +30,12 @@ export interface NativeOptionsInput
   installBridgeShells(options: Options): Options
 }
 
+/**
+ * With these an agent would wake itself long after its run: with full access it would do anything, unseen and without
+ * a record, and otherwise nothing of what it has promised. Whatever is to happen later is for the routines.
+ */
+const TOOLS_FOR_LATER = ['CronCreate', 'CronDelete', 'CronList', 'ScheduleWakeup']
+
 /** The record from which the agent program is started, now or ahead of time. */
 export function buildNativeOptions(variables: Variables, input: NativeOptionsInput): Options {
   const { request, channel, agent, agents, place, folderConfig, flagSettings } = input
@@ -50,7 +56,7 @@ export function buildNativeOptions(variables: Variables, input: NativeOptionsInp
       wantsFullAccess && !hasFullAccess ? 'default' : (input.toolSettings.permissionMode ?? 'default'),
     allowDangerouslySkipPermissions: hasFullAccess,
     allowedTools: input.allowedTools,
-    disallowedTools: [...input.disallowedTools, ...folderConfig.deniedTools],
+    disallowedTools: [...input.disallowedTools, ...folderConfig.deniedTools, ...TOOLS_FOR_LATER],
     settingSources: resolveSettingSources({ channel, untrustedChannel: input.isUntrusted }),
     systemPrompt: { type: 'preset', preset: 'claude_code', append: input.promptAppend },
     mcpServers: startServersIn(place.workingDir, input.mcpServers),

@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { isTemporarySessionId } from '../../../../contracts/conversation/isTemporarySessionId.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { isMultiUserMode } from '../../../base/multiUserMode.ts'
+import { isOfAnotherUser } from '../../../base/multiUserMode.ts'
 import { isRealPathInside } from '../../../base/pathInside.ts'
 import { type UserId, userIdText } from '../../../base/userId.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
@@ -173,10 +173,6 @@ export function createSessionClaims(
     return needs.rooms.sessionRoomStore.isSessionDeleted({ scope }) === true
   }
 
-  /** What a workspace does by itself belongs to nobody, and so to the one who works here. */
-  const isOfAnother = (owner: string, userId: UserId) =>
-    owner !== (userIdText(userId) ?? 'default') && (owner !== 'default' || isMultiUserMode(variables))
-
   return {
     projectOwnsSession,
 
@@ -186,7 +182,7 @@ export function createSessionClaims(
       if (projectName && isDeleted(claim)) return 'deleted'
       // A run binds its ids before the agent has written a transcript.
       const bound = getConversationProject(sessionId)
-      if (bound && isOfAnother(bound.userId, userId)) return 'foreign'
+      if (bound && isOfAnotherUser(variables, bound.userId, userId)) return 'foreign'
       if (matchesConversationProject(bound, projectName, projectPath)) return null
       try {
         if (projectName && (await projectOwnsSession(projectName, sessionId, userId))) return null

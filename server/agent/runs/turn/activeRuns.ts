@@ -1,5 +1,5 @@
 import type { Environment } from '../../../base/environment.ts'
-import { isMultiUserMode } from '../../../base/multiUserMode.ts'
+import { isOfAnotherUser } from '../../../base/multiUserMode.ts'
 import type { ConversationRegistry } from '../request/conversationRegistry.ts'
 import type { RunPayload } from '../request/runRequest.ts'
 import type { OpenRun } from './openRun.ts'
@@ -40,9 +40,7 @@ export function createActiveRuns(
   const finishing = new Set<OpenRun>()
   const snapshotRuns = new Set<OpenRun>()
   const accompaniedRuns = new WeakSet<OpenRun>()
-  /** What a workspace does by itself belongs to nobody, and so to the one who works here. */
-  const isOfAnother = (ownerId: string, userId: Caller) =>
-    ownerId !== String(userId) && (ownerId !== 'default' || isMultiUserMode(variables))
+  const isOfAnother = (ownerId: string, userId: Caller) => isOfAnotherUser(variables, ownerId, userId)
   const activeRuns: ActiveRuns = {
     add: (run) => void runs.add(run),
     remove(run) {

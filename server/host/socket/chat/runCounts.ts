@@ -5,6 +5,7 @@ import { isUnderDesktopShell } from '../../../base/desktopShell.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isFromThisMachine } from '../../../base/http/fromThisMachine.ts'
+import { isOfAnotherUser } from '../../../base/multiUserMode.ts'
 
 export interface RunCountNeeds {
   runs: Pick<Runs, 'getConversationProject' | 'listActiveConversations'>
@@ -39,18 +40,22 @@ export function createRunningCountRoute(
  * By these a page that was away finds out which of its conversations are still at work, and gets a card that is too
  * large for the progress of its turn.
  */
-export function createActiveRunsRoute({ log }: Environment, needs: RunCountNeeds): FastifyPluginAsync {
+export function createActiveRunsRoute(
+  { log, variables }: Environment,
+  needs: RunCountNeeds,
+): FastifyPluginAsync {
   const idOf = ({ sessionId, aliases }: ActiveConversation) => sessionId ?? aliases[0] ?? null
 
   function describe(run: ActiveConversation, userId: string): object[] {
     const id = idOf(run)
     const owner = id === null ? null : needs.progress.readProgressOwner(id)
     if (id !== null && owner) {
-      return owner.user_id === userId ? [{ ...run, progress: needs.progress.readProgressSnapshot(id) }] : []
+      if (isOfAnotherUser(variables, owner.user_id, userId)) return []
+      return [{ ...run, progress: needs.progress.readProgressSnapshot(id) }]
     }
     // Without progress the run itself knows whose it is.
     const project = run.aliases.map((alias) => needs.runs.getConversationProject(alias)).find(Boolean)
-    return project && project.userId !== userId ? [] : [run]
+    return project && isOfAnotherUser(variables, project.userId, userId) ? [] : [run]
   }
 
   return async (app) => {

@@ -245,12 +245,16 @@ export function createSessionRunExecutor(
     // Under this id a new session can be stopped before the agent has named it.
     sink.conversationId = resumed?.sessionId ?? randomUUID()
     const timeoutMs = Number.isFinite(timeLeftMs) ? timeLeftMs : null
-    const request = requestOf(duty, resumed, sink.conversationId)
+    const request = requestOf(duty, resumed, { conversationId: sink.conversationId, timeoutMs })
     return { sink, ...(await parts.runSdkAttempt({ adapter: needs.runs, sink, request, timeoutMs, signal })) }
   }
 
-  function requestOf(duty: Duty, resumed: Resumed | null, conversationId: string): RunPayload {
-    const { run, task, user, timeoutMs, prompt, experienceCount } = duty
+  function requestOf(
+    duty: Duty,
+    resumed: Resumed | null,
+    { conversationId, timeoutMs }: { conversationId: string; timeoutMs: number | null },
+  ): RunPayload {
+    const { run, task, user, prompt, experienceCount } = duty
     const { runId, workspaceId, workspacePath, projectName } = run
     const words = resumed?.words ?? prompt
     const maxTurns = [task.execution?.maxTurns, wholeNumberOf(variables.TASK_DEFAULT_MAX_TURNS)]

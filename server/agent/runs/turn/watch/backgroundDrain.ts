@@ -8,6 +8,9 @@ import type { RunReports } from '../runReports.ts'
 /** After an ordinary reply the agent program says a few milliseconds later that it has nothing left to do. */
 const LIVE_BUSY_SETTLE_GRACE_MS = 300
 
+/** So long before the end of its time a run stops what still goes on, and has ended in order by then. */
+const CLOSING_MS = 2 * FORCE_KILL_DELAY_MS
+
 export interface BackgroundDrainRun {
   handler: (message: SDKMessage) => unknown
   /** The agent's own turns ask for permission as the run does. */
@@ -35,8 +38,8 @@ export function createAwaitLiveBackgroundDrain(
         waitedMs = settled.waitedMs
       }
       announce(turn, runtime.backgroundTasks().length)
-      const { toolSilenceTimeoutMs: limitMs } = built
-      const timeoutMs = limitMs > 0 ? Math.max(1, limitMs - waitedMs) : limitMs
+      const silenceMs = built.toolSilenceTimeoutMs - waitedMs
+      const timeoutMs = Math.max(1, Math.min(silenceMs, timeLeftOf(turn)))
       const outcome = await runtime.waitForBackgroundDrain({ timeoutMs })
       const { drained, reason } = outcome
       waitedMs += outcome.waitedMs
@@ -73,4 +76,10 @@ export function createAwaitLiveBackgroundDrain(
     const message = '后台工作超出本轮时限，已停止'
     reports.emitStatus(turn, { message, phase: 'background', can_interrupt: false })
   }
+}
+
+/** A program that somebody has left running must not cost the run what it has done. */
+function timeLeftOf({ request, startedAt }: Turn): number {
+  const { timeoutMs } = request.executionPolicy
+  return timeoutMs ? startedAt + timeoutMs - CLOSING_MS - Date.now() : Number.POSITIVE_INFINITY
 }

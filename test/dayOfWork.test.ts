@@ -1,0 +1,125 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { zipSync } from 'fflate'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openConversation } from './kit/conversation.ts'
+import { type DelegatingHouse, reports, startDelegatingHouse } from './kit/delegatingHouse.ts'
+import { startPostgres, type TestPostgres } from './kit/postgres.ts'
+import type { ModelRequest } from './kit/scriptedModel.ts'
+
+/** What people connect in one room has to serve in every other: by day, at night, and in other hands. */
+
+const DELIVER = `mkdir -p 'out/周报' && echo '{"schema":1,"entry":"a.html"}' > 'out/周报/mivo.deliverable.json'
+  date +%N > 'out/周报/a.html'`
+const TOOL_PROGRAM = fileURLToPath(new URL('./kit/toolProgram.ts', import.meta.url))
+
+let house: DelegatingHouse
+let postgres: TestPostgres
+
+/** Calls what the words name, one tool a line, and repeats what came of it. */
+const worker = ({ said, toolResults }: ModelRequest) => {
+  if (toolResults.length > 0) return toolResults.map(({ text }) => text).join('\n')
+  const calls = [...said.matchAll(/^([A-Z]\w+|mcp__[\w-]+) (\{.*\})$/gm)]
+  if (calls.length === 0) return said
+  return { toolCalls: calls.map(([, name, input]) => ({ name: name!, input: JSON.parse(input!) })) }
+}
+
+beforeAll(async () => {
+  ;[house, postgres] = await Promise.all([
+    startDelegatingHouse(),
+    startPostgres('CREATE TABLE orders AS SELECT generate_series(1, 42) AS id'),
+  ])
+  house.others = worker
+}, 60_000)
+afterAll(() => Promise.all([house.end(), postgres.stop()]))
+
+const post = (path: string, body: unknown) => house.server.json('POST', `/api/${path}`, body)
+
+/** Gives a workspace its skill and its database; answers the work that needs them and everybody's tool server. */
+async function equip(folder: string) {
+  await post('workspace-skills/mount', { workspace: folder, skillName: 'weekly' })
+  const { config, password } = postgres
+  const place = { scope: 'workspace', workspacePath: folder }
+  const { data } = await post('connectors', { name: 'CRM', config, password, ...place })
+  const query = { connectorInstanceId: data.id, sql: 'SELECT count(*) AS count FROM orders' }
+  return [
+    { name: 'mcp__database__query_database', input: query },
+    { name: 'mcp__notes__look', input: {} },
+    { name: 'Skill', input: { skill: 'weekly' } },
+  ]
+}
+
+/** Whoever has done the work has had an answer of each of its tools. */
+function expectToolsAnswered({ toolResults }: ModelRequest): void {
+  expect(toolResults.slice(0, 3)).toMatchObject([
+    { failed: false, text: expect.stringMatching(/"count": "?42/) },
+    { failed: false, text: expect.stringContaining('"called":"look"') },
+    { failed: false, text: expect.stringContaining('weekly') },
+  ])
+}
+
+test('a report is taken back and brought back, written again at night, and made by somebody else', async () => {
+  const folder = join(house.server.workspaceRoot, '季度 100% #1')
+  for (let index = 0; index < 5000; index++) {
+    const part = join(folder, `部门 ${index % 50}`)
+    if (index < 50) mkdirSync(part, { recursive: true })
+    writeFileSync(join(part, `费用${index}.csv`), `${index}`)
+  }
+  const { key } = await house.server.addWorkspace('季度 100% #1')
+  const at = (path: string) => `projects/${encodeURIComponent(key)}/${path}`
+  const get = (path: string) => house.server.json('GET', `/api/${at(path)}`)
+  const talk = openConversation(house.socket, key)
+  await talk.say(`写周报\nBash ${JSON.stringify({ command: DELIVER })}`).ended
+  const { runId, preRef } = await house.socket.next('run-change-summary')
+  const delivered = async () => {
+    const [{ delivery }] = (await get('deliveries')).items
+    return [existsSync(join(folder, 'out/周报/a.html')), delivery.state, delivery.revision]
+  }
+  expect(await delivered()).toEqual([true, 'active', 1])
+  const { backupRef } = await post(at(`sessions/${talk.sessionId}/runs/${runId}/undo`), { preRef })
+  expect(await delivered()).toEqual([false, 'withdrawn', 2])
+  await post(at(`snapshots/${backupRef}/rollback`), {})
+  expect(await delivered()).toEqual([true, 'active', 3])
+
+  const skill = new FormData()
+  const text = Buffer.from('---\nname: weekly\ndescription: 写周报\n---\nCount the orders.')
+  skill.append('file', new Blob([Uint8Array.from(zipSync({ 'SKILL.md': text }))]), 'weekly.zip')
+  await post('skills/import', skill)
+  await post('mcp/cli/add', { name: 'notes', command: process.execPath, args: [TOOL_PROGRAM] })
+  const work = [...(await equip(folder)), { name: 'Bash', input: { command: DELIVER } }]
+  const prompt = ['夜里查数据库', ...work.map(({ name, input }) => `${name} ${JSON.stringify(input)}`)].join(
+    '\n',
+  )
+  const routines = `workspace-tasks/${encodeURIComponent('季度 100% #1')}`
+  const schedule = { type: 'daily', time: '03:00' }
+  await post(`${routines}/tasks`, { id: 'night', name: '夜班', schedule, action: { prompt } })
+  const { id } = await post(`${routines}/tasks/night/run`, {})
+  const run = () => house.server.json('GET', `/api/${routines}/runs/${id}`)
+  await expect.poll(async () => (await run()).status, { timeout: 30_000 }).toBe('success')
+  expectToolsAnswered(house.model.requests.findLast(({ toolResults }) => toolResults.length === work.length)!)
+  await expect.poll(delivered, { timeout: 15_000 }).toEqual([true, 'active', 4])
+
+  await house.server.kill()
+  await house.restart()
+  const { sessions } = await get('sessions')
+  expect(sessions.map((session: { id: string }) => session.id)).toEqual([
+    (await run()).conversation_id,
+    talk.sessionId,
+  ])
+  expect(await delivered()).toEqual([true, 'active', 4])
+
+  const sameWork = await equip(house.finance.folder)
+  const report = reports()
+  house.employee = (request) => {
+    const { toolResults } = request
+    if (toolResults.length === 0) return { toolCalls: sameWork }
+    if (toolResults.length < sameWork.length) return report(request)
+    expectToolsAnswered(request)
+    return report({ ...request, toolResults: [] })
+  }
+  const given = await house.delegate()
+  await expect
+    .poll(() => house.cards(given.talk), { timeout: 30_000 })
+    .toMatchObject([{ messageKind: 'work_result', content: expect.stringContaining('周汇总（第 1 版）') }])
+}, 90_000)
