@@ -17,6 +17,13 @@ const OPTIONS_OF_LOOKS: Readonly<Record<string, readonly string[]>> = {
 export const optionsOfLook = (subcommand = ''): readonly string[] | null =>
   (Object.hasOwn(OPTIONS_OF_LOOKS, subcommand) && OPTIONS_OF_LOOKS[subcommand]) || null
 
+/** They deal in names and settings. Only for what a partial clone lacks would they start a program of the repository's. */
+const AT_HOME = new Set(['branch', 'config', 'for-each-ref', 'remote', 'rev-parse', 'symbolic-ref'])
+
+/** What such a command gets, so that it fetches nothing; null for every other one. */
+export const variablesAtHome = (subcommand = ''): Variables | null =>
+  AT_HOME.has(subcommand) ? { GIT_ALLOW_PROTOCOL: 'none' } : null
+
 /** In a container the server is the administrator, and the folders belong to a user outside. */
 export const ANY_OWNER = process.getuid?.() === 0 ? ['-c', 'safe.directory=*'] : []
 

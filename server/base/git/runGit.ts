@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { AppError } from '../errors.ts'
 import type { Processes, Variables } from '../processes.ts'
-import { ANY_OWNER, disarmRepository, optionsOfLook } from './looks.ts'
+import { ANY_OWNER, disarmRepository, optionsOfLook, variablesAtHome } from './looks.ts'
 
 interface GitOptions {
   gitDir?: string
@@ -16,6 +16,13 @@ export interface GitRunOptions extends GitOptions {
   maxOutputBytes?: number
   timeoutMs?: number
   signal?: AbortSignal
+  /** Makes another program of it, in which this one runs. */
+  around?(program: Program): Program
+}
+
+interface Program {
+  command: string
+  args: readonly string[]
 }
 
 /** A git command that did not end well; its message is git's own. */
@@ -58,10 +65,13 @@ export async function runGitForBytes(
   const subcommand = findSubcommandIndex(args)
   // What is said to be the git directory is the server's own, with settings of its own.
   const look = options.gitDir ? null : optionsOfLook(args[subcommand])
+  const atHome = options.gitDir ? null : variablesAtHome(args[subcommand])
   const words = look ? args.toSpliced(subcommand + 1, 0, ...look) : args
-  const result = await (look ? disarmRepository(processes, place) : Promise.resolve({}))
+  const git = { command: 'git', args: commandLine(words, options) }
+  const program = options.around?.(git) ?? git
+  const result = await (look ? disarmRepository(processes, place) : Promise.resolve(atHome))
     .then((more) =>
-      processes.run('git', commandLine(words, options), {
+      processes.run(program.command, program.args, {
         ...place,
         variables: { ...place.variables, ...more },
         input,
@@ -148,6 +158,12 @@ export function hardenGitArgs(args: readonly string[]): string[] {
     (arg, at) => at < subcommand && arg === '-c' && hardened[at + 1] === FSMONITOR_OFF,
   )
   return isOff ? hardened : ['-c', FSMONITOR_OFF, ...hardened]
+}
+
+/** Whether git may start what the settings of the repository name: filters, merge drivers, ways to a remote. */
+export function startsPrograms(args: readonly string[]): boolean {
+  const subcommand = args[findSubcommandIndex(args)]
+  return !optionsOfLook(subcommand) && !variablesAtHome(subcommand)
 }
 
 function findSubcommandIndex(args: readonly string[]): number {

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import Fastify from 'fastify'
+import { createWall } from '../../agent/live/processes/wall.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
 import type { Variables } from '../../base/processes.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
@@ -21,7 +22,9 @@ export async function createTestGit(variables: Variables = {}) {
   const protectedBefore: string[] = []
   let isProtected = true
 
+  const wall = createWall(env)
   const needs: GitNeeds = {
+    live: { isWalled: wall.stands, behindWall: wall.around },
     catalogue: {
       resolveProjectFullPath: async (key) => (key === project ? folder : null),
       async registerNewFolder() {},

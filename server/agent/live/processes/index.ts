@@ -3,12 +3,14 @@ import type { AgentVariables } from '../environment/agentVariables.ts'
 import { type AgentEnds, createAgentReaper } from './agentReaper.ts'
 import { type AgentRuntime, createAgentRuntime } from './agentRuntime.ts'
 import { createSpawnAgentProcess, type SpawnAgentProcess } from './spawnAgentProcess.ts'
-import { createWall } from './wall.ts'
+import { createWall, type Wall } from './wall.ts'
 
 /** How the agent program is started, and that it never outlives the server. */
 export interface AgentProcesses extends AgentRuntime, AgentEnds {
   /** Whether the system itself keeps agents away from what is the server's. */
   isWalled(): boolean
+  /** For other programs that an agent may have had a say in. */
+  behindWall: Wall['around']
   spawnClaudeCodeSdkProcess: SpawnAgentProcess
 }
 
@@ -22,6 +24,7 @@ export function createAgentProcesses(
   return {
     ...runtime,
     isWalled: wall.stands,
+    behindWall: wall.around,
     untilGone: reaper.untilGone,
     endAgentsOf: reaper.endAgentsOf,
     spawnClaudeCodeSdkProcess: createSpawnAgentProcess(env, { runtime, reaper, wall, surroundings }),

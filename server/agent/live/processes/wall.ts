@@ -176,9 +176,12 @@ function findEarlierRepository(paths: AppPaths, workspace: string): string | nul
   const pointer = readText(join(workspace, '.git'))
   const way = /^gitdir: (.+?)\r?\n?$/s.exec(pointer)?.[1]
   if (way === undefined) return null
-  const [projects, gitDir] = [paths.getSystemProjectsDir(), resolve(workspace, way)]
-  const isRepository = /^[^/]+\/git(-[0-9a-f]+)?$/.test(relative(projects, gitDir))
-  return isRepository && !isLink(gitDir) ? gitDir : null
+  const [projects, gitDir] = [paths.getSystemProjectsDir(), resolve(realpathSync(workspace), way)]
+  if (!existsSync(projects) || !existsSync(gitDir)) return null
+  const place = relative(realpathSync(projects), realpathSync(gitDir))
+  // A second work tree and a submodule have a place of their own in the repository, and write all over it.
+  const repository = /^[^/]+\/(git(-[0-9a-f]+)?|git-repos\/[^/]+)(?=\/|$)/.exec(place)?.[0]
+  return repository === undefined ? null : join(projects, repository)
 }
 
 /**

@@ -43,7 +43,9 @@ export function createRemoteLogins(
         await reachRemote(login, async (settings, options) => {
           const place = { cwd: env.paths.getSystemDir(), timeoutMs: TEST_LIMIT_MS }
           const args = [...settings, 'ls-remote', '--', address, 'HEAD']
-          return (await runGit(env.processes, args, { ...options, ...place })).stdout
+          // The root itself may lie in somebody's repository, whose settings are not for us.
+          const variables = { ...options.variables, GIT_CEILING_DIRECTORIES: env.paths.getAppHomeDir() }
+          return (await runGit(env.processes, args, { ...options, ...place, variables })).stdout
         })
         return { success: true, message: 'Connection successful' }
       } catch (error) {

@@ -5,11 +5,12 @@ import { isRealPathInside } from '../../../base/pathInside.ts'
 import { hasGitRepository } from '../../../base/workspaceType/gitRemotes.ts'
 import type { Catalogue } from '../../catalogue/index.ts'
 import { folderNotFound, invalid, notARepository, projectNotFound } from '../errors.ts'
-import { gitIn, type RunGit } from './gitIn.ts'
+import type { RunGit } from './gitIn.ts'
 import { resolveRepoPath } from './guards.ts'
 import type { ProjectGitStorage, RepositoryPlace } from './projectGitStorage.ts'
+import { type WallNeeds, walledGitIn } from './walledGit.ts'
 
-export interface RepositoriesNeeds {
+export interface RepositoriesNeeds extends WallNeeds {
   catalogue: Pick<Catalogue, 'resolveProjectFullPath'>
 }
 
@@ -46,7 +47,7 @@ export function createRepositories(
       projectName: project,
       repoRoot,
       repoPath: relative(workspacePath, repoRoot).split(sep).join('/'),
-      git: gitIn(env.processes, repoRoot),
+      git: walledGitIn(env, needs, repoRoot),
     }
   }
 

@@ -1,3 +1,5 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestGit, type TestGit } from '../testGit.ts'
 
@@ -58,4 +60,27 @@ test('a branch knows how it stands against the one that it follows', async () =>
     behind: 1,
     isUpToDate: false,
   })
+})
+
+test('a look at branches and remotes starts nothing that a repository calls the way to its remote', async () => {
+  const trap = join(it.env.root, 'trap')
+  const program = `ext::touch ${trap}`
+  const settings = {
+    'protocol.ext.allow': 'always',
+    'remote.origin.url': program,
+    'remote.origin.fetch': '+refs/heads/*:refs/remotes/origin/*',
+    'remote.origin.promisor': 'true',
+    'branch.main.remote': 'origin',
+    'branch.main.merge': 'refs/heads/main',
+    [`url.${program}.insteadOf`]: 'https://localhost/',
+  }
+  const gitDir = it.run('.', 'rev-parse', '--absolute-git-dir').trim()
+  writeFileSync(join(gitDir, 'packed-refs'), `${'1'.repeat(40)} refs/remotes/origin/main\n`)
+  it.run('..', 'init', '-q')
+  for (const folder of ['.', '..']) {
+    for (const [name, value] of Object.entries(settings)) it.run(folder, 'config', name, value)
+  }
+  await it.get('remote-status')
+  await it.post('test-remote', { url: 'https://localhost/' })
+  expect(existsSync(trap)).toBe(false)
 })
