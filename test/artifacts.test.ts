@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openConversation } from './kit/conversation.ts'
@@ -184,7 +184,7 @@ test('verdicts and cards outlive a power cut, and damaged files', async () => {
   const kept = readdirSync(dirname(cards)).find((name) => name.includes('.sqlite.damaged-'))!
   expect(readFileSync(join(dirname(cards), kept), 'utf8')).toBe('no database')
   await server.json('DELETE', at(key, ''), { deleteWorkspace: true, force: true })
-  expect(readdirSync(dirname(cards)).filter((name) => name.includes('.sqlite'))).toEqual([])
+  expect(existsSync(dirname(cards))).toBe(false)
 })
 
 test('cards of one title stand side by side, go along with a branch, and leave as files', async () => {

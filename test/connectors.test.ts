@@ -84,6 +84,11 @@ test('a database belongs to its workspace, whatever else is changed about it', a
   }
   await put({ name: 'Customers' })
   expect([await isThereIn(workspace), await isThereIn(other)]).toEqual([true, false])
+  // Nor does it tell what lies in folders that are no workspace of whoever asks.
+  for (const what of ['definitions', 'effective', 'effective-bindings', 'workspace-context']) {
+    const answer = await server.request('GET', `/api/capabilities/${what}?workspacePath=/etc`)
+    expect(await answer.json(), what).toMatchObject({ success: false })
+  }
   expect((await call('list_database_connections', {})).data.connections).toMatchObject([
     { name: 'Customers' },
   ])

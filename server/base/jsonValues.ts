@@ -24,6 +24,10 @@ export function recordOf(value: unknown): JsonRecord {
   return isJsonObject(value) ? value : {}
 }
 
+export function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : []
+}
+
 /** The trimmed text. */
 export function textOf(value: unknown): string {
   return stringOf(value).trim()

@@ -1,8 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { once } from 'node:events'
-import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
+import { text as readText } from 'node:stream/consumers'
 import jwt from 'jsonwebtoken'
+import { startLoopbackServer } from './loopbackServer.ts'
 
 export interface CloudMember {
   sub: string
@@ -49,10 +49,7 @@ export async function startScriptedCloud(
   const codes = new Map<string, { member: CloudMember; state: string | null; returnTo: string }>()
   const instances = new Map<string, { token: string; member: CloudMember }>()
 
-  const server = createServer((incoming, response) => void answer(incoming, response))
-  server.listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const { url, close } = await startLoopbackServer((incoming, response) => void answer(incoming, response))
 
   const cloud: ScriptedCloud = {
     url,
@@ -64,20 +61,13 @@ export async function startScriptedCloud(
     published: [],
     isDown: false,
     isHanging: false,
-    async close() {
-      const closed = once(server, 'close')
-      server.close()
-      server.closeAllConnections()
-      await closed
-    },
+    close,
   }
 
   async function answer(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     if (cloud.isDown) return void incoming.socket.destroy()
-    const chunks: Buffer[] = []
-    for await (const chunk of incoming) chunks.push(chunk)
     const { pathname, searchParams } = new URL(incoming.url ?? '', url)
-    const text = Buffer.concat(chunks).toString()
+    const text = await readText(incoming)
     const request = {
       what: `${incoming.method} ${pathname}`,
       headers: incoming.headers,

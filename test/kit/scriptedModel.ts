@@ -1,8 +1,8 @@
-import { once } from 'node:events'
-import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
 import { isAbsolute, join } from 'node:path'
+import { text as readText } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
+import { startLoopbackServer } from './loopbackServer.ts'
 import {
   type Block,
   countTokens,
@@ -68,26 +68,20 @@ export async function startScriptedModel(script: Script = simpleConversation): P
     }
   }
 
-  const server = createServer((incoming, response) => {
+  const server = await startLoopbackServer((incoming, response) => {
     answer(incoming, response).catch((error) => {
       if (closing.signal.aborted || response.headersSent) return response.destroy()
       // A faulty script shows up in the test, not as a client that waits.
       refuse(response, { status: 400, message: `The script failed: ${error}` })
     })
   })
-  server.listen(0, '127.0.0.1')
-  await once(server, 'listening')
-
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: server.url,
     requests,
     say: (...replies) => void queue.push(...replies),
-    async close() {
+    close() {
       closing.abort()
-      const closed = once(server, 'close')
-      server.close()
-      server.closeAllConnections()
-      await closed
+      return server.close()
     },
   }
 }
@@ -142,9 +136,7 @@ async function sendReply(
 }
 
 async function readRequest(incoming: IncomingMessage): Promise<ModelRequest> {
-  const chunks: Buffer[] = []
-  for await (const chunk of incoming) chunks.push(chunk)
-  const text = Buffer.concat(chunks).toString()
+  const text = await readText(incoming)
   const body: MessagesBody = { model: '', messages: [], ...(text ? JSON.parse(text) : {}) }
   // The agent program puts messages of its own, with the role "system", behind the person's.
   const content = body.messages.findLast((message) => message.role === 'user')?.content ?? []

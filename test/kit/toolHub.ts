@@ -1,6 +1,6 @@
-import { once } from 'node:events'
-import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
+import { text as readText } from 'node:stream/consumers'
+import { startLoopbackServer } from './loopbackServer.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: tests look into messages of every kind
 type Fields = Record<string, any>
@@ -31,11 +31,8 @@ export async function startToolHub(
   { hasSessions = true } = {},
 ): Promise<ToolHub> {
   const requests: HubRequest[] = []
-  const server = createServer((incoming, response) => void serve(incoming, response))
   async function serve(incoming: IncomingMessage, response: ServerResponse): Promise<unknown> {
-    const chunks: Buffer[] = []
-    for await (const chunk of incoming) chunks.push(chunk)
-    const text = Buffer.concat(chunks).toString('utf8')
+    const text = await readText(incoming)
     const { id, method = '', params = {} } = text ? JSON.parse(text) : {}
     const request = { verb: incoming.method!, headers: incoming.headers, method, params }
     requests.push(request)
@@ -50,18 +47,12 @@ export async function startToolHub(
     })
     return response.end(JSON.stringify({ jsonrpc: '2.0', id, result: answer }))
   }
-  server.listen(0, '127.0.0.1')
-  await once(server, 'listening')
+  const { url, close } = await startLoopbackServer((incoming, response) => void serve(incoming, response))
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`,
+    url: `${url}/mcp`,
     requests,
     asked: (method) => requests.filter((request) => request.method === method),
-    async close() {
-      const closed = once(server, 'close')
-      server.close()
-      server.closeAllConnections()
-      await closed
-    },
+    close,
   }
 }
 

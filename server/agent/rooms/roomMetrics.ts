@@ -1,3 +1,4 @@
+import { countBy } from '../../base/countBy.ts'
 import type { RoomParticipant } from './participants.ts'
 import type { RoomMetricRow } from './store/catchupCursors.ts'
 import type { DeliveryFigures } from './store/deliveryFigures.ts'
@@ -160,9 +161,6 @@ function mapGroups<Item, Value>(
   const groups = Map.groupBy(items, keyOf)
   return Object.fromEntries([...groups].map(([key, group]) => [key, describe(group)]))
 }
-
-const countBy = <Item>(items: readonly Item[], keyOf: (item: Item) => string | number) =>
-  mapGroups(items, keyOf, (group) => group.length)
 
 const PAGE = 100
 const MAX_USERS = 100

@@ -1,9 +1,10 @@
 import type { Environment } from '../../base/environment.ts'
+import { createToolServers, type ToolServersNeeds } from '../tools/servers/index.ts'
 import { toUserFacingRuntimeMessage } from './agentErrors.ts'
 import { createDecisions, type Decisions, type DecisionsNeeds } from './decisions/index.ts'
 import { createHooks, type ToolHooksNeeds } from './hooks/index.ts'
 import { createMcpServers, type McpServersNeeds } from './mcp/index.ts'
-import { createToolServers, type ToolServersNeeds } from './mcp/toolServers/toolServers.ts'
+import { interactionServer } from './mcp/toolServers/interactionServer.ts'
 import { createOptions, type OptionsNeeds } from './options/index.ts'
 import {
   createMivoPrewarmService,
@@ -97,7 +98,8 @@ function createRunFrame(env: Environment, needs: RunFrameNeeds): RunFrame {
 /** Each folder after those on which it builds. */
 export function createRuns(env: Environment, needs: RunsNeeds): Runs {
   const frame = createRunFrame(env, needs)
-  const servers = createMcpServers(env, needs, frame, createToolServers(needs, env))
+  const toolServers = { ...interactionServer, ...createToolServers(env, needs) }
+  const servers = createMcpServers(env, needs, frame, toolServers)
   const hooks = createHooks(env, needs, { ...frame, ...servers })
   const decisions = createDecisions(env, needs, frame)
   const parts = { ...frame, ...servers, ...hooks, ...decisions, createSpawnHook: createSpawnHooks(needs) }

@@ -46,6 +46,9 @@ export function defineBuiltInTool<Input extends z.ZodRawShape>(
   return { ...definition, gated: entry.audit.requiresConfirmationId }
 }
 
+/** The agent program puts a longer answer into a file, and shows the model no more than its beginning. */
+export const MOST_ANSWER_CHARACTERS = 48_000
+
 /** A payload as a tool's answer. Some servers leave out the indentation or the structured copy. */
 export function toolAnswer(
   payload: Record<string, unknown>,

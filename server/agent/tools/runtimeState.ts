@@ -4,14 +4,7 @@ import type { Mcp } from '../../outside/mcp/index.ts'
 import { describeRuntimeHints } from '../intents/runtimeHints.ts'
 import type { Live } from '../live/index.ts'
 import type { RuntimeToolProjection } from './projection/runtimeToolProjection.ts'
-import { listSystemTools } from './registry/systemToolRegistry.ts'
-
-/** Servers that run as programs of their own and may not be installed. */
-const PRESET_SERVERS = new Set(
-  listSystemTools()
-    .filter((tool) => tool.toolNameRule)
-    .map((tool) => tool.server),
-)
+import { PRESET_MCP_SERVER_NAMES } from './servers/frame/systemServerNames.ts'
 
 /** What the host tells a session about its current turn; filled anew at every turn. */
 export interface RuntimeGatewayContext {
@@ -104,7 +97,7 @@ export function createRuntimeState(env: Environment, needs: RuntimeStateNeeds): 
           projected: projection.mcpServers[publishedName(id)] === true,
           mounted: mounted.has(id),
           unavailableReason: projection.unavailable[publishedName(id)] ?? null,
-          ...(PRESET_SERVERS.has(id) && {
+          ...(PRESET_MCP_SERVER_NAMES.has(id) && {
             commandReady: await isCommandReady(id, context.workspacePath ?? ''),
           }),
         }))

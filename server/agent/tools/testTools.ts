@@ -1,8 +1,8 @@
 import { join } from 'node:path'
+import { recordOf } from '../../base/jsonValues.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import { asNeighbours, type TestNeighbours } from '../../base/testNeighbours.ts'
 import type { BoundDatabase } from '../../outside/connectors/index.ts'
-import type { SkillArtifactContract } from './capabilities/skills.ts'
 import type { McpServerEntry } from './capabilities/workspaceCapabilitySnapshot.ts'
 import { createTools, type ToolsNeeds } from './index.ts'
 import type { WordsFrom } from './projection/runtimeToolProjection.ts'
@@ -68,8 +68,10 @@ export function createTestTools(needs: Partial<TestNeighbours<ToolsNeeds>> = {})
       readSkillDatasetUsage: () => [],
     },
     artifacts: {
-      normalizeSkillArtifactContract: ({ artifacts }, { skillName }) =>
-        artifacts ? { enabled: true, skillName, types: artifacts as SkillArtifactContract['types'] } : null,
+      normalizeSkillArtifactContract(frontmatter, { skillName } = {}) {
+        const { artifacts: types } = recordOf(frontmatter)
+        return types ? { enabled: true, skillName, types } : null
+      },
       listArtifactTypeModules: () => [
         { artifactType: 'evidence.workspace', trigger: { gated: true } },
         { artifactType: 'some.report' },

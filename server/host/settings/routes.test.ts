@@ -1,9 +1,8 @@
-import { once } from 'node:events'
 import { mkdir } from 'node:fs/promises'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import Fastify from 'fastify'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { startLoopbackServer } from '../../../test/kit/loopbackServer.ts'
 import { buildCandidateEndpoints, listProviderModels } from './modelCatalogue.ts'
 import {
   DEEPSEEK_PROVIDER_ID as DEEPSEEK,
@@ -20,16 +19,10 @@ async function startProvider() {
     requests,
     answer: (_url: string, response: ServerResponse): void => void response.end('{}'),
   }
-  const server = createServer(({ url = '', headers }, response) => {
+  const { url: baseUrl, close: end } = await startLoopbackServer(({ url = '', headers }, response) => {
     requests.push({ url, headers })
     provider.answer(url, response)
-  }).listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const end = () => {
-    server.closeAllConnections()
-    return new Promise((resolve) => server.close(resolve))
-  }
+  })
   return Object.assign(provider, { baseUrl, end })
 }
 

@@ -6,7 +6,13 @@ import type { Environment } from '../../base/environment.ts'
 import { AppError } from '../../base/errors.ts'
 import { replaceFolder } from '../../base/replaceFolder.ts'
 import type { InjectedServers, ServersPlace } from './injectedServers.ts'
-import { MANIFEST_PATH, type Plugin, readPlugin, validatePlugin } from './pluginFolder.ts'
+import {
+  MANIFEST_PATH,
+  type Plugin,
+  type PluginManifest,
+  readPlugin,
+  validatePlugin,
+} from './pluginFolder.ts'
 
 export interface PluginUpload {
   /** In a folder of its own, which goes with it. */
@@ -61,7 +67,7 @@ export function createPluginInstallation({ log }: Pick<Environment, 'log'>, part
       const [first = ''] = await validatePlugin(unpacked)
       return refusal('INVALID_PLUGIN', `No plugin was found in the archive: ${first}`)
     }
-    const { name } = await readPlugin(source)
+    const { name, manifest } = await readPlugin(source)
     if (parts.getPlugin(name) && !force) {
       return refusal('PLUGIN_EXISTS', `Plugin "${name}" is already installed`)
     }
@@ -73,7 +79,7 @@ export function createPluginInstallation({ log }: Pick<Environment, 'log'>, part
         await cp(source, staging, { recursive: true })
         const injection = await servers.injectServers(name, { folder: source, root: target, place })
         undo = injection.undo
-        await writeInjected(source, staging, injection.injected)
+        await writeInjected(manifest, staging, injection.injected)
       })
     } catch (error) {
       await undo?.()
@@ -118,9 +124,11 @@ async function findPluginRoot(folder: string): Promise<string | null> {
 }
 
 /** What an archive says of injected servers is not for it to say. */
-async function writeInjected(source: string, staging: string, injected: object[]): Promise<void> {
-  const { manifest } = await readPlugin(source)
-  const { injectedMcpServers, ...own } = manifest
+async function writeInjected(
+  { injectedMcpServers, ...own }: PluginManifest,
+  staging: string,
+  injected: object[],
+): Promise<void> {
   if (injected.length === 0 && !injectedMcpServers) return
   const author = own.author ?? { name: 'Unknown' }
   const record = injected.length > 0 ? { injectedMcpServers: injected } : {}

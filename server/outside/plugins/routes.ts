@@ -6,7 +6,7 @@ import multipart from '@fastify/multipart'
 import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, messageOf } from '../../base/errors.ts'
-import { isJsonObject } from '../../base/jsonValues.ts'
+import { isJsonObject, listOf } from '../../base/jsonValues.ts'
 import { decodeUploadName } from '../../base/uploads/uploadPaths.ts'
 import type { Locks } from '../cloud/locks.ts'
 import type { Plugins } from './index.ts'
@@ -98,7 +98,7 @@ export function createPluginRoutes(
             installedAt: plugin.installedAt,
             requiresRestart: components.mcp !== null,
             components: countComponents(components),
-            tags: Array.isArray(manifest.tags) ? manifest.tags : [],
+            tags: listOf(manifest.tags),
           }))
         return { items, total: items.length }
       }),

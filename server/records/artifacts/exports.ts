@@ -1,7 +1,8 @@
 import { lookup } from 'mime-types'
+import { queryIdOf } from '../../../contracts/queryReference.ts'
 import { AppError } from '../../base/errors.ts'
 import type { fetchUntrustedUrl } from '../../base/http/fetchUntrustedUrl.ts'
-import { isJsonObject, type JsonRecord, recordOf, stringOf } from '../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, listOf, recordOf, stringOf } from '../../base/jsonValues.ts'
 import type { Connectors } from '../../outside/connectors/index.ts'
 import type { ConnectorActor } from '../../outside/connectors/store/connectorInstance.ts'
 import { decodeDataUrl, FETCH_TIMEOUT_MS, MAX_MEDIA_BYTES } from './media/materialize.ts'
@@ -29,8 +30,6 @@ interface ExportOrder {
 /** A card as a file for other programs: its picture, its table, or a text with everything that it holds. */
 export type ExportArtifact = (artifact: JsonRecord, order: ExportOrder) => Promise<ExportFile>
 
-const QUERY_REFERENCE = /^mivo-data:\/\/query\/([\w.-]+)$/
-
 export function createExportArtifact(
   needs: ExportNeeds,
   { readMedia }: Pick<MediaStore, 'readMedia'>,
@@ -38,7 +37,7 @@ export function createExportArtifact(
 ): ExportArtifact {
   /** The card of a query only says where its rows are. */
   async function withRows(artifact: JsonRecord, actor: ConnectorActor): Promise<JsonRecord> {
-    const queryId = QUERY_REFERENCE.exec(stringOf(artifact.dataRef))?.[1]
+    const queryId = queryIdOf(stringOf(artifact.dataRef))
     if (!queryId || rowsOf(artifact).length > 0) return artifact
     const { rows } = await needs.connectors.requireQueryResult(queryId, actor)
     return { ...artifact, data: { ...recordOf(artifact.data), rows } }
@@ -91,7 +90,7 @@ function suitableFormat(artifact: JsonRecord): string {
 /** Each with `src`, `url` or `data`. */
 function imagesOf(artifact: JsonRecord): JsonRecord[] {
   const places = [artifact, recordOf(artifact.data), recordOf(artifact.spec)]
-  const listed = places.flatMap(({ images }): unknown[] => (Array.isArray(images) ? images : []))
+  const listed = places.flatMap(({ images }) => listOf(images))
   const images = listed.map((image) => (typeof image === 'string' ? { src: image } : image))
   return [...images, ...places].filter(isJsonObject)
 }
@@ -107,7 +106,7 @@ export function artifactToMarkdown(artifact: JsonRecord): string {
 
 function rowsOf(artifact: JsonRecord): unknown[] {
   const rows = recordOf(artifact.data).rows ?? recordOf(artifact.spec).rows ?? artifact.rows
-  return Array.isArray(rows) ? rows : []
+  return listOf(rows)
 }
 
 export function artifactToCsv(artifact: JsonRecord): string {

@@ -33,6 +33,7 @@ import { type ArtifactRoutesNeeds, createArtifactRoutes } from './routes.ts'
 import { createSessionArtifacts, type SessionArtifacts } from './sessionArtifacts.ts'
 import { createEvidenceWorkspace } from './types/evidence/evidenceWorkspace.ts'
 import { createFindingReview } from './types/findings/findingReview.ts'
+import { BOARDS_FOLDER } from './types/findings/reviewBoards.ts'
 import type { VerdictFactsNeeds } from './types/findings/verdictFacts.ts'
 import { type ArtifactTypes, createArtifactTypes } from './types/registry.ts'
 
@@ -84,7 +85,7 @@ export interface Artifacts
   createArtifact: CreateArtifact
   buildWorkbookPreview: BuildWorkbookPreview
   /** Tells the agent of the types that this turn may or must make, and puts their manuals where it finds them. */
-  guideGatedArtifacts(workspacePath: string, triggerFacts: readonly object[]): Promise<string>
+  guideGatedArtifacts(workspacePath: string, triggerFacts: readonly TriggerFact[]): Promise<string>
   /** Stores what a tool's artifacts show, lets them point there, and keeps them with their conversation. */
   materializeToolResponseMedia(
     toolResponse: JsonRecord,
@@ -139,7 +140,7 @@ export function createArtifacts(
     ...pureFunctions,
     ...types,
     ...reviews,
-    ...createListings(env, needs),
+    ...createListings(needs, media),
     deriveArtifactTriggerFacts: triggerFacts.deriveArtifactTriggerFacts,
     hasArtifactSpec: specs.hasArtifactSpec,
     getArtifactSpecRelativePath: specs.getArtifactSpecRelativePath,
@@ -154,8 +155,10 @@ export function createArtifacts(
     async guideGatedArtifacts(workspacePath, facts) {
       const guidance = texts.renderGatedArtifactToolGuidance(facts)
       if (guidance) {
-        const named = (facts as readonly TriggerFact[]).map(({ artifactType }) => artifactType)
-        await specs.writeArtifactSpecs(workspacePath, named)
+        await specs.writeArtifactSpecs(
+          workspacePath,
+          facts.map(({ artifactType }) => artifactType),
+        )
       }
       return guidance.trim()
     },
@@ -177,9 +180,9 @@ export function createArtifacts(
 
     async forgetArtifacts(projectName) {
       await kept.removeStore(projectName)
-      const state = env.paths.getProjectStateDir(projectName)
-      await rm(join(state, 'artifact-media'), { recursive: true, force: true })
-      await rm(join(state, 'finding-reviews'), { recursive: true, force: true })
+      await media.removeMedia(projectName)
+      const boards = join(env.paths.getProjectStateDir(projectName), BOARDS_FOLDER)
+      await rm(boards, { recursive: true, force: true })
     },
 
     async routes(app) {

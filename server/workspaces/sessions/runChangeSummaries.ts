@@ -1,3 +1,4 @@
+import { listOf } from '../../base/jsonValues.ts'
 import type { UserId } from '../../base/userId.ts'
 import type { SessionMetadataFile } from './sessionMetadata.ts'
 
@@ -125,5 +126,3 @@ export function createRunChangeSummaries({
 }
 
 const trimmed = (value: unknown) => (value === undefined || value === null ? '' : String(value).trim())
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])

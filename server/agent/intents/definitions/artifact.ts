@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
+import { listOf } from '../../../base/jsonValues.ts'
 import { defineIntent, toolsOf } from '../defineIntent.ts'
 import {
   type ArtifactTypeModule,
@@ -261,10 +262,6 @@ function toMaterial(value: unknown): FileMaterial | null {
     ...(mimeTypes.length > 0 && { mimeTypes }),
     ...(textPattern instanceof RegExp && { textPattern }),
   }
-}
-
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : []
 }
 
 function trimmedTexts(value: unknown): string[] {

@@ -2,6 +2,7 @@ import { contentHash } from '../../../base/canonicalJson.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
+import { numberSetting } from '../../../base/numberSetting.ts'
 import type { AgentSdk, Options, SpawnedProcess, WarmQuery } from '../agentSdk.ts'
 import { escalateChildTermination } from '../processes/escalateChildTermination.ts'
 import { buildProviderFingerprint } from './providerFingerprint.ts'
@@ -42,11 +43,11 @@ export function createMcpStartupService({
   variables,
   log,
 }: Pick<Environment, 'variables' | 'log'>): McpStartupService {
-  const idleTtlMs = positive(variables.KAVRO_30_MCP_WARM_IDLE_TTL_MS, 120_000)
+  const idleTtlMs = numberSetting(variables.KAVRO_30_MCP_WARM_IDLE_TTL_MS, 120_000)
   const warmRuntimePool = createWarmRuntimePool(
     {
-      maxEntries: positive(variables.KAVRO_30_MCP_WARM_MAX_ENTRIES, 4),
-      maxWarmPerWorkspace: positive(variables.KAVRO_30_MCP_WARM_MAX_PER_WORKSPACE, 1),
+      maxEntries: numberSetting(variables.KAVRO_30_MCP_WARM_MAX_ENTRIES, 4),
+      maxWarmPerWorkspace: numberSetting(variables.KAVRO_30_MCP_WARM_MAX_PER_WORKSPACE, 1),
       idleTtlMs: Math.min(idleTtlMs, LONGEST_TTL_MS),
     },
     log,
@@ -80,11 +81,6 @@ export function createMcpStartupService({
 
     shutdownMcpWarmPool: () => warmRuntimePool.shutdown(),
   }
-}
-
-function positive(value: string | undefined, fallback: number): number {
-  const number = Number(value)
-  return Number.isFinite(number) && number > 0 ? number : fallback
 }
 
 export interface WarmPoolLimits {

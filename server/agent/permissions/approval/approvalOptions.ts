@@ -1,4 +1,5 @@
 import { canonicalJson } from '../../../base/canonicalJson.ts'
+import { listOf } from '../../../base/jsonValues.ts'
 import { type ApprovalPreset, normalizeApprovalPreset } from './approvalPresets.ts'
 import { toToolInput } from './toolInput.ts'
 
@@ -76,8 +77,6 @@ export function normalizeApprovalOptions(sources: ApprovalSources): ApprovalOpti
     },
   }
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 /** The usable rules, each once, in the order in which they were first seen. */
 export function normalizeRules(value: unknown): ToolRule[] {

@@ -3,7 +3,7 @@ import type { Log } from '../../../base/log.ts'
 import type { Artifacts } from '../../../records/artifacts/index.ts'
 import type { StopHookInput } from '../../live/agentSdk.ts'
 import { mcpToolName } from '../../tools/registry/mcpToolName.ts'
-import type { ArtifactTriggerFact, SessionTurnRef } from '../request/sessionTurnRef.ts'
+import type { SessionTurnRef } from '../request/sessionTurnRef.ts'
 
 interface ToolUse {
   toolName: string
@@ -46,7 +46,7 @@ export function createArtifactObligations(log: Log, needs: ArtifactObligationNee
     }
   }
 
-  function findOpen(turn: SessionTurnRef): ArtifactTriggerFact[] {
+  function findOpen(turn: SessionTurnRef) {
     const { artifactTriggerFacts, skillEngagementLedger, returnedArtifactTypes } = turn
     return needs.artifacts.listUnfulfilledArtifactObligations({
       triggerFacts: artifactTriggerFacts,

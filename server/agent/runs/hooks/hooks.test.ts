@@ -205,7 +205,7 @@ describe('after a tool has run', () => {
 it('lets a turn end with open obligations only when it can’t meet them now', async () => {
   const { tell, turnRef, session } = here.startTurn()
   here.held.open = [{}]
-  turnRef.artifactTriggerFacts = [{}]
+  turnRef.artifactTriggerFacts = [{} as never]
   const stop = (fields = {}) => tell('Stop', { stop_hook_active: false, background_tasks: [], ...fields })
   const reminder = { decision: 'block', reason: 'You owe 1' }
   expect(await stop()).toEqual(reminder)
@@ -252,7 +252,7 @@ it('steers the real agent under full access', { timeout: 30_000 }, async () => {
       ],
     })
     model.say('Finished', 'Really finished')
-    turnRef.artifactTriggerFacts = [{}]
+    turnRef.artifactTriggerFacts = [{} as never]
     here.held.open = [{}]
 
     const result = await here.runAgent(model.url, {

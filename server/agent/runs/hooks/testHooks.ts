@@ -14,7 +14,7 @@ import type { PolicyCircumstances } from '../../permissions/runtimePolicy/readRu
 import { createProgress } from '../../progress/index.ts'
 import { createTestNeighbours } from '../../progress/testProgress.ts'
 import type { RunPayload, RunRequest } from '../request/runRequest.ts'
-import { type ArtifactTriggerFact, createSessionTurnRef } from '../request/sessionTurnRef.ts'
+import { createSessionTurnRef } from '../request/sessionTurnRef.ts'
 import { createTestRuns } from '../request/testRuns.ts'
 import { createHooks, type ToolHooksNeeds } from './index.ts'
 
@@ -27,7 +27,7 @@ export function createTestHooks() {
   const permissions = needs.permissions as unknown as Permissions
   const held = {
     identity,
-    open: [] as ArtifactTriggerFact[],
+    open: [] as object[],
     circumstances: { modelSupportsVision: null } as Partial<PolicyCircumstances>,
     /** What was asked for or kept, in order. */
     done: [] as unknown[],

@@ -10,11 +10,10 @@ import {
   type RemoteProxies,
   type RemoteProxyNeeds,
 } from './external/remoteProxy.ts'
-import { RESERVED_SYSTEM_MCP_SERVER_NAMES } from './reservedNames.ts'
 import { createRuntimeHintStore, type RuntimeHintStore, type RuntimeHintsNeeds } from './runtimeHintStore.ts'
 import { createCachedMcpToolCountLookup, type ToolCountsNeeds } from './toolCounts.ts'
 import { mountToolServers } from './toolServers/mountToolServers.ts'
-import type { HostToolServers } from './toolServers/toolServers.ts'
+import type { HostToolServers } from './toolServers/toolServerRun.ts'
 import {
   pruneAllowedToolsForUnavailableProjection,
   pruneConfirmationTokenGatedMcpTools,
@@ -27,8 +26,6 @@ export interface McpServers
   extends RemoteProxies,
     RuntimeHintStore,
     Pick<OptionsParts, 'pruneAllowedToolsForUnavailableProjection' | 'pruneConfirmationTokenGatedMcpTools'> {
-  /** Nobody may configure a server under one of these names. */
-  RESERVED_SYSTEM_MCP_SERVER_NAMES: typeof RESERVED_SYSTEM_MCP_SERVER_NAMES
   buildMcpServers(
     run: McpServersRun & {
       enterpriseConnectorMounts: readonly EnterpriseConnectorMount[]
@@ -49,7 +46,6 @@ export function createMcpServers(
   return {
     ...proxies,
     ...createRuntimeHintStore(env, needs),
-    RESERVED_SYSTEM_MCP_SERVER_NAMES,
     pruneAllowedToolsForUnavailableProjection,
     pruneConfirmationTokenGatedMcpTools,
 

@@ -1,9 +1,9 @@
 import { afterEach, describe, expect, it } from 'vitest'
 import type { McpServerConfig } from '../../live/agentSdk.ts'
 import { toolAnswer } from '../../tools/builtInTool.ts'
+import { SYSTEM_MCP_SERVER_NAMES } from '../../tools/servers/frame/systemServerNames.ts'
 import { applyTurnRefUpdate } from '../request/sessionTurnRef.ts'
 import { isRemoteMcpProxyGloballyEnabled } from './external/remoteProxy.ts'
-import { RESERVED_SYSTEM_MCP_SERVER_NAMES } from './reservedNames.ts'
 import { callTool, createTestMcpServers } from './testMcpServers.ts'
 import type { MakeTools } from './toolServers/toolServerRun.ts'
 
@@ -62,7 +62,7 @@ describe('the host’s own tool servers', () => {
   })
 
   it('come with the kind of run, whatever it is about', async () => {
-    const all = [...RESERVED_SYSTEM_MCP_SERVER_NAMES].map((name) => [name, telling] as const)
+    const all = [...SYSTEM_MCP_SERVER_NAMES].map((name) => [name, telling] as const)
     const { build } = createHere(Object.fromEntries(all))
     const namesOf = async (...given: Parameters<typeof build>) => Object.keys((await build(...given)).servers)
     expect(await namesOf()).toEqual(['interaction'])

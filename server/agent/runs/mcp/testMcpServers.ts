@@ -14,11 +14,12 @@ import { createTestRuns } from '../request/testRuns.ts'
 import type { ConfiguredMcpServer } from './external/configuredServer.ts'
 import type { EnterpriseConnectorMount } from './external/remoteProxy.ts'
 import { createMcpServers, type McpServersNeeds } from './index.ts'
-import { createToolServers, type HostToolServers, type ToolServersNeeds } from './toolServers/toolServers.ts'
+import { interactionServer } from './toolServers/interactionServer.ts'
+import type { HostToolServers } from './toolServers/toolServerRun.ts'
 
 /** The tool servers of runs in a small neighbourhood; the host's own come from the test. */
 export function createTestMcpServers(
-  toolServers: HostToolServers = createToolServers({} as ToolServersNeeds),
+  toolServers: HostToolServers = interactionServer,
   variables: Variables = {},
 ) {
   const { env, workspace, runs, end } = createTestRuns()

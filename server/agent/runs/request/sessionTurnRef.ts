@@ -1,10 +1,8 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
+import type { TriggerFact } from '../../../records/artifacts/contracts/triggerFacts.ts'
 import type { ConfirmationContext } from '../../permissions/confirmation/confirmationContext.ts'
 import type { ProgressRuntime, ProgressRuntimeOptions } from '../../progress/turn/progressRuntime.ts'
 import type { RunRequest } from './runRequest.ts'
-
-/** Why a turn owes an artifact; only the artifacts look inside. */
-export type ArtifactTriggerFact = object
 
 /** The types of the artifacts that a turn has made. */
 export interface ArtifactRunLedger {
@@ -35,7 +33,7 @@ export interface TurnValues {
   providerConversationRef: string | null
   confirmationContext: ConfirmationContext | null
   projectName: string | null
-  artifactTriggerFacts: readonly ArtifactTriggerFact[]
+  artifactTriggerFacts: readonly TriggerFact[]
   artifactRunLedger: ArtifactRunLedger | null
   runPermissionLedger: RunPermissionLedger | null
   progressRuntime: ProgressRuntime | null

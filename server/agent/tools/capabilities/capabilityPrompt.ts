@@ -1,14 +1,11 @@
+import type { SkillArtifactContract } from '../../../records/artifacts/contracts/skillContract.ts'
+import type { Artifacts } from '../../../records/artifacts/index.ts'
 import type { DatabaseConnectorCapability } from './databaseConnectors.ts'
-import type { OrgToolbox, SkillArtifactContract, SkillCapability } from './skills.ts'
+import type { OrgToolbox, SkillCapability } from './skills.ts'
 import type { Capabilities, McpServerCapability } from './workspaceCapabilitySnapshot.ts'
 
 export interface PromptNeeds {
-  artifacts: {
-    listArtifactTypeModules(): readonly { artifactType: string; trigger?: { gated?: boolean } }[]
-    /** Whether the agent can read somewhere what a type's payload looks like, and where. */
-    hasArtifactSpec(artifactType: string): boolean
-    getArtifactSpecRelativePath(artifactType: string): string
-  }
+  artifacts: Pick<Artifacts, 'getArtifactSpecRelativePath' | 'hasArtifactSpec' | 'listArtifactTypeModules'>
 }
 
 /** A snapshot, or only the groups that are to be described. */

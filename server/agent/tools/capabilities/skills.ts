@@ -2,6 +2,8 @@ import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { isSkillName } from '../../../base/skillName.ts'
 import type { Skills as SkillStore } from '../../../office/skills/index.ts'
+import type { SkillArtifactContract } from '../../../records/artifacts/contracts/skillContract.ts'
+import type { Artifacts } from '../../../records/artifacts/index.ts'
 import type { Datasets } from '../../../records/datasets/index.ts'
 import type { DatasetDeclaration } from '../../../records/datasets/packages/declarations/skillDeclarations.ts'
 import type { CapabilityScope } from './databaseConnectors.ts'
@@ -24,13 +26,6 @@ export interface InvokedSkill {
 export interface SkillHolders {
   employee?: SkillBearer | null
   invokedSkills?: readonly InvokedSkill[]
-}
-
-/** What a skill states about the artifacts that its work produces. */
-export interface SkillArtifactContract {
-  enabled: boolean
-  skillName: string | null
-  types: readonly { artifactType: string; required?: boolean }[]
 }
 
 /** What a skill states about its runs, in its front matter. */
@@ -89,12 +84,7 @@ export interface SkillNeeds {
     | 'readSkillDatasetDeclarations'
     | 'readSkillDatasetUsage'
   >
-  artifacts: {
-    normalizeSkillArtifactContract(
-      frontmatter: Frontmatter,
-      context: { skillName: string; source: string },
-    ): SkillArtifactContract | null
-  }
+  artifacts: Pick<Artifacts, 'normalizeSkillArtifactContract'>
 }
 
 /** Every skill that is at hand, and what else the organisation has to offer. */

@@ -1,6 +1,8 @@
 import { basename, resolve } from 'node:path'
+import { countBy } from '../../../base/countBy.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import type { Mcp } from '../../../outside/mcp/index.ts'
 import type { Intents, MAIL_SEND_AVAILABILITY_GATE } from '../../intents/index.ts'
 import { listSystemTools } from '../registry/systemToolRegistry.ts'
 import {
@@ -178,12 +180,6 @@ function summaryOf(capabilities: Capabilities): WorkspaceCapabilitySnapshot['sum
   }
 }
 
-function countBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Record<string, number> {
-  const counts: Record<string, number> = {}
-  for (const item of items) counts[keyOf(item)] = (counts[keyOf(item)] ?? 0) + 1
-  return counts
-}
-
 const MAIL_GATE: typeof MAIL_SEND_AVAILABILITY_GATE = 'mail.send'
 
 const MAIL_TOOLS = listSystemTools({ server: 'mail' }).map((tool) => tool.name)
@@ -287,12 +283,7 @@ export interface McpServerCapability {
 }
 
 interface McpServerNeeds {
-  mcp: {
-    readEffectiveMcpServersSync(
-      workspacePath: string | null,
-      userId: string,
-    ): Readonly<Record<string, McpServerEntry>>
-  }
+  mcp: Pick<Mcp, 'readEffectiveMcpServersSync'>
 }
 
 function findMcpServers(

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
-import { recordOf, stringOf } from '../../../base/jsonValues.ts'
+import { listOf, recordOf, stringOf } from '../../../base/jsonValues.ts'
 
 /** One update of a skill, or several at once; then it has a summary in place of a name. */
 export interface UpdateEntry {
@@ -72,5 +72,3 @@ export function createUpdateLog({ log, paths, stateFiles, variables }: Environme
     },
   }
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])

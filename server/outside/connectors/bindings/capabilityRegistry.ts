@@ -1,3 +1,4 @@
+import { countBy } from '../../../base/countBy.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
@@ -383,10 +384,4 @@ function effectiveConnector(connector: PublicConnector, found: CapabilityBinding
 
 function uniqueByName<Item extends { name: string }>(items: readonly Item[]): Item[] {
   return items.filter(({ name }, at) => items.findIndex((each) => each.name === name) === at)
-}
-
-function countBy<Item>(items: readonly Item[], keyOf: (item: Item) => string | null | undefined) {
-  const counts: Record<string, number> = {}
-  for (const item of items) counts[keyOf(item) || 'unknown'] = (counts[keyOf(item) || 'unknown'] ?? 0) + 1
-  return counts
 }

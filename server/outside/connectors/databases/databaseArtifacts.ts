@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { queryReference } from '../../../../contracts/queryReference.ts'
 import type { QueryResult } from '../store/queryResults.ts'
 import {
   type ActionKind,
@@ -196,7 +197,7 @@ export function createDatabaseTableResultArtifact(
         capabilities: ['sort', 'filter', 'copy', 'export', 'chart', 'followup'],
       },
       data: { rows, columns, queryId, ...figures, sql, params, connectorInstanceId, databaseEngine },
-      dataRef: `mivo-data://query/${queryId}`,
+      dataRef: queryReference(queryId),
       actions: [
         { id: 'filter', label: '筛选', kind: 'local', ui: 'built-in' },
         { id: 'copy_json', label: '复制 JSON', kind: 'local' },

@@ -1,4 +1,4 @@
-import { isJsonObject } from '../../../base/jsonValues.ts'
+import { isJsonObject, listOf } from '../../../base/jsonValues.ts'
 
 /** What an agent may do with a database. */
 export interface DatabasePolicy {
@@ -59,4 +59,4 @@ export function clamp(value: unknown, fallback: number, least: number, most: num
   return Math.min(Math.max(Number.isFinite(number) ? Math.trunc(number) : fallback, least), most)
 }
 
-const textsOf = (value: unknown) => (Array.isArray(value) ? value.map(String) : [])
+const textsOf = (value: unknown) => listOf(value).map(String)

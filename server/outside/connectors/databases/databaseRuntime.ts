@@ -155,9 +155,7 @@ export function createDatabaseRuntime(
       }
       const { queryId, executionTimeMs } = result
       // Whoever has removed the connector meanwhile wants nothing of it any more.
-      if (!(store.peekInstance(id) ?? (await store.getInstance(id)))) {
-        throw refusal('Connector instance not found', 404)
-      }
+      if (!(await store.getInstance(id))) throw refusal('Connector instance not found', 404)
       store.saveQueryResult(result)
       // The answer doesn't wait for the disk.
       void audit('database.query', true, { ...about, queryId, metadata: { rowCount, purpose } })

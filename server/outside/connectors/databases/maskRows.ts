@@ -1,6 +1,5 @@
 import type { StatementResult } from './engines/engine.ts'
-import { containsName } from './sql/containsName.ts'
-import type { GuardedStatement } from './sql/sqlGuard.ts'
+import { containsName, type GuardedStatement } from './sql/sqlGuard.ts'
 
 export const MASKED = '***MASKED***'
 

@@ -1,4 +1,4 @@
-import { isJsonObject, parseJson, textOf } from '../../../base/jsonValues.ts'
+import { isJsonObject, listOf, parseJson, textOf } from '../../../base/jsonValues.ts'
 import type { Cloud } from '../../cloud/index.ts'
 
 /** A tool server that the organisation publishes for its members. */
@@ -107,10 +107,12 @@ export function normalizeTembryConnector(entry: unknown): EnterpriseConnector | 
     publicationId,
     name: textOf(entry.name) || publicationId,
     connection: { url, transport: textOf(connection.transport) || 'streamable-http' },
-    tools: (Array.isArray(entry.tools) ? entry.tools : []).filter(isJsonObject).flatMap((tool) => {
-      const [toolId, name] = [textOf(tool.toolId ?? tool.tool_id), textOf(tool.name)]
-      return toolId || name ? [{ toolId, name, access: textOf(tool.access) || 'unknown' }] : []
-    }),
+    tools: listOf(entry.tools)
+      .filter(isJsonObject)
+      .flatMap((tool) => {
+        const [toolId, name] = [textOf(tool.toolId ?? tool.tool_id), textOf(tool.name)]
+        return toolId || name ? [{ toolId, name, access: textOf(tool.access) || 'unknown' }] : []
+      }),
     health: {
       state: textOf(health.state) || 'unknown',
       checkedAt: typeof health.checkedAt === 'number' ? health.checkedAt : null,

@@ -77,7 +77,14 @@ export function createTokenBroker(
 
   return {
     /** Its address; it listens from the first use on. */
-    start: (): Promise<string> => (started ??= listen()),
+    start(): Promise<string> {
+      started ??= listen().catch((error) => {
+        // The next run tries again.
+        started = undefined
+        throw error
+      })
+      return started
+    },
 
     /**
      * The same for the same person and server: a process that waits for the next conversation has it in its command

@@ -1,4 +1,5 @@
 import type { FastifyPluginAsync } from 'fastify'
+import { queryIdOf } from '../../../../contracts/queryReference.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { answerErrors } from '../../../base/http/errorAnswers.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
@@ -10,7 +11,6 @@ export interface ArtifactDataNeeds {
   catalogue: Pick<Catalogue, 'getProjectByName'>
 }
 
-const REFERENCE = /^mivo-data:\/\/query\/([\w.-]+)$/
 const ROWS = { usual: 500, most: 1000 }
 
 /** The rows behind a table that shows only the first of them. */
@@ -27,7 +27,7 @@ export function createArtifactDataRoute(
       async ({ params, query, user }) => {
         const { fullPath } = await needs.catalogue.getProjectByName(params.projectName, String(user.id))
         const ref = String(query.ref ?? '').trim()
-        const queryId = REFERENCE.exec(ref)?.[1]
+        const queryId = queryIdOf(ref)
         if (!queryId) throw refusal('Unsupported dataRef; expected mivo-data://query/<queryId>')
         const result = await store.getQueryResult(queryId)
         if (!result) throw refusal('Query result not found or expired', 404)

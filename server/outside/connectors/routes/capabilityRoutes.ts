@@ -3,12 +3,14 @@ import type { Tools } from '../../../agent/tools/index.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isJsonObject } from '../../../base/jsonValues.ts'
+import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Locks } from '../../cloud/locks.ts'
 import type { BindingStore } from '../bindings/bindingStore.ts'
 import type { createCapabilityRegistry } from '../bindings/capabilityRegistry.ts'
 import type { ConnectorAccess } from '../bindings/connectorAccess.ts'
 
 export interface CapabilityRoutesNeeds {
+  catalogue: Pick<Catalogue, 'resolveAuthorizedProjectPath'>
   cloud: Pick<Locks, 'assertBindingMutable' | 'requireMutableEntry'>
   tools: Pick<Tools, 'buildWorkspaceCapabilitySnapshot' | 'renderWorkspaceCapabilityPrompt'>
 }
@@ -30,10 +32,18 @@ export function createCapabilityRoutes(
   needs: CapabilityRoutesNeeds,
   { bindings, ...parts }: Parts,
 ): FastifyPluginAsync {
-  const snapshotOf = (request: FastifyRequest, query: Query) => {
-    const { workspacePath = '', workspaceName = query.projectName ?? '', sessionId = null } = query
-    const options = { userId: userIdOf(request), workspacePath, workspaceName, sessionId }
-    return needs.tools.buildWorkspaceCapabilitySnapshot(options)
+  /** For whom and where. What lies in a folder is told to those whose workspace it is. */
+  async function placeOf(request: FastifyRequest, { workspacePath: projectPath }: Query) {
+    const userId = userIdOf(request)
+    if (!projectPath) return { userId, workspacePath: '' }
+    const { catalogue } = needs
+    return { userId, workspacePath: await catalogue.resolveAuthorizedProjectPath({ projectPath, userId }) }
+  }
+
+  async function snapshotOf(request: FastifyRequest, query: Query) {
+    const { workspaceName = query.projectName ?? '', sessionId = null } = query
+    const place = await placeOf(request, query)
+    return needs.tools.buildWorkspaceCapabilitySnapshot({ ...place, workspaceName, sessionId })
   }
 
   return async (app) => {
@@ -70,11 +80,11 @@ export function createCapabilityRoutes(
         ...(isYes(query.includePrompt) && { prompt: needs.tools.renderWorkspaceCapabilityPrompt(snapshot) }),
       }
     })
-    read('/definitions', 'list capability definitions', (request, { workspacePath = '' }) =>
-      parts.listCapabilityDefinitions({ userId: userIdOf(request), workspacePath }),
+    read('/definitions', 'list capability definitions', async (request, query) =>
+      parts.listCapabilityDefinitions(await placeOf(request, query)),
     )
-    read('/effective', 'resolve effective capabilities', (request, { workspacePath = '' }) =>
-      parts.getEffectiveCapabilities({ userId: userIdOf(request), workspacePath }),
+    read('/effective', 'resolve effective capabilities', async (request, query) =>
+      parts.getEffectiveCapabilities(await placeOf(request, query)),
     )
     read('/bindings', 'list capability bindings', async (_, { includeExpired, workspacePath = null }) => ({
       workspacePath,

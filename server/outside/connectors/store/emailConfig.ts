@@ -1,4 +1,4 @@
-import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
+import { isJsonObject, listOf, textOf } from '../../../base/jsonValues.ts'
 
 interface MailServer {
   host: string
@@ -151,9 +151,9 @@ function normalizeMailBindingFields(pick: (name: string) => unknown) {
     kind,
     // People read their own mail where they always do.
     capabilities: { read: kind === 'service', send: true },
-    allowedDomains: Array.isArray(domains)
-      ? domains.map((domain) => textOf(domain).toLowerCase()).filter(Boolean)
-      : [],
+    allowedDomains: listOf(domains)
+      .map((domain) => textOf(domain).toLowerCase())
+      .filter(Boolean),
     ...(ownership && { ownership }),
     ...(Number.isFinite(templateVersion) && { templateVersion }),
     ...(isJsonObject(mailPolicy) && { mailPolicy }),

@@ -20,13 +20,11 @@ export const stageKeyOf = ({ artifactType, skillName, stage }: TriggerFact) =>
 
 /** The skills of which a turn has to know whether they really work in it. */
 export function listEngagementTrackedSkillNames(turn: {
-  artifactTriggerFacts: readonly object[]
+  artifactTriggerFacts: readonly TriggerFact[]
   deliveryContractSkillNames: readonly string[]
 }): string[] {
-  const facts = turn.artifactTriggerFacts as readonly TriggerFact[]
-  return [
-    ...new Set([...facts.flatMap(({ skillName }) => skillName ?? []), ...turn.deliveryContractSkillNames]),
-  ]
+  const declared = turn.artifactTriggerFacts.flatMap(({ skillName }) => skillName ?? [])
+  return [...new Set([...declared, ...turn.deliveryContractSkillNames])]
 }
 
 /** A skill is used by being called, or by what lies in its folder. To speak of it is nothing. */
@@ -52,11 +50,11 @@ export const recordSkillEngagement = (ledger: Ledger | null, names: readonly str
 /** Notes which stages a successful command has proven. */
 export function recordStageEvidence(
   ledger: Ledger | null,
-  { triggerFacts, toolName, toolInput }: ToolUse & { triggerFacts: readonly object[] },
+  { triggerFacts, toolName, toolInput }: ToolUse & { triggerFacts: readonly TriggerFact[] },
 ): string[] {
   const command = toolName === 'Bash' ? textOf(recordOf(toolInput).command) : ''
   if (!ledger || command === '') return []
-  const reached = (triggerFacts as readonly TriggerFact[]).filter(({ stageEvidence }) =>
+  const reached = triggerFacts.filter(({ stageEvidence }) =>
     stageEvidence?.some((rule) => commandRunsScript(command, rule)),
   )
   return addTo(ledger, 'stageReached', reached.map(stageKeyOf))

@@ -5,7 +5,7 @@ import type { TriggerFact } from './triggerFacts.ts'
 
 /** What a turn still owes its user. */
 export function listUnfulfilledArtifactObligations(turn: {
-  triggerFacts: readonly object[]
+  triggerFacts: readonly TriggerFact[]
   createdArtifactTypes: readonly string[]
   engagedSkillNames?: readonly string[]
   returnedArtifactTypes?: readonly string[]
@@ -13,7 +13,7 @@ export function listUnfulfilledArtifactObligations(turn: {
 }): TriggerFact[] {
   const { engagedSkillNames = [], returnedArtifactTypes = [], stageReachedKeys = [] } = turn
   const created = new Set(turn.createdArtifactTypes.map((type) => type.trim()))
-  return (turn.triggerFacts as readonly TriggerFact[]).filter((fact) => {
+  return turn.triggerFacts.filter((fact) => {
     const { artifactType, required, source, skillName, stageEvidence } = fact
     if (required !== true || !artifactType || created.has(artifactType)) return false
     // The user has worked with it already, and its result has opened this turn.
@@ -33,9 +33,9 @@ const PAYLOAD_DELIVERY_NOTE = [
 
 /** What the agent is told of artifacts that it owes, before it works and when it wants to end without them. */
 export interface ObligationTexts {
-  renderObligationStopReminder(unfulfilled: readonly object[]): string
+  renderObligationStopReminder(unfulfilled: readonly TriggerFact[]): string
   /** Empty in a run that has nothing to do with such a type: what isn't mentioned isn't made. */
-  renderGatedArtifactToolGuidance(triggerFacts: readonly object[]): string
+  renderGatedArtifactToolGuidance(triggerFacts: readonly TriggerFact[]): string
 }
 
 export function createObligationTexts(
@@ -46,8 +46,7 @@ export function createObligationTexts(
     [...new Set(types)].filter(hasArtifactSpec).map((type) => getArtifactSpecRelativePath(type))
 
   return {
-    renderObligationStopReminder(unfulfilled) {
-      const facts = unfulfilled as readonly TriggerFact[]
+    renderObligationStopReminder(facts) {
       const specs = specsOf(facts.map(({ artifactType }) => artifactType))
       return [
         // The page knows the message by its first line, and hides it.
@@ -66,8 +65,7 @@ export function createObligationTexts(
       ].join('\n')
     },
 
-    renderGatedArtifactToolGuidance(triggerFacts) {
-      const facts = triggerFacts as readonly TriggerFact[]
+    renderGatedArtifactToolGuidance(facts) {
       const sections = listArtifactTypeModules().flatMap(({ artifactType, trigger }) => {
         const own = facts.filter((fact) => fact.artifactType === artifactType)
         if (trigger?.gated !== true || own.length === 0) return []

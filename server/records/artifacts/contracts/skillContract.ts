@@ -1,4 +1,4 @@
-import { isJsonObject, type JsonRecord, recordOf, textOf } from '../../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, listOf, recordOf, textOf } from '../../../base/jsonValues.ts'
 import {
   normalizeArtifactType,
   normalizePreferredPrimitive,
@@ -78,8 +78,6 @@ function normalizeArtifactTypes(declared: JsonRecord): ContractType[] {
   }
   return [...found.values()]
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 const withPurpose = (purpose: string) => (entry: unknown) =>
   isJsonObject(entry) ? { ...entry, purpose: entry.purpose ?? purpose } : entry

@@ -1,13 +1,11 @@
-import { type JsonRecord, recordOf, textOf } from '../../../base/jsonValues.ts'
+import { listOf, recordOf, textOf } from '../../../base/jsonValues.ts'
 import type { ArtifactTypes } from '../types/registry.ts'
 import type { SkillArtifactContract, StageEvidence } from './skillContract.ts'
-
-const ARTIFACT_TRIGGER_SOURCES = { USER_REQUEST: 'user_request', SKILL_CONTRACT: 'skill_contract' } as const
 
 /** One reason why a run may, or must, make an artifact of a type that is only made on request. */
 export interface TriggerFact {
   artifactType: string
-  source: (typeof ARTIFACT_TRIGGER_SOURCES)[keyof typeof ARTIFACT_TRIGGER_SOURCES]
+  source: 'skill_contract' | 'user_request'
   required: boolean
   skillName: string | null
   stage: string | null
@@ -39,8 +37,8 @@ export function createTriggerFacts({
       // The assistant has no workspace in which such a thing could be shown.
       if (actorType === 'mivo') return []
       const { contracts, userIntentMatches, intent } = recordOf(artifact)
-      const requests = listOf(userIntentMatches ?? recordOf(intent).fastMatches)
-      const declared = listOf(contracts) as unknown as readonly SkillArtifactContract[]
+      const requests = listOf(userIntentMatches ?? recordOf(intent).fastMatches).map(recordOf)
+      const declared = listOf(contracts) as readonly SkillArtifactContract[]
       const gated = listArtifactTypeModules().filter(({ trigger }) => trigger?.gated === true)
       return gated.flatMap(({ artifactType }) => [
         ...declared.flatMap(({ skillName, types }) =>
@@ -49,7 +47,7 @@ export function createTriggerFacts({
             .map(
               ({ required, stage, stageEvidence }): TriggerFact => ({
                 artifactType,
-                source: ARTIFACT_TRIGGER_SOURCES.SKILL_CONTRACT,
+                source: 'skill_contract',
                 required,
                 skillName,
                 stage,
@@ -62,7 +60,7 @@ export function createTriggerFacts({
           .map(
             ({ quote }): TriggerFact => ({
               artifactType,
-              source: ARTIFACT_TRIGGER_SOURCES.USER_REQUEST,
+              source: 'user_request',
               required: true,
               skillName: null,
               stage: null,
@@ -92,5 +90,3 @@ export function createTriggerFacts({
     },
   }
 }
-
-const listOf = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.map(recordOf) : [])

@@ -1,5 +1,13 @@
-import { isJsonObject, type JsonRecord, recordOf, stringOf, textOf } from '../../../base/jsonValues.ts'
+import {
+  isJsonObject,
+  type JsonRecord,
+  listOf,
+  recordOf,
+  stringOf,
+  textOf,
+} from '../../../base/jsonValues.ts'
 import { normalizePreferredPrimitive, normalizePurpose } from '../gateway/vocabulary.ts'
+import { refusal } from '../gateway/workspacePaths.ts'
 import type { ContractType, SkillArtifactContract } from './skillContract.ts'
 
 interface Issue {
@@ -31,7 +39,17 @@ interface Contracts {
   strictSource: 'context' | string[]
 }
 
-export function validateArtifactAgainstContract(
+/** Fails for an artifact that breaks what was promised strictly. */
+export function requireContract(
+  ...call: Parameters<typeof validateArtifactAgainstContract>
+): ArtifactContractValidation {
+  const contractValidation = validateArtifactAgainstContract(...call)
+  if (contractValidation.decision !== 'reject') return contractValidation
+  const message = formatArtifactContractValidationMessage(contractValidation)
+  throw Object.assign(refusal(message), { contractValidation })
+}
+
+function validateArtifactAgainstContract(
   artifact: JsonRecord,
   { preferredPrimitive }: { preferredPrimitive?: string | undefined },
   context: ContractContext,
@@ -128,7 +146,7 @@ function readContracts(context: ContractContext): Contracts | null {
       strictSource: contracts.filter(({ strict }) => strict).map(({ skillName }) => skillName ?? 'unknown'),
     }
   }
-  const types = Array.isArray(context.types) ? (context.types as ContractType[]) : []
+  const types = listOf(context.types) as ContractType[]
   if (types.length === 0) return null
   return {
     types,
@@ -138,10 +156,10 @@ function readContracts(context: ContractContext): Contracts | null {
   }
 }
 
-const textsOf = (value: unknown) => (Array.isArray(value) ? value.map(textOf).filter(Boolean) : [])
+const textsOf = (value: unknown) => listOf(value).map(textOf).filter(Boolean)
 
 /** Lists what is declared and why the call was strict, so that the agent can correct it in one step. */
-export function formatArtifactContractValidationMessage(validation: ArtifactContractValidation): string {
+function formatArtifactContractValidationMessage(validation: ArtifactContractValidation): string {
   const { decision, issues, allowedArtifactTypes, strictSource } = validation
   const parts = issues.map((issue) => describeIssue(issue, allowedArtifactTypes))
   const strict =

@@ -14,13 +14,12 @@ import {
 } from '../../../base/jsonValues.ts'
 import type { Routines } from '../../../office/routines/index.ts'
 import type { Versions } from '../../versions/index.ts'
-import type { KnownContent } from '../../versions/registration/registerFile.ts'
+import { hashFile, type KnownContent } from '../../versions/registration/registerFile.ts'
 import type { TriggerFact, TriggerFacts } from '../contracts/triggerFacts.ts'
 import {
   type ArtifactContractValidation,
   type ContractContext,
-  formatArtifactContractValidationMessage,
-  validateArtifactAgainstContract,
+  requireContract,
 } from '../contracts/validation.ts'
 import type { ArtifactTypes } from '../types/registry.ts'
 import { coerceDataForPrimitive, contentFor } from './dataShapes.ts'
@@ -36,7 +35,6 @@ import {
 } from './envelope.ts'
 import {
   countTextRows,
-  hashFile,
   inferMimeType,
   inferPrimitiveFromFile,
   parseDelimitedPreview,
@@ -187,8 +185,8 @@ export function createGateway(
       if (isEnvelopeFile(value)) return fromEnvelope(options, value, relPath)
     }
     const type = inferPrimitiveFromFile(relPath, normalizePreferredPrimitive(options.preferredPrimitive))
-    const sha256 = await hashFile(path)
-    const registered = await registerFile(options, workspace, relPath, { hash: sha256, size: status.size })
+    const known = await hashFile(path)
+    const registered = await registerFile(options, workspace, relPath, known)
     const name = basename(relPath)
     const { content, fallbackMarkdown } = await previewOf(path, type)
     const artifact = {
@@ -200,9 +198,9 @@ export function createGateway(
         file: {
           path: relPath,
           name,
-          sizeBytes: status.size,
+          sizeBytes: known.size,
           mimeType: inferMimeType(relPath),
-          sha256,
+          sha256: known.hash,
           updatedAt: status.mtime.toISOString(),
         },
       },
@@ -301,20 +299,15 @@ export function createGateway(
 export function applyContractValidation(
   ...[artifact, options]: Parameters<ApplyContractValidation>
 ): ReturnType<ApplyContractValidation> {
-  const validation = validateArtifactAgainstContract(artifact, options, options.contractContext)
+  const validation = requireContract(artifact, options, options.contractContext)
   const { decision, mode, issues, contractVersions, skillNames, artifactType, purpose } = validation
-  if (decision === 'reject') {
-    throw Object.assign(refusal(formatArtifactContractValidationMessage(validation)), {
-      contractValidation: validation,
-    })
-  }
   const contractValidation = {
     decision,
     mode,
     issueCodes: issues.map(({ code }) => code),
     contractVersions,
     skillNames,
-    artifactType: artifactType ?? artifact.artifactType,
+    artifactType,
     purpose: purpose ?? artifact.purpose,
   }
   return { artifact: { ...artifact, audit: { ...recordOf(artifact.audit), contractValidation } }, validation }

@@ -1,5 +1,5 @@
 import { AppError } from '../../../base/errors.ts'
-import { isJsonObject, type JsonRecord, textOf } from '../../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, listOf, textOf } from '../../../base/jsonValues.ts'
 
 const DATA_SHAPE_ERROR_CODE = 'INVALID_DATA_SHAPE'
 
@@ -49,7 +49,7 @@ export function contentFor(type: string, data: unknown): JsonRecord {
   if (type === 'html') return { spec: { html: data } }
   if (type === 'table' || (type === 'spreadsheet' && Array.isArray(data))) {
     const { rows = [], columns = [], ...rest } = (Array.isArray(data) ? { rows: data } : data) as JsonRecord
-    const list = Array.isArray(rows) ? rows : []
+    const list = listOf(rows)
     return {
       data: { ...rest, rows: list, columns: normalizeTableColumns(list, columns), rowCount: list.length },
     }

@@ -2,11 +2,7 @@ import { join } from 'node:path'
 import { type JsonRecord, recordOf, textOf } from '../../../base/jsonValues.ts'
 import type { Deliveries } from '../../deliveries/index.ts'
 import { inferPrimitiveFromExtension } from '../../deliveries/reads/envelopes.ts'
-import {
-  type ArtifactContractValidation,
-  formatArtifactContractValidationMessage,
-  validateArtifactAgainstContract,
-} from '../contracts/validation.ts'
+import { type ArtifactContractValidation, requireContract } from '../contracts/validation.ts'
 import type { CreationOptions, CreationResult } from './createArtifact.ts'
 import { normalizeWorkspacePath, readJsonFile, refusal, toWorkspaceRelative } from './workspacePaths.ts'
 
@@ -36,16 +32,8 @@ export function createDeliveredCreation(needs: DeliveredCreationNeeds) {
     }
     // By what it really is, whatever the agent wants it to be shown as.
     const type = inferPrimitiveFromExtension(shown)
-    const validation = validateArtifactAgainstContract(
-      { artifactType, purpose: 'deliverable', type },
-      {},
-      options.contractContext,
-    )
-    if (validation.decision === 'reject') {
-      throw Object.assign(refusal(formatArtifactContractValidationMessage(validation)), {
-        contractValidation: validation,
-      })
-    }
+    const delivered = { artifactType, purpose: 'deliverable', type }
+    const validation = requireContract(delivered, {}, options.contractContext)
     const receipt = await deliveries.submitDeliveryOutput({
       projectName,
       workspacePath,

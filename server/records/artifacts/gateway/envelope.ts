@@ -1,5 +1,12 @@
 import { createHash } from 'node:crypto'
-import { isJsonObject, type JsonRecord, recordOf, stringOf, textOf } from '../../../base/jsonValues.ts'
+import {
+  isJsonObject,
+  type JsonRecord,
+  listOf,
+  recordOf,
+  stringOf,
+  textOf,
+} from '../../../base/jsonValues.ts'
 import {
   displayTierFor,
   normalizeArtifactType,
@@ -92,8 +99,6 @@ export function normalizeArtifactEnvelopeForGateway(
     updatedAt: textOf(artifact.updatedAt) || now,
   }
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 /** With the contents: the next report of the same title must not take the place of this one. */
 function seedOf({ meta, title, data, spec }: JsonRecord, options: EnvelopeOptions): string {

@@ -1,7 +1,5 @@
-import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { open } from 'node:fs/promises'
-import { pipeline } from 'node:stream/promises'
 import { lookup } from 'mime-types'
 import { fileExtension } from '../../../base/fileKinds/fileKinds.ts'
 import type { JsonRecord } from '../../../base/jsonValues.ts'
@@ -20,12 +18,6 @@ export const inferMimeType = (path: string): string =>
   fileExtension(path) === '.xlsm'
     ? 'application/vnd.ms-excel.sheet.macroEnabled.12'
     : lookup(path) || 'application/octet-stream'
-
-export async function hashFile(path: string): Promise<string> {
-  const hash = createHash('sha256')
-  await pipeline(createReadStream(path), hash)
-  return hash.digest('hex')
-}
 
 /** The beginning of a text file. */
 export async function readFilePreview(path: string, maxBytes: number): Promise<string> {

@@ -2,7 +2,8 @@ import { createHash, randomBytes } from 'node:crypto'
 import { unescape as percentDecoded } from 'node:querystring'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import type { fetchUntrustedUrl } from '../../../base/http/fetchUntrustedUrl.ts'
-import { isJsonObject, type JsonRecord, recordOf, stringOf } from '../../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, listOf, recordOf, stringOf } from '../../../base/jsonValues.ts'
+import { mapInOrder } from '../../../base/mapInOrder.ts'
 import type { MediaKind, MediaStore } from './mediaStore.ts'
 
 export interface MediaOptions {
@@ -29,6 +30,8 @@ export interface Materialize {
 
 export const MAX_MEDIA_BYTES = 50 * 1024 * 1024
 export const FETCH_TIMEOUT_MS = 20_000
+/** The agent waits for the answer meanwhile: dead links must not add up. */
+const FETCHES_AT_ONCE = 8
 /** What is smaller may stay in its artifact: another request would cost more. */
 const TINY = 4 * 1024
 
@@ -79,14 +82,14 @@ export function createMaterialize(
     try {
       if (!projectName) throw new Error('Media can only be stored for a workspace')
       const declared = [holder.mimeType, holder.mime, holder.contentType, holder.type, artifact.mime]
-      const { bytes, mimeType: read_ } = await read(source, stringOf(declared.find(isMimeType)))
-      const stored = await storeMedia(projectName, bytes, read_)
+      const found = await read(source, stringOf(declared.find(isMimeType)))
+      const stored = await storeMedia(projectName, found.bytes, found.mimeType)
       const { id, path, mimeType, extension, size } = stored
       const url = buildMediaUrl(projectName, id)
       const isTiny = stored.kind === 'image' && size <= TINY
       delete holder[field]
       Object.assign(holder, {
-        src: isTiny ? `data:${mimeType};base64,${bytes.toString('base64')}` : url,
+        src: isTiny ? `data:${mimeType};base64,${found.bytes.toString('base64')}` : url,
         mediaRefId: id,
         storagePath: path,
         mimeType,
@@ -122,15 +125,9 @@ export function createMaterialize(
 
   /** Changes the artifact itself; false when it had nothing to store. */
   async function materialize(artifact: JsonRecord, options: MediaOptions): Promise<boolean> {
-    const refs = (Array.isArray(artifact.mediaRefs) ? artifact.mediaRefs : []).filter(isJsonObject)
-    let changed = false
-    const add = (ref: JsonRecord) => {
-      changed = true
-      if (!refs.some(({ id }) => id === ref.id)) refs.push(ref)
-    }
+    const sources: { holder: JsonRecord; field: string; kind: MediaKind }[] = []
     const type = stringOf(artifact.type) as MediaKind
-    const places = [artifact.data, artifact.spec].filter(isJsonObject)
-    for (const place of places) {
+    for (const place of [artifact.data, artifact.spec].filter(isJsonObject)) {
       for (const kind of ['image', 'video', 'audio'] as const) {
         const list: unknown = place[`${kind}s`]
         if (!Array.isArray(list)) continue
@@ -139,15 +136,20 @@ export function createMaterialize(
           const field = isJsonObject(holder) && !isStored(holder) && sourceFieldOf(holder)
           if (!field) continue
           list[index] = holder
-          add(await store(artifact, holder, field, { ...options, kind }))
+          sources.push({ holder, field, kind })
         }
       }
       const isMedia = type === 'image' || type === 'video' || type === 'audio'
       if (isMedia && stringOf(place.src) && !isStored(place)) {
-        add(await store(artifact, place, 'src', { ...options, kind: type }))
+        sources.push({ holder: place, field: 'src', kind: type })
       }
     }
-    if (!changed) return false
+    if (sources.length === 0) return false
+    const stored = await mapInOrder(sources, FETCHES_AT_ONCE, ({ holder, field, kind }) =>
+      store(artifact, holder, field, { ...options, kind }),
+    )
+    const refs = listOf(artifact.mediaRefs).filter(isJsonObject)
+    for (const ref of stored) if (!refs.some(({ id }) => id === ref.id)) refs.push(ref)
     const now = new Date().toISOString()
     // What a conversation keeps is known by it.
     artifact.id ||= recordOf(artifact.meta).id || `artifact_${randomBytes(6).toString('hex')}`

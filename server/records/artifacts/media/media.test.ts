@@ -2,6 +2,7 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createTestArtifacts, type TestArtifacts } from '../testArtifacts.ts'
+import { createMaterialize } from './materialize.ts'
 import { createMediaStore } from './mediaStore.ts'
 
 let held: TestArtifacts
@@ -73,6 +74,19 @@ test('what a tool shows is stored once, and what can’t be had is marked', asyn
   expect((await materialize(response)).changed).toBe(false)
   const picture = await materialize({ type: 'image', spec: { src: urlOf(png(9000)) } })
   expect(picture.response.spec.src).toEqual(signed)
+})
+
+test('nobody waits for one link after the other', async () => {
+  const images = ['a', 'b', 'c'].map((name) => `https://x.example/${name}`)
+  const asked: string[] = []
+  const { promise: allAsked, resolve } = Promise.withResolvers<void>()
+  const { materializeArtifactMedia } = createMaterialize(createMediaStore(held.env), async (address) => {
+    if (asked.push(address) === images.length) resolve()
+    await allAsked
+    throw new Error(`${address} is gone`)
+  })
+  const { artifact } = await materializeArtifactMedia({ id: 'a', data: { images } } as Answer, place())
+  expect(artifact.mediaRefs).toMatchObject(images.map((address) => ({ error: `${address} is gone` })))
 })
 
 test('what comes after its conversation was deleted is not kept', async () => {

@@ -1,11 +1,12 @@
 import { createHash, createHmac, timingSafeEqual } from 'node:crypto'
-import { readdir, readFile } from 'node:fs/promises'
-import { join, sep } from 'node:path'
+import { readdir, readFile, rm, stat } from 'node:fs/promises'
+import { join, parse, sep } from 'node:path'
 import { extension as extensionOf } from 'mime-types'
 import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf } from '../../../base/errors.ts'
 import { sniffBufferMimeType } from '../../../base/fileKinds/sniffMimeType.ts'
+import { mapInOrder } from '../../../base/mapInOrder.ts'
 import { ownSecret } from '../../../base/ownSecret.ts'
 import { pathExists } from '../../../base/pathExists.ts'
 
@@ -18,6 +19,14 @@ export interface StoredMedia {
   mimeType: string
   extension: string
   size: number
+}
+
+interface ListedMedia {
+  source: 'project_state_media'
+  assetId: string | null
+  extension: string | null
+  size: number
+  updatedAt: string | null
 }
 
 export type MediaKind = 'image' | 'video' | 'audio'
@@ -35,6 +44,10 @@ export interface MediaStore {
   findMediaFile(place: { mediaDir: string; assetId: string }): Promise<string | undefined>
   /** Null for what isn't stored. */
   readMedia(projectName: string, assetId: string): Promise<{ name: string; bytes: Buffer } | null>
+  /** Everything that is stored, up to a limit. */
+  listMedia(projectName: string): Promise<ListedMedia[]>
+  /** Of a workspace that is gone. */
+  removeMedia(projectName: string): Promise<void>
   /** An address that works without a session for some hours, as elements of a page need it. */
   buildMediaUrl(projectName: string | null | undefined, assetId: string): string | null
   verifyArtifactMediaToken(token: {
@@ -48,6 +61,7 @@ export interface MediaStore {
 }
 
 const MEDIA_FOLDER = 'artifact-media'
+const MOST_LISTED = 2000
 const HOUR = 3600
 const SIGNED_MEDIA_TTL_SECONDS = 12 * HOUR
 
@@ -83,7 +97,7 @@ export function createMediaStore({ paths, variables }: Pick<Environment, 'paths'
   }
 
   function resolveArtifactMediaPath(projectName: string | null | undefined, assetId: string) {
-    if (!projectName || !/^[\da-f]{64}$/i.test(assetId)) return null
+    if (!projectName || !isAssetId(assetId)) return null
     const id = assetId.toLowerCase()
     const mediaRoot = rootOf(projectName)
     return { mediaRoot, mediaDir: join(mediaRoot, id.slice(0, 2)), assetId: id }
@@ -131,6 +145,25 @@ export function createMediaStore({ paths, variables }: Pick<Environment, 'paths'
       }
     },
 
+    async listMedia(projectName) {
+      const options = { recursive: true, withFileTypes: true } as const
+      const entries = await readdir(rootOf(projectName), options).catch(() => [])
+      const files = entries.filter((entry) => entry.isFile()).slice(0, MOST_LISTED)
+      return mapInOrder(files, 8, async ({ name, parentPath }) => {
+        const status = await stat(join(parentPath, name)).catch(() => null)
+        const { name: stem, ext } = parse(name)
+        return {
+          source: 'project_state_media',
+          assetId: isAssetId(stem) ? stem : null,
+          extension: ext.slice(1).toLowerCase() || null,
+          size: status?.size ?? 0,
+          updatedAt: status?.mtime.toISOString() ?? null,
+        }
+      })
+    },
+
+    removeMedia: (projectName) => rm(rootOf(projectName), { recursive: true, force: true }),
+
     verifyArtifactMediaToken({ projectName, assetId, expiresAt: given, signature }) {
       const expiresAt = Number(given)
       if (!projectName || !assetId || !expiresAt || !signature) return false
@@ -149,6 +182,8 @@ export function createMediaStore({ paths, variables }: Pick<Environment, 'paths'
 }
 
 const addressOf = (projectName: string) => `/api/projects/${encodeURIComponent(projectName)}/artifact-media/`
+
+const isAssetId = (text: string) => /^[\da-f]{64}$/i.test(text)
 
 const kindOf = (mimeType: string): MediaKind | undefined =>
   (['image', 'video', 'audio'] as const).find((kind) => mimeType.startsWith(`${kind}/`))

@@ -3,6 +3,7 @@ import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../../base/environment.ts'
 import { HTML_PREVIEW_SANDBOX } from '../../../base/http/htmlPreviews.ts'
 import { recordOf } from '../../../base/jsonValues.ts'
+import { numberSetting } from '../../../base/numberSetting.ts'
 
 interface StoredPreview {
   html: string
@@ -26,8 +27,6 @@ export interface HtmlPreviewDescriptor {
  */
 export interface HtmlPreviews {
   /** Null for what is empty or too large. Equal documents share an address, which begins to last anew. */
-  registerHtmlPreview(html: unknown): { previewId: string; expiresAt: number; bytes: number } | null
-  readHtmlPreview(previewId: string): StoredPreview | undefined
   describeHtmlFilePreview(html: unknown): HtmlPreviewDescriptor | null
   /** Shows a document; the address is all that it takes. */
   previewRoutes: FastifyPluginAsync
@@ -59,9 +58,9 @@ const EXPIRED =
   '<!doctype html><html><head><meta charset="utf-8"><title>预览已过期</title></head><body style="font:14px system-ui;margin:16px"><p>预览链接已过期，请重新打开该产物。</p></body></html>'
 
 export function createHtmlPreviews({ variables }: Pick<Environment, 'variables'>): HtmlPreviews {
-  const ttlMs = positive(variables.ARTIFACT_HTML_PREVIEW_TTL_MS, DEFAULTS.ttlMs)
-  const maxBytes = positive(variables.ARTIFACT_HTML_PREVIEW_MAX_BYTES, DEFAULTS.maxBytes)
-  const maxEntries = positive(variables.ARTIFACT_HTML_PREVIEW_MAX_ENTRIES, DEFAULTS.maxEntries)
+  const ttlMs = numberSetting(variables.ARTIFACT_HTML_PREVIEW_TTL_MS, DEFAULTS.ttlMs)
+  const maxBytes = numberSetting(variables.ARTIFACT_HTML_PREVIEW_MAX_BYTES, DEFAULTS.maxBytes)
+  const maxEntries = numberSetting(variables.ARTIFACT_HTML_PREVIEW_MAX_ENTRIES, DEFAULTS.maxEntries)
   /** The one that was wanted last stands last. */
   const previews = new Map<string, StoredPreview>()
   const idOfDigest = new Map<string, string>()
@@ -75,7 +74,7 @@ export function createHtmlPreviews({ variables }: Pick<Environment, 'variables'>
     totalBytes -= preview.bytes
   }
 
-  function registerHtmlPreview(html: unknown) {
+  function describeHtmlFilePreview(html: unknown): HtmlPreviewDescriptor | null {
     if (typeof html !== 'string' || html.trim() === '') return null
     const bytes = Buffer.byteLength(html)
     if (bytes > maxBytes) return null
@@ -92,31 +91,19 @@ export function createHtmlPreviews({ variables }: Pick<Environment, 'variables'>
       if (id === previewId || (previews.size <= maxEntries && totalBytes <= MOST_TOTAL_BYTES)) break
       remove(id)
     }
-    return { previewId, expiresAt, bytes }
-  }
-
-  function readHtmlPreview(previewId: string): StoredPreview | undefined {
-    const preview = previews.get(previewId)
-    return preview && preview.expiresAt > Date.now() ? preview : undefined
-  }
-
-  function describeHtmlFilePreview(html: unknown): HtmlPreviewDescriptor | null {
-    const registered = registerHtmlPreview(html)
-    if (!registered) return null
-    const url = `${HTML_PREVIEW_ROUTE}/${registered.previewId}`
-    return { ...registered, url, sandbox: HTML_PREVIEW_SANDBOX }
+    const url = `${HTML_PREVIEW_ROUTE}/${previewId}`
+    return { previewId, url, expiresAt, bytes, sandbox: HTML_PREVIEW_SANDBOX }
   }
 
   return {
-    registerHtmlPreview,
-    readHtmlPreview,
     describeHtmlFilePreview,
 
     async previewRoutes(app) {
       app.get<{ Params: { previewId: string } }>(`${HTML_PREVIEW_ROUTE}/:previewId`, (request, reply) => {
-        const preview = readHtmlPreview(request.params.previewId)
+        const preview = previews.get(request.params.previewId)
+        const isShown = preview !== undefined && preview.expiresAt > Date.now()
         return reply
-          .code(preview ? 200 : 404)
+          .code(isShown ? 200 : 404)
           .headers({
             'content-security-policy': HTML_PREVIEW_RESPONSE_CSP,
             'content-type': 'text/html; charset=utf-8',
@@ -124,7 +111,7 @@ export function createHtmlPreviews({ variables }: Pick<Environment, 'variables'>
             'cache-control': 'no-store',
             'referrer-policy': 'no-referrer',
           })
-          .send(preview?.html ?? EXPIRED)
+          .send(isShown ? preview.html : EXPIRED)
       })
     },
 
@@ -144,9 +131,4 @@ export function createHtmlPreviews({ variables }: Pick<Environment, 'variables'>
       })
     },
   }
-}
-
-function positive(value: string | undefined, otherwise: number): number {
-  const number = Number(value)
-  return number > 0 ? number : otherwise
 }

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
+import { numberSetting } from '../../../base/numberSetting.ts'
 import { runWorker } from '../../../base/runWorker.ts'
 
 export interface WorkbookPreview {
@@ -40,8 +41,10 @@ export function createBuildWorkbookPreview(
 ): BuildWorkbookPreview {
   const { variables } = env
   return async (filePath, { maxRows = 100, maxSheets = 5, ...limits } = {}) => {
-    const timeoutMs = limits.timeoutMs ?? positive(variables.KAVRO_WORKBOOK_PREVIEW_TIMEOUT_MS, TIMEOUT_MS)
-    const maxHeapMb = limits.maxHeapMb ?? positive(variables.KAVRO_WORKBOOK_PREVIEW_MAX_HEAP_MB, MAX_HEAP_MB)
+    const timeoutMs =
+      limits.timeoutMs ?? numberSetting(variables.KAVRO_WORKBOOK_PREVIEW_TIMEOUT_MS, TIMEOUT_MS)
+    const maxHeapMb =
+      limits.maxHeapMb ?? numberSetting(variables.KAVRO_WORKBOOK_PREVIEW_MAX_HEAP_MB, MAX_HEAP_MB)
     try {
       return await runWorker<WorkbookPreview>(env, {
         entry: new URL('./workbookWorker.ts', import.meta.url),
@@ -58,9 +61,4 @@ export function createBuildWorkbookPreview(
       throw new AppError('WORKBOOK_PREVIEW_TIMEOUT', message, { statusCode: 422, cause })
     }
   }
-}
-
-function positive(value: string | undefined, otherwise: number): number {
-  const number = Number(value)
-  return number > 0 ? number : otherwise
 }

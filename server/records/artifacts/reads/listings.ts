@@ -1,10 +1,11 @@
-import { readdir, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { basename, extname, join, relative, sep } from 'node:path'
 import { firstCharacters } from '../../../base/clipText.ts'
-import type { Environment } from '../../../base/environment.ts'
+import { countBy } from '../../../base/countBy.ts'
 import {
   isJsonObject,
   type JsonRecord,
+  listOf,
   parseJson,
   recordOf,
   stringOf,
@@ -12,10 +13,11 @@ import {
 } from '../../../base/jsonValues.ts'
 import { mapInOrder } from '../../../base/mapInOrder.ts'
 import type { Routines } from '../../../office/routines/index.ts'
-import type { RunArtifact, RunRow } from '../../../office/routines/store/runRows.ts'
+import type { RunArtifact } from '../../../office/routines/store/runRows.ts'
 import { looksLikeArtifact, unwrapArtifactCandidates } from '../gateway/envelope.ts'
 import { readGatewayIssues } from '../gateway/issueLog.ts'
 import { normalizeWorkspacePath, toRelativePath } from '../gateway/workspacePaths.ts'
+import type { MediaStore } from '../media/mediaStore.ts'
 import { collectArtifactFiles, type FileScan, limitNumber, readArtifactsOf } from './artifactFiles.ts'
 
 export interface ListingNeeds {
@@ -64,7 +66,6 @@ const DEFAULT_LIMIT = 20
 const MAX_RUNS = 30
 const MAX_ERRORS = 100
 const MAX_EVENTS = 200
-const MAX_MEDIA_FILES = 2000
 const TEXT_LIMIT = 500
 /** How many files are read at a time. */
 const AT_ONCE = 8
@@ -77,42 +78,42 @@ export interface ArtifactListings {
   getRecentArtifactErrors(options: Asked): Promise<object>
 }
 
-export function createListings({ paths }: Pick<Environment, 'paths'>, needs: ListingNeeds): ArtifactListings {
-  function recentRuns(workspacePath: string, { runId, runLimit }: Asked): RunRow[] {
+export function createListings(
+  needs: ListingNeeds,
+  { listMedia }: Pick<MediaStore, 'listMedia'>,
+): ArtifactListings {
+  /** The runs that are asked for, each with what it has made. */
+  function listRuns({ workspacePath, runId, runLimit }: Asked) {
     if (!needs.routines.hasRunStore(workspacePath)) return []
     const store = needs.routines.getRunStore(workspacePath)
-    if (!runId) return store.listRuns({ limit: limitNumber(runLimit, MAX_RUNS, MAX_RUNS) })
-    const run = store.getRun(runId)
-    return run ? [run] : []
+    const runs = runId
+      ? [store.getRun(runId)].filter((run) => run !== undefined)
+      : store.listRuns({ limit: limitNumber(runLimit, MAX_RUNS, MAX_RUNS) })
+    return runs.map((run) => ({ run, store, artifacts: store.listRunArtifacts(run.id) }))
   }
 
   async function summarizeRuns(workspace: string, options: Asked): Promise<Summary[]> {
-    const { workspacePath, runId } = options
-    const ids = runId ? [runId] : recentRuns(workspacePath, options).map(({ id }) => id)
-    if (ids.length === 0 || !needs.routines.hasRunStore(workspacePath)) return []
-    const store = needs.routines.getRunStore(workspacePath)
-    return ids.flatMap((id) => store.listRunArtifacts(id)).map((row) => summarizeRunArtifact(row, workspace))
+    return listRuns(options).flatMap(({ artifacts }) =>
+      artifacts.map((row) => summarizeRunArtifact(row, workspace)),
+    )
   }
 
   async function collectRunErrors(workspace: string, options: Asked): Promise<ErrorEntry[]> {
     const errors: ErrorEntry[] = []
-    for (const run of recentRuns(options.workspacePath, options)) {
-      const store = needs.routines.getRunStore(options.workspacePath)
+    for (const { run, store, artifacts } of listRuns(options)) {
       const runId = run.id
       const add = (entry: Parameters<typeof pushError>[1]) => pushError(errors, { runId, ...entry })
       if (run.error_message) {
         const createdAt = run.finished_at ?? run.created_at
         add({ source: 'task_run', kind: 'run_error', message: run.error_message, createdAt })
       }
-      for (const { event_type: kind, content, created_at: createdAt } of store.listRunEvents(
-        runId,
-        MAX_EVENTS,
-      )) {
+      for (const event of store.listRunEvents(runId, MAX_EVENTS)) {
+        const { event_type: kind, content, created_at: createdAt } = event
         if (TROUBLE.test(`${kind} ${content ?? ''}`)) {
           add({ source: 'task_event', kind, message: content || kind, createdAt })
         }
       }
-      for (const { type, content, path, created_at: createdAt } of store.listRunArtifacts(runId)) {
+      for (const { type, content, path, created_at: createdAt } of artifacts) {
         const parsed = recordOf(parseJson(content ?? ''))
         const said = [parsed.error, parsed.failureReason, parsed.message].map(textOfAny).find(Boolean)
         if (!said && !/error|failed|alert/i.test(type)) continue
@@ -175,26 +176,6 @@ export function createListings({ paths }: Pick<Environment, 'paths'>, needs: Lis
     return errors
   }
 
-  async function listStoredMedia(projectName: string | null | undefined) {
-    if (!projectName) return []
-    const root = join(paths.getProjectStateDir(projectName), 'artifact-media')
-    const entries = await readdir(root, { recursive: true, withFileTypes: true }).catch(() => [])
-    const files = entries.filter((entry) => entry.isFile()).slice(0, MAX_MEDIA_FILES)
-    return Promise.all(
-      files.map(async ({ name, parentPath }) => {
-        const status = await stat(join(parentPath, name)).catch(() => null)
-        const stem = name.slice(0, name.length - extname(name).length)
-        return {
-          source: 'project_state_media',
-          assetId: /^[\da-f]{64}$/i.test(stem) ? stem : null,
-          extension: extname(name).slice(1).toLowerCase() || null,
-          size: status?.size ?? 0,
-          updatedAt: status?.mtime.toISOString() ?? null,
-        }
-      }),
-    )
-  }
-
   return {
     async listArtifacts(options) {
       const workspace = await normalizeWorkspacePath(options.workspacePath)
@@ -216,7 +197,7 @@ export function createListings({ paths }: Pick<Environment, 'paths'>, needs: Lis
       const limit = limitNumber(options.limit, 30, 100)
       const [refs, stored] = await Promise.all([
         collectMediaRefs(workspace, options).catch(() => []),
-        listStoredMedia(options.projectName).catch(() => []),
+        options.projectName ? listMedia(options.projectName).catch(() => []) : [],
       ])
       return {
         ok: true,
@@ -224,9 +205,9 @@ export function createListings({ paths }: Pick<Environment, 'paths'>, needs: Lis
           mediaRefCount: refs.length,
           storedMediaFileCount: stored.length,
           totalSize: [...refs, ...stored].reduce((total, { size }) => total + (size ?? 0), 0),
-          byKind: countBy(refs.map(({ kind }) => kind)),
-          byStatus: countBy(refs.map(({ status }) => status)),
-          byExtension: countBy(stored.map(({ extension }) => extension ?? 'unknown')),
+          byKind: countBy(refs, ({ kind }) => kind),
+          byStatus: countBy(refs, ({ status }) => status),
+          byExtension: countBy(stored, ({ extension }) => extension ?? 'unknown'),
         },
         mediaRefs: refs.slice(0, limit),
         storedMediaFiles: stored.slice(0, limit),
@@ -351,8 +332,7 @@ async function collectMediaRefs(workspace: string, options: Asked) {
   )
 }
 
-const mediaRefsOf = ({ mediaRefs }: JsonRecord) =>
-  Array.isArray(mediaRefs) ? mediaRefs.filter(isJsonObject) : []
+const mediaRefsOf = ({ mediaRefs }: JsonRecord) => listOf(mediaRefs).filter(isJsonObject)
 
 function pushError(errors: ErrorEntry[], entry: Partial<ErrorEntry>): void {
   if (errors.length >= MAX_ERRORS) return
@@ -381,9 +361,3 @@ const newestFirst = <Item>(items: readonly Item[], timeOf: (item: Item) => strin
     const [earlier, later] = [timeOf(a) ?? '', timeOf(b) ?? '']
     return earlier < later ? 1 : earlier > later ? -1 : 0
   })
-
-function countBy(names: readonly string[]): Record<string, number> {
-  const counts = new Map<string, number>()
-  for (const name of names) counts.set(name, (counts.get(name) ?? 0) + 1)
-  return Object.fromEntries(counts)
-}

@@ -1,6 +1,6 @@
 import { firstCharacters } from '../../../base/clipText.ts'
 import { AppError } from '../../../base/errors.ts'
-import { isJsonObject, type JsonRecord } from '../../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, listOf } from '../../../base/jsonValues.ts'
 
 const TEXT_LIMIT = 2000
 
@@ -37,7 +37,7 @@ export function recordsOf(
   refuse: Refuse,
   { max, noun, shape = '' }: { max: number; noun: string; shape?: string },
 ): JsonRecord[] {
-  const list: unknown[] = Array.isArray(value) ? value : []
+  const list = listOf(value)
   if (list.length > max) throw refuse(`${field} exceeds the ${max} ${noun} limit`)
   return list.map((entry, index) => {
     if (!isJsonObject(entry)) throw refuse(`${field}[${index}] must be an object${shape}`)

@@ -6,8 +6,11 @@ import type { McpServerConfig } from '../../../live/agentSdk.ts'
 import { isUntrustedExternalChannel } from '../../../permissions/actors/untrustedChannel.ts'
 import type { ToolRule } from '../../../permissions/approval/approvalOptions.ts'
 import type { RuntimeToolProjection } from '../../../tools/projection/runtimeToolProjection.ts'
+import {
+  PRESET_MCP_SERVER_NAMES,
+  SYSTEM_MCP_SERVER_NAMES,
+} from '../../../tools/servers/frame/systemServerNames.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
-import { PRESET_MCP_SERVER_NAMES, RESERVED_SYSTEM_MCP_SERVER_NAMES } from '../reservedNames.ts'
 import { disableProjectedMcpServer } from '../withheldTools.ts'
 import { type ConfiguredMcpServer, toAgentEntry } from './configuredServer.ts'
 import { withoutPackagesOfFolder } from './packagesOfFolder.ts'
@@ -51,7 +54,7 @@ export async function mountExternalServers(
   }
 
   for (const [name, server] of Object.entries(readConfigured())) {
-    if (RESERVED_SYSTEM_MCP_SERVER_NAMES.has(name)) continue
+    if (SYSTEM_MCP_SERVER_NAMES.has(name)) continue
     // The projection speaks for the system's own presets, whoever has configured one of them.
     if (PRESET_MCP_SERVER_NAMES.has(name) && projection.mcpServers[name] === false) continue
     const { enforced, mountKeys } = connectorActivation

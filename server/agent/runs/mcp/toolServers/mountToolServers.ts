@@ -5,10 +5,10 @@ import {
   type McpSdkServerConfigWithInstance,
   type McpServerConfig,
 } from '../../../live/agentSdk.ts'
+import { PRESET_MCP_SERVER_NAMES } from '../../../tools/servers/frame/systemServerNames.ts'
 import type { RunCapabilities } from '../../request/runCapabilities.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
 import type { InteractionSettings } from '../../types.ts'
-import { PRESET_MCP_SERVER_NAMES } from '../reservedNames.ts'
 import { disableProjectedMcpServer, mountedNameOf, withdrawProjectedMcpServer } from '../withheldTools.ts'
 import { createToolServerRun, type MakeTools } from './toolServerRun.ts'
 

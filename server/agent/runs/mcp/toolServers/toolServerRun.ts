@@ -55,6 +55,9 @@ type Tools = NonNullable<Parameters<AgentSdk['createSdkMcpServer']>[0]['tools']>
 
 export type MakeTools = (run: ToolServerRun) => Tools | Promise<Tools>
 
+/** The host's own tool servers by name, each with what makes its tools. A run is offered only what stands here. */
+export type HostToolServers = Readonly<Record<string, MakeTools>>
+
 export function createToolServerRun(run: {
   request: RunRequest
   place: RunPlace

@@ -1,8 +1,16 @@
 import { z } from 'zod'
 import type { Environment } from '../../../../base/environment.ts'
-import { isJsonObject, type JsonRecord, recordOf, stringOf, textOf } from '../../../../base/jsonValues.ts'
+import {
+  isJsonObject,
+  type JsonRecord,
+  listOf,
+  recordOf,
+  stringOf,
+  textOf,
+} from '../../../../base/jsonValues.ts'
 import type { Artifacts } from '../../../../records/artifacts/index.ts'
 import type { MakeTools, ToolServerRun } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import { sessionIdOf } from '../frame/sessionIdOf.ts'
 import { createDeclareTool, createToolCallLog, READ_ONLY } from '../frame/toolCallLog.ts'
 import { fittingArtifactAnswer } from './fittingArtifactAnswer.ts'
 
@@ -101,15 +109,15 @@ export function createArtifactServer(
         runId: storedRunOf(turnRef),
         deliveryRun: scope.deliveryRun,
         contractContext: scope.artifactContractContext,
-        triggerFacts: scope.artifactTriggerFacts as never,
+        triggerFacts: scope.artifactTriggerFacts,
       })
       if (!result.artifact) return result
-      const { projectName } = actor
-      const sessionId = turnRef.providerConversationRef ?? turnRef.conversationId
-      const sourceTool = `mcp__${SERVER}__create_artifact`
-      const isRenewed = result.refreshed !== undefined
-      const place = { projectName, sessionId, sourceTool, isRenewed }
-      const { artifact, isKept } = await artifacts.keepArtifact(result.artifact, place)
+      const { artifact, isKept } = await artifacts.keepArtifact(result.artifact, {
+        projectName: actor.projectName,
+        sessionId: sessionIdOf(turnRef),
+        sourceTool: `mcp__${SERVER}__create_artifact`,
+        isRenewed: result.refreshed !== undefined,
+      })
       const created = textOf(artifact.artifactType) || textOf(input.artifactType)
       if (result.ok && created) scope.artifactRunLedger?.created.push(created)
       const fileNote = buildArtifactFileNote(artifact)
@@ -173,7 +181,7 @@ export function createArtifactServer(
 function summarizeValidation(validation: unknown): JsonRecord | undefined {
   if (!isJsonObject(validation)) return undefined
   const { decision, mode, contractVersions, artifactType, purpose, issues } = validation
-  const issueCodes = Array.isArray(issues) ? issues.map((issue) => recordOf(issue).code) : []
+  const issueCodes = listOf(issues).map((issue) => recordOf(issue).code)
   return { decision, mode, contractVersions, artifactType, purpose, issueCodes }
 }
 
@@ -185,7 +193,7 @@ function storedRunOf({ request }: ToolServerRun['turnRef']): string | null {
 
 /** What the agent says of the files on a card: a title may name a version that isn't the one shown. */
 function buildArtifactFileNote({ title, summary, fileRefs }: JsonRecord): string | null {
-  const refs = (Array.isArray(fileRefs) ? fileRefs : [])
+  const refs = listOf(fileRefs)
     .filter(isJsonObject)
     .filter(({ cite, version }) => stringOf(cite) !== '' && Number.isInteger(version))
   if (refs.length === 0) return null

@@ -1,8 +1,7 @@
 import { firstCharacters } from '../../../../base/clipText.ts'
 import { type JsonRecord, recordOf, stringOf } from '../../../../base/jsonValues.ts'
+import { MOST_ANSWER_CHARACTERS } from '../../builtInTool.ts'
 
-/** The agent program puts longer answers into a file, and the model reads only their beginning. */
-const MOST_CHARACTERS = 48_000
 const LEFT_OUT = '卡片内容较长，这里没有重复；用户在卡片上能看到全部。'
 const LOST = '卡片没能保存下来，用户只能看到它的开头：请如实告诉用户，稍后再重新创建。'
 
@@ -11,7 +10,7 @@ export function fittingArtifactAnswer<Answer extends JsonRecord & { artifact: Js
   answer: Answer,
   { isKept }: { isKept: boolean },
 ): JsonRecord {
-  if (lengthOf(answer) <= MOST_CHARACTERS) return answer
+  if (isFitting(answer)) return answer
   const { artifact, reviewState, ...rest } = answer
   const { data: _, spec: __, preview, mediaRefs: ___, ...card } = artifact
   const fallbackMarkdown = firstCharacters(stringOf(recordOf(preview).fallbackMarkdown), 1000)
@@ -21,10 +20,10 @@ export function fittingArtifactAnswer<Answer extends JsonRecord & { artifact: Js
     ...(reviewState !== undefined && { reviewState }),
     artifact: { ...card, data: {}, spec: {}, preview: { fallbackMarkdown }, contentOmitted: true },
   }
-  if (lengthOf(short) <= MOST_CHARACTERS) return short
+  if (isFitting(short)) return short
   // With hundreds of findings; the state can be read by itself.
   const { verdicts: ____, pending: _____, ...progress } = recordOf(reviewState)
   return { ...short, reviewState: progress }
 }
 
-const lengthOf = (value: unknown) => JSON.stringify(value, null, 2).length
+const isFitting = (answer: JsonRecord) => JSON.stringify(answer).length <= MOST_ANSWER_CHARACTERS

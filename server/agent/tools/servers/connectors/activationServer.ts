@@ -6,8 +6,8 @@ import type { Permissions } from '../../../permissions/index.ts'
 import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
 import { type BuiltInTool, toolAnswer } from '../../builtInTool.ts'
 import { getSystemToolMetadata } from '../../registry/systemToolRegistry.ts'
+import { sessionIdOf } from '../frame/sessionIdOf.ts'
 import { READ_ONLY } from '../frame/toolCallLog.ts'
-import { sessionIdOf } from './sessionIdOf.ts'
 
 export interface ActivationServerNeeds {
   connectors: Pick<

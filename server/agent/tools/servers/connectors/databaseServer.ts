@@ -3,9 +3,9 @@ import type { Log } from '../../../../base/log.ts'
 import type { Connectors } from '../../../../outside/connectors/index.ts'
 import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
 import { type BuiltInTool, defineBuiltInTool, type ToolAnnotations } from '../../builtInTool.ts'
+import { sessionIdOf } from '../frame/sessionIdOf.ts'
 import { createToolCallLog, READ_ONLY } from '../frame/toolCallLog.ts'
 import { fittingAnswer } from './fittingAnswer.ts'
-import { sessionIdOf } from './sessionIdOf.ts'
 
 export interface DatabaseServerNeeds {
   connectors: Pick<

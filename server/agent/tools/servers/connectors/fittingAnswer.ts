@@ -1,9 +1,7 @@
 import { firstCharacters } from '../../../../base/clipText.ts'
 import { isJsonObject } from '../../../../base/jsonValues.ts'
-import { type ToolAnswer, toolAnswer } from '../../builtInTool.ts'
+import { MOST_ANSWER_CHARACTERS, type ToolAnswer, toolAnswer } from '../../builtInTool.ts'
 
-/** What is longer, the agent program puts into a file, and the model reads none of it. */
-const MOST_CHARACTERS = 48_000
 /** For the words that say that something was left out. */
 const ROOM_FOR_NOTE = 500
 const CELL_CHARACTERS = 1000
@@ -17,7 +15,7 @@ export function fittingAnswer(payload: Payload): ToolAnswer {
   const answer = (fitting: Payload) => toolAnswer(fitting, { textOnly: true })
   if (!isJsonObject(data)) return answer(payload)
   const { schemaGroups, ...rest } = data
-  if (schemaGroups !== undefined && lengthOf(payload) <= MOST_CHARACTERS) return answer(payload)
+  if (schemaGroups !== undefined && lengthOf(payload) <= MOST_ANSWER_CHARACTERS) return answer(payload)
   // Without the same tables once more, and then without a long statement, which the model has written itself.
   const candidates = [
     { ...payload, data: rest },
@@ -50,7 +48,7 @@ function measure({ data, ...payload }: WithData) {
   const name = ['rows', 'tables', 'plan'].find((each) => Array.isArray(data[each]))
   const list = name ? (data[name] as unknown[]) : []
   const withoutList = { ...payload, data: name ? { ...data, [name]: [] } : data }
-  return { name, list, room: MOST_CHARACTERS - ROOM_FOR_NOTE - lengthOf(withoutList) }
+  return { name, list, room: MOST_ANSWER_CHARACTERS - ROOM_FOR_NOTE - lengthOf(withoutList) }
 }
 
 /**

@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest'
-import { RESERVED_SYSTEM_MCP_SERVER_NAMES } from '../../../runs/mcp/reservedNames.ts'
-import { isExternalToolName, mcpServerOfToolName, SYSTEM_MCP_SERVER_NAMES } from './systemServerNames.ts'
+import { isExternalToolName, mcpServerOfToolName } from './systemServerNames.ts'
 
 it.each([
   ['mcp__mail__send_email', 'mail', false],
@@ -13,8 +12,4 @@ it.each([
   [undefined, null, false],
 ])('%s belongs to %s', (toolName, server, isExternal) => {
   expect([mcpServerOfToolName(toolName), isExternalToolName(toolName)]).toEqual([server, isExternal])
-})
-
-it('lets nobody configure a server of such a name', () => {
-  expect(RESERVED_SYSTEM_MCP_SERVER_NAMES).toEqual(SYSTEM_MCP_SERVER_NAMES)
 })

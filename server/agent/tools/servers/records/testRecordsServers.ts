@@ -6,7 +6,10 @@ import { createTestConfirmation } from '../../../../records/datasets/confirmatio
 import { createTestPermissions } from '../../../permissions/testPermissions.ts'
 import type { ToolServerRun } from '../../../runs/mcp/toolServers/toolServerRun.ts'
 import { startTestToolServer } from '../frame/testToolServer.ts'
-import { createRecordsToolServers, type RecordsToolServersNeeds } from './index.ts'
+import type { LedgerServerNeeds } from './ledger/ledgerSession.ts'
+import { createLedgerServer } from './ledgerServer.ts'
+import { createRecordsServer } from './recordsServer.ts'
+import type { RecordsServerNeeds } from './recordsSession.ts'
 
 /** What a skill declares that stamps facts about the roster. */
 export const ROSTER_CHECK = {
@@ -29,15 +32,14 @@ export async function startRecordsServers(variables: Variables = {}) {
       { id: 'sales', name: 'sales-key', displayName: '销售部' },
     ],
   }
-  const servers = createRecordsToolServers(
-    env,
-    asNeighbours<RecordsToolServersNeeds>({
-      datasets,
-      ledger,
-      catalogue,
-      permissions: given.permissions,
-    }),
-  )
+  const { permissions } = given
+  const needs = asNeighbours<LedgerServerNeeds & RecordsServerNeeds>({
+    datasets,
+    ledger,
+    catalogue,
+    permissions,
+  })
+  const servers = { records: createRecordsServer(env, needs), ledger: createLedgerServer(env, needs) }
   const place = {
     workspacePath,
     projectName: 'sales-key',
@@ -62,7 +64,7 @@ export async function startRecordsServers(variables: Variables = {}) {
     records,
     startLedger,
     workspacePath,
-    permissions: given.permissions,
+    permissions,
     async end() {
       await records.end()
       await given.end()

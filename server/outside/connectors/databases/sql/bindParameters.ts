@@ -1,4 +1,4 @@
-import { isJsonObject } from '../../../../base/jsonValues.ts'
+import { isJsonObject, listOf } from '../../../../base/jsonValues.ts'
 import type { SqlDialect, SqlStatement } from './readSql.ts'
 
 /** The placeholder of the value with this number, from 1 on. */
@@ -19,7 +19,7 @@ export function bindParameters(
       ? JSON.stringify(value)
       : (value ?? null)
   if (!isJsonObject(params)) {
-    return { sql: statement.sql, values: (Array.isArray(params) ? params : []).map(toValue) }
+    return { sql: statement.sql, values: listOf(params).map(toValue) }
   }
   const values: unknown[] = []
   let sql = ''

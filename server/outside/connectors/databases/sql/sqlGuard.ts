@@ -1,6 +1,5 @@
 import { refusal } from '../../refusal.ts'
 import type { DatabasePolicy } from '../databasePolicy.ts'
-import { containsName } from './containsName.ts'
 import { readSql, type SqlDialect, type SqlStatement } from './readSql.ts'
 import { findTables, type StatementTables } from './statementTables.ts'
 
@@ -139,6 +138,11 @@ function assertListed(
   if (listed.length > 0 && unlisted !== undefined) {
     throw refusal(`SQL references table outside allowedTables: ${unlisted}`)
   }
+}
+
+/** Whether a name stands in a text as a word of its own, in any script. Both are given in lower case. */
+export function containsName(text: string, name: string): boolean {
+  return new RegExp(`(?<![\\p{L}\\p{N}_$])${RegExp.escape(name)}(?![\\p{L}\\p{N}_$])`, 'u').test(text)
 }
 
 /** Whether one of the words stands outside of all parentheses. */

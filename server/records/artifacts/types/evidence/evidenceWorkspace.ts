@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { messageOf } from '../../../../base/errors.ts'
-import { recordOf } from '../../../../base/jsonValues.ts'
+import { listOf, recordOf } from '../../../../base/jsonValues.ts'
 import type { Log } from '../../../../base/log.ts'
 import type { ArtifactTypeManifest, ArtifactTypeTrigger } from '../manifest.ts'
 import { textField } from '../payloadFields.ts'
@@ -52,9 +52,7 @@ export function createEvidenceWorkspace(
     },
 
     normalizeDecisions(payload): Decision[] {
-      const { decisions } = recordOf(payload)
-      const rows: unknown[] = Array.isArray(decisions) ? decisions : []
-      return rows
+      return listOf(recordOf(payload).decisions)
         .map(recordOf)
         .filter(({ decision }) => DECISIONS.includes(String(decision)))
         .map(({ itemId, decision, originalValue, correctedValue }) => ({

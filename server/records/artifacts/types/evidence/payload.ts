@@ -50,8 +50,6 @@ const MOST_ITEMS = 500
 
 const refuse = refuseFor(EVIDENCE_WORKSPACE, 'EVIDENCE_WORKSPACE_INVALID_PAYLOAD')
 
-export const modeOf = (value: unknown) => (value === 'gate' ? 'gate' : 'async')
-
 export function normalizeEvidencePayload(payload: unknown): EvidencePayload {
   if (!isJsonObject(payload)) {
     throw refuse('source.data must be an object with { evidenceSources, items, regions }')
@@ -72,7 +70,7 @@ export function normalizeEvidencePayload(payload: unknown): EvidencePayload {
     (item, index) => normalizeItem(item, index, known),
   )
   assertUniqueIds(items, 'items', refuse)
-  return { mode: modeOf(payload.mode), evidenceSources, items, regions }
+  return { mode: payload.mode === 'gate' ? 'gate' : 'async', evidenceSources, items, regions }
 }
 
 function normalizeItem(

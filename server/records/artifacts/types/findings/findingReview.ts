@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import type { Environment } from '../../../../base/environment.ts'
-import { recordOf } from '../../../../base/jsonValues.ts'
+import { listOf, recordOf } from '../../../../base/jsonValues.ts'
 import type { ArtifactTypeManifest, ArtifactTypeTrigger, BuiltArtifact } from '../manifest.ts'
 import { textField } from '../payloadFields.ts'
 import { collectSinkValues } from './ledgerSink.ts'
@@ -105,7 +105,7 @@ export function createFindingReview(env: Environment, needs: VerdictFactsNeeds):
       if (!board) return null
       return {
         ...summarizeReviewProgress(board),
-        ledgerEnabled: facts.isLedgerChannelEnabled(),
+        ledgerEnabled: needs.ledger.isLedgerEnabled(),
         ledger: facts.summarizeReviewLedger(board),
       }
     },
@@ -149,8 +149,7 @@ function toBoardFindings({ findings, ledgerSink }: Built['data'], data: unknown)
 }
 
 function byId(list: unknown): ReadonlyMap<string, unknown> {
-  const entries: unknown[] = Array.isArray(list) ? list : []
-  return new Map(entries.map((entry) => [textField(recordOf(entry).id).trim(), entry]))
+  return new Map(listOf(list).map((entry) => [textField(recordOf(entry).id).trim(), entry]))
 }
 
 function summarizeFindings({ findings }: Pick<FindingReviewPayload, 'findings'>) {

@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import { join, resolve } from 'node:path'
 import type { Environment } from '../../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../../base/errors.ts'
-import { isJsonObject, type JsonRecord, recordOf, stringOf } from '../../../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, listOf, recordOf, stringOf } from '../../../../base/jsonValues.ts'
 import { encodeProjectKey } from '../../../../workspaces/catalogue/projectKey.ts'
 import { FINDING_REVIEW, type FindingReviewPayload } from './payload.ts'
 import {
@@ -16,6 +16,8 @@ import {
 } from './reviewBoard.ts'
 import type { VerdictRow } from './verdicts.ts'
 
+/** Below the state folder of a workspace. */
+export const BOARDS_FOLDER = 'finding-reviews'
 const VERSION = 1
 const MOST_BOARDS = 200
 const LARGEST_ENVELOPE = 64 * 1024
@@ -39,8 +41,8 @@ export interface ReviewBoards {
   inTurn<T>(workspacePath: string, work: () => Promise<T>): Promise<T>
   /** By its id, archived or not; by its key alone, the open board of that batch. */
   load(workspacePath: string, named: Named): Promise<ReviewBoard | null>
-  /** The latest changed first. */
-  list(workspacePath: string, options?: { includeArchived?: boolean }): Promise<ReviewBoard[]>
+  /** Those that are open, the latest changed first. */
+  list(workspacePath: string): Promise<ReviewBoard[]>
   /** An id that no board of the workspace has, and how often the batch has begun with this one. */
   newBoard(
     workspacePath: string,
@@ -67,7 +69,7 @@ export interface ReviewBoards {
 
 export function createReviewBoards({ paths, stateFiles, log }: Environment): ReviewBoards {
   const fileOf = (workspacePath: string) =>
-    join(paths.getProjectStateDir(encodeProjectKey(resolve(workspacePath))), 'finding-reviews', 'boards.json')
+    join(paths.getProjectStateDir(encodeProjectKey(resolve(workspacePath))), BOARDS_FOLDER, 'boards.json')
 
   /** A damaged file costs no creation: what can't be read counts as not there. */
   async function read(workspacePath: string): Promise<ReviewBoard[]> {
@@ -112,8 +114,8 @@ export function createReviewBoards({ paths, stateFiles, log }: Environment): Rev
 
     load: async (workspacePath, named) => find(await read(workspacePath), named),
 
-    async list(workspacePath, { includeArchived = false } = {}) {
-      const boards = (await read(workspacePath)).filter(({ archived }) => includeArchived || !archived)
+    async list(workspacePath) {
+      const boards = (await read(workspacePath)).filter(({ archived }) => !archived)
       return boards.sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0))
     },
 
@@ -222,10 +224,9 @@ const nextGeneration = (earlier: readonly ReviewBoard[]) =>
 
 /** Fills in what older records lack. */
 function boardsOf(state: unknown): ReviewBoard[] {
-  const { instances } = recordOf(state)
-  const records: unknown[] = Array.isArray(instances) ? instances : []
   const now = new Date().toISOString()
-  return records.filter(isJsonObject).map((stored) => {
+  const records = listOf(recordOf(state).instances).filter(isJsonObject)
+  return records.map((stored) => {
     const board = stored as Partial<ReviewBoard>
     return {
       artifactId: '',

@@ -139,8 +139,6 @@ export function createVerdictFacts(log: Log, needs: VerdictFactsNeeds) {
   }
 
   return {
-    isLedgerChannelEnabled: () => needs.ledger.isLedgerEnabled(),
-
     /** Null where there is nothing to do with the ledger. */
     async emitVerdictFacts({ board, rows }: CommittedRound, source: VerdictSource): Promise<Receipt | null> {
       const sink = board.ledgerSink

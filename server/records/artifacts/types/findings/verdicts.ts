@@ -1,4 +1,4 @@
-import { recordOf } from '../../../../base/jsonValues.ts'
+import { listOf, recordOf } from '../../../../base/jsonValues.ts'
 import { textField } from '../payloadFields.ts'
 
 /** The finding holds, it doesn't, or nobody can tell yet. What follows from it is the scenario's business. */
@@ -27,7 +27,7 @@ export function normalizeVerdictRows(payload: unknown, board: unknown): VerdictR
   const known = idsOf(findings)
   const asksResolution = resolutionPrompt === 'inline' && resolutions.size > 0
 
-  return (Array.isArray(verdicts) ? verdicts : []).flatMap((row: unknown): VerdictRow[] => {
+  return listOf(verdicts).flatMap((row): VerdictRow[] => {
     const { verdict, ...fields } = recordOf(row)
     const findingId = textField(fields.findingId, 200).trim()
     if (!isVerdict(verdict) || findingId === '' || (known.size > 0 && !known.has(findingId))) return []
@@ -48,6 +48,9 @@ export function normalizeVerdictRows(payload: unknown, board: unknown): VerdictR
 }
 
 function idsOf(list: unknown): ReadonlySet<string> {
-  const entries: unknown[] = Array.isArray(list) ? list : []
-  return new Set(entries.map((entry) => textField(recordOf(entry).id).trim()).filter((id) => id !== ''))
+  return new Set(
+    listOf(list)
+      .map((entry) => textField(recordOf(entry).id).trim())
+      .filter((id) => id !== ''),
+  )
 }

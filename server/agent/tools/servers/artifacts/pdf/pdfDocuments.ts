@@ -7,7 +7,7 @@ import { firstCharacters } from '../../../../../base/clipText.ts'
 import type { Environment } from '../../../../../base/environment.ts'
 import { fileExtension } from '../../../../../base/fileKinds/fileKinds.ts'
 import { sniffFileMimeType } from '../../../../../base/fileKinds/sniffMimeType.ts'
-import { parseJson, recordOf } from '../../../../../base/jsonValues.ts'
+import { listOf, parseJson, recordOf } from '../../../../../base/jsonValues.ts'
 import { isPathInside, isRealPathInside } from '../../../../../base/pathInside.ts'
 import type { PdfAnswer, PdfClassification, PdfOrder, PdfReading } from './pdfProgram.ts'
 
@@ -195,8 +195,8 @@ function describeLayout({ classification, detection }: PdfReading): object {
   return {
     ...describe(classification),
     isComplexLayout: (isComplex ?? isComplexLayout) === true,
-    pagesWithTables: Array.isArray(pagesWithTables) ? pagesWithTables : [],
-    pagesWithColumns: Array.isArray(pagesWithColumns) ? pagesWithColumns : [],
+    pagesWithTables: listOf(pagesWithTables),
+    pagesWithColumns: listOf(pagesWithColumns),
     hasEncodingIssues: hasEncodingIssues === true,
     ...(warning !== undefined && { warning }),
   }

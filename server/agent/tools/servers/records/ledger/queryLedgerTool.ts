@@ -1,7 +1,12 @@
 import { z } from 'zod'
 import { AppError } from '../../../../../base/errors.ts'
 import { shrinkRecordToFit } from '../../../../../records/datasets/reads/queryBudget.ts'
-import { type BuiltInTool, defineBuiltInTool, toolAnswer } from '../../../builtInTool.ts'
+import {
+  type BuiltInTool,
+  defineBuiltInTool,
+  MOST_ANSWER_CHARACTERS,
+  toolAnswer,
+} from '../../../builtInTool.ts'
 import { READ_ONLY } from '../../frame/toolCallLog.ts'
 import {
   createShowFacts,
@@ -102,13 +107,10 @@ function readTimeBound(name: 'from' | 'to', value: string | undefined): Date | n
   )
 }
 
-/** The agent program shows the model only the beginning of an answer that has more than 50,000. */
-const MAX_CHARACTERS = 48_000
-
 /** As many facts as the model gets to see, but at least one, so that the next page begins further on. */
 function fitFacts<Shown extends object>(facts: readonly Shown[]) {
   const fitting: ReturnType<typeof shrinkRecordToFit<Shown>>[] = []
-  let room = MAX_CHARACTERS
+  let room = MOST_ANSWER_CHARACTERS
   for (const fact of facts) {
     const characters = JSON.stringify(fact).length + ','.length
     if (characters > room && fitting.length > 0) break

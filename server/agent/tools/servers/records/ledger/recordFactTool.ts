@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { isRecord } from '../../../../../../contracts/isRecord.ts'
 import { AppError, codeOf } from '../../../../../base/errors.ts'
+import { listOf, recordOf } from '../../../../../base/jsonValues.ts'
 import type { FactTypeDeclaration } from '../../../../../records/datasets/packages/declarations/skillDeclarations.ts'
 import { getLedgerContractSchema } from '../../../../../records/ledger/contract/ledgerContract.ts'
 import type { RecordFactInput } from '../../../../../records/ledger/facts/factWrites.ts'
@@ -131,7 +131,7 @@ function createDeclaredFactTypes(
   actor: Pick<ToolServerActor, 'employeeId' | 'userId'>,
   declared: unknown,
 ): DeclaredFactTypes {
-  const listed = isRecord(declared) && Array.isArray(declared.factTypes) ? declared.factTypes : []
+  const listed = listOf(recordOf(declared).factTypes)
   const byType = new Map((listed as Declared[]).map((entry) => [entry.type.toLowerCase(), entry]))
   return {
     names: [...byType.keys()],
