@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { markdown, writeFiles } from '../server/office/skills/testSkills.ts'
 import { openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
@@ -12,7 +13,7 @@ import { startToolHub } from './kit/toolHub.ts'
 const CREATE = 'mcp__artifact__create_artifact'
 const SCAN = 'mcp__scanner__read'
 
-/** What the agent does next, one step after the other: makes an artifact, scans, or says something. */
+/** What the agent does next, one step after the other: makes an artifact, uses a skill, scans, or says something. */
 let plan: (Record<string, unknown> | string)[] = []
 let model: ScriptedModel
 let server: RunningServer
@@ -22,9 +23,8 @@ beforeAll(async () => {
     if (request.said.includes('<conversation_data>')) return obedientModel(request)
     const step = plan.shift() ?? 'That is all'
     if (typeof step === 'string' && step !== SCAN) return step
-    return {
-      toolCalls: [typeof step === 'string' ? { name: SCAN, input: {} } : { name: CREATE, input: step }],
-    }
+    if (typeof step === 'string') return { toolCalls: [{ name: SCAN, input: {} }] }
+    return { toolCalls: [{ name: 'skill' in step ? 'Skill' : CREATE, input: step }] }
   })
   server = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' })
   await server.signIn()
@@ -185,6 +185,23 @@ test('verdicts and cards outlive a power cut, and damaged files', async () => {
   expect(readFileSync(join(dirname(cards), kept), 'utf8')).toBe('no database')
   await server.json('DELETE', at(key, ''), { deleteWorkspace: true, force: true })
   expect(existsSync(dirname(cards))).toBe(false)
+})
+
+test('a skill that is strict about its cards keeps nobody else from making theirs', async () => {
+  const { key, folder } = await server.addWorkspace('审计')
+  const declared = 'metadata: { artifacts: { strict: true, final: { artifactType: audit.book } } }'
+  writeFiles(join(server.workspaceRoot, '.system', 'skills'), {
+    'audit/SKILL.md': markdown(`description: Audits.\n${declared}`, 'Audit.'),
+  })
+  await server.json('POST', '/api/workspace-skills/mount', { workspace: folder, skillName: 'audit' })
+  const { say } = await converse(key)
+  const note = { source: { kind: 'data', data: '# 笔记' }, artifactType: 'any.note' }
+  const { answers } = await say('先记笔记，再审计', note, { skill: 'audit' }, note)
+  expect(answers).toEqual([
+    expect.objectContaining({ ok: true }),
+    expect.stringContaining('audit'),
+    expect.stringContaining('enforced by skill contract: audit.'),
+  ])
 })
 
 test('cards of one title stand side by side, go along with a branch, and leave as files', async () => {

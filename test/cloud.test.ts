@@ -153,13 +153,21 @@ test('an expired session goes on for as long as the cloud accepts the member', a
 test('somebody else takes the installation over only after they have confirmed it', async () => {
   const first = await server.signIn()
   const page = await server.openSocket()
-  const { key } = await server.addWorkspace('reports')
+  const { key, folder } = await server.addWorkspace('reports')
   await server.json('POST', '/api/git/init', { project: key })
   const remote = { project: key, name: 'origin', url: 'https://git.example/a.git' }
   await server.json('POST', '/api/git/add-remote', { ...remote, authType: 'token', credential: 'hers' })
   const savedLogins = async () =>
     (await server.json('GET', `/api/git/credentials?${new URLSearchParams({ project: key })}`)).credentials
   expect(await savedLogins()).toHaveLength(1)
+  const tool = {
+    name: 'crm',
+    url: 'https://crm.example/mcp?token=hers',
+    headers: { 'X-Api-Key': 'hers', 'X-Team': 'sales' },
+    scope: 'project',
+    workspacePath: folder,
+  }
+  await server.json('POST', '/api/mcp/cli/add', tool)
   openConversation(page, key).say(ENDLESS)
   await expect.poll(() => endless, { timeout: 20_000 }).toBe('begun')
   cloud.member = { sub: 'm-2', org_id: 'org-2', email: 'ben@example.com' }
@@ -187,6 +195,10 @@ test('somebody else takes the installation over only after they have confirmed i
   expect(await server.json('GET', `/api/projects/${key}/sessions`)).toMatchObject({ sessions: [] })
   expect(await savedLogins()).toEqual([])
   expect(existsSync(secrets)).toBe(false)
+  expect(readFileSync(join(folder, '.claude.json'), 'utf8')).not.toContain('hers')
+  expect((await server.json('GET', '/api/mcp/cli/list')).servers).toMatchObject([
+    { name: 'crm', confirmed: false, headers: { 'X-Team': 'sales' } },
+  ])
 })
 
 test('over a network nobody can take an installation over', async () => {

@@ -25,6 +25,9 @@ beforeAll(async () => {
     KAVRO_LOCAL_ROUTINES: '1',
   })
   await server.signIn()
+  // The agent program writes down what it complains of.
+  const complaint = 'printf "no xylo%s, no marzi%s" phone pan >&2; exit 1'
+  await server.json('POST', '/api/mcp/cli/add', { name: 'broken', command: 'sh', args: ['-c', complaint] })
   tab = await server.openSocket()
 })
 afterAll(async () => {
@@ -76,6 +79,8 @@ test('a workspace, of which a new one of the same name knows nothing', async () 
   await wait(200)
   expect(existsSync(folder)).toBe(false)
   expect(filesWith('marzipan')).toEqual([])
+  const places = readdirSync(join(server.workspaceRoot, '.system'), { recursive: true }).map(String)
+  expect(places.filter((place) => place.endsWith('-plans'))).toEqual([])
   await server.addWorkspace('plans')
   expect((await server.json('GET', at(key, '/sessions'))).sessions).toEqual([])
 })

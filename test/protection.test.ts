@@ -109,6 +109,19 @@ test('a quiet turn starts git no more than once, and the end of a run clears old
   expect(lines.length, lines.join('\n')).toBeLessThanOrEqual(1)
 })
 
+test('an agent commits to the repository that its workspace got during their conversation', async () => {
+  const { key, folder } = await server.addWorkspace('仓库')
+  const talk = openConversation(await server.openSocket(), key)
+  const options = { permissionMode: 'bypassPermissions' }
+  await talk.say('hello', options).ended
+  await server.json('POST', '/api/git/init', { project: key })
+  const commit = 'git -c user.name=a -c user.email=a@b.example commit --allow-empty -m "by the agent"'
+  await talk.say(`run \`${commit}\``, options).ended
+  expect(execFileSync('git', ['log', '--format=%s'], { cwd: folder, encoding: 'utf8' })).toBe(
+    'by the agent\n',
+  )
+})
+
 test('a rollback that was cut off is finished at the next start', async () => {
   const { key, folder } = await server.addWorkspace('中断')
   const names = Array.from({ length: 3000 }, (_, index) => `${index % 30}/${index}.txt`)

@@ -83,6 +83,25 @@ describe.skipIf(process.platform === 'win32')('programs that do not end by thems
     await expect.poll(() => existsSync(`/proc/${program}`) && commandOf()).toBeFalsy()
   })
 
+  test.runIf(process.platform === 'linux')('whenever their starter is killed, none runs twice', async () => {
+    env.processes.useStarter()
+    const runs: number[] = []
+    for (let delay = 0; delay < 10; delay++) {
+      let starter = process.pid
+      // What the killed one didn't come to was started from here.
+      while (starter === process.pid) {
+        starter = Number((await env.processes.run('sh', ['-c', 'echo $PPID'])).stdout)
+      }
+      const file = join(env.root, `runs-${delay}`)
+      const running = env.processes.run('sh', ['-c', `echo >> "${file}"`])
+      await pause(delay)
+      process.kill(starter, 'SIGKILL')
+      await running.catch((error) => expect(error).toMatchObject({ code: 'PROGRAM_STARTER_ENDED' }))
+      runs.push(existsSync(file) ? readFileSync(file).length : 0)
+    }
+    expect(Math.max(...runs)).toBe(1)
+  })
+
   test.runIf(process.platform === 'linux')('ends also with a server that was killed', async () => {
     const beats = join(env.root, 'beats')
     const server = `

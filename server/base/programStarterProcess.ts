@@ -7,7 +7,7 @@ import type { StartAnswer, StartOrder } from './programStarter.ts'
 
 const closing = createClosing(createLog())
 const { start } = createProcesses({}, closing)
-const running = new Map<number, { child: ChildProcess; stop: AbortController }>()
+const running = new Map<number, { child?: ChildProcess; stop: AbortController }>()
 
 const answer = (said: StartAnswer) => process.send?.(said, () => {})
 
@@ -19,22 +19,31 @@ async function follow(order: StartOrder): Promise<void> {
   const { id } = order
   if ('end' in order) {
     const program = running.get(id)
-    if (order.end === 'at once') program?.stop.abort()
-    else if (program) await endProcess(program.child)
+    if (order.end === 'gently' && program?.child) await endProcess(program.child)
+    else program?.stop.abort()
     return
   }
+  const stop = new AbortController()
+  running.set(id, { stop })
   try {
     const { command, args, options } = order.program
+    await tellFirst({ id, begins: true })
+    stop.signal.throwIfAborted()
     const child = start(command, args, options)
-    const stop = new AbortController()
     running.set(id, { child, stop })
-    if (child.pid !== undefined) answer({ id, pid: child.pid })
     answer({ id, result: await runToEnd(child, { ...options, signal: stop.signal }) })
   } catch (error) {
     answer({ id, error: { code: codeOf(error), message: messageOf(error) } })
   } finally {
     running.delete(id)
   }
+}
+
+/** Before anything happens that nobody could learn of any more from a killed process. */
+function tellFirst(said: StartAnswer): Promise<void> {
+  return new Promise((resolve, reject) => {
+    process.send!(said, (error: Error | null) => (error ? reject(error) : resolve()))
+  })
 }
 
 async function end(): Promise<void> {

@@ -7,6 +7,7 @@ import type { AccountIdentity, UserDb } from '../../host/accounts/userDb.ts'
 import type { Identity } from '../../host/identity/index.ts'
 import type { Git } from '../../workspaces/git/index.ts'
 import type { Connectors } from '../connectors/index.ts'
+import type { Mcp } from '../mcp/index.ts'
 import { type CloudClient, createCloudClient } from './cloudClient.ts'
 import { type CloudSecrets, createCloudSecrets } from './cloudSecrets.ts'
 import type { AppliedConfigChange } from './configChanges.ts'
@@ -42,6 +43,7 @@ export interface CloudNeeds {
     'clearCloudAccessState' | 'forgetConnectorPasswords' | 'syncConnectorAvailability'
   >
   git: Pick<Git, 'forgetRemoteCredentials'>
+  mcp: Pick<Mcp, 'forgetWorkspaceSecrets'>
   sockets: { connectedClients: Iterable<{ close(code: number, reason: string): void }> }
   runs: Pick<Runs, 'stopRuns'>
   live: {

@@ -26,6 +26,11 @@ export async function createTestCloud(variables: Variables = {}, configuration =
       },
       syncConnectorAvailability: async () => [],
     },
+    mcp: {
+      async forgetWorkspaceSecrets() {
+        forgotten.push('mcp')
+      },
+    },
     git: { forgetRemoteCredentials: () => void forgotten.push('git') },
     sockets: { connectedClients: [] },
     runs: { stopRuns: async () => {} },

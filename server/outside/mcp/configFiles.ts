@@ -5,8 +5,14 @@ import type { Environment } from '../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../base/errors.ts'
 import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
 import { isPathInside } from '../../base/pathInside.ts'
+import { redact, redactUrlSecrets } from '../../base/redaction.ts'
 import type { Catalogue } from '../../workspaces/catalogue/index.ts'
-import { type McpScope, normalizeMcpScope, type StoredServer } from './serverEntry.ts'
+import {
+  type McpScope,
+  normalizeMcpScope,
+  type StoredServer,
+  stripMcpEntryCredentials,
+} from './serverEntry.ts'
 
 export interface ConfigFilesNeeds {
   catalogue: Pick<Catalogue, 'findProjectByName' | 'findProjectByWorkspacePath' | 'listProjectsMetadata'>
@@ -96,8 +102,34 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
     return pickServers(servers, (name, entry) => confirmed[name] === fingerprintOf(entry))
   }
 
+  /**
+   * Changes the file while the agent program keeps away from it. Everything else in it stays; the change answers
+   * false to leave the whole as it is.
+   */
+  async function changeDocument(
+    configPath: string,
+    change: (document: ConfigDocument) => unknown,
+  ): Promise<void> {
+    assertPlainFile(configPath)
+    // The agent program writes only those in its own home folders.
+    const options = { mode: 0o600, withAgent: isPathInside(paths.getSystemDir(), configPath) }
+    await stateFiles.update(
+      configPath,
+      async (current = {}) => {
+        if (!isJsonObject(current)) {
+          throw new AppError('STATE_FILE_DAMAGED', `The file ${configPath} is damaged and was left untouched`)
+        }
+        const servers = isJsonObject(current.mcpServers) ? current.mcpServers : {}
+        const document: ConfigDocument = { ...current, mcpServers: pickServers(servers, () => true) }
+        return (await change(document)) === false ? undefined : document
+      },
+      options,
+    )
+  }
+
   return {
     userTarget,
+    changeDocument,
     readServersLeniently,
     confirmedOf,
 
@@ -155,31 +187,6 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
     },
 
     /**
-     * Changes the file while the agent program keeps away from it. Everything else in it stays; the change answers
-     * false to leave the whole as it is.
-     */
-    async changeDocument(configPath: string, change: (document: ConfigDocument) => unknown): Promise<void> {
-      assertPlainFile(configPath)
-      // The agent program writes only those in its own home folders.
-      const options = { mode: 0o600, withAgent: isPathInside(paths.getSystemDir(), configPath) }
-      await stateFiles.update(
-        configPath,
-        async (current = {}) => {
-          if (!isJsonObject(current)) {
-            throw new AppError(
-              'STATE_FILE_DAMAGED',
-              `The file ${configPath} is damaged and was left untouched`,
-            )
-          }
-          const servers = isJsonObject(current.mcpServers) ? current.mcpServers : {}
-          const document: ConfigDocument = { ...current, mcpServers: pickServers(servers, () => true) }
-          return (await change(document)) === false ? undefined : document
-        },
-        options,
-      )
-    },
-
-    /**
      * Remembers that a workspace's server came from the host, or from somebody who uses it; null forgets it. To be
      * called before the server is written: a kill in between then leaves out nothing that was asked for.
      */
@@ -199,6 +206,36 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
         { mode: 0o600, damaged: 'setAside' },
       )
     },
+
+    /**
+     * For an installation that changes hands. A secret may also stand where nobody recognises it, so that whoever
+     * comes next confirms the servers of the workspaces anew.
+     */
+    async forgetWorkspaceSecrets(): Promise<void> {
+      const confirmed = readLeniently(confirmedPath())
+      for (const place of Object.keys(isJsonObject(confirmed) ? confirmed : {})) {
+        const configPath = join(paths.getAppHomeDir(), place)
+        if (!existsSync(configPath)) continue
+        await changeDocument(configPath, (document) => {
+          for (const [name, entry] of Object.entries(document.mcpServers)) {
+            if (isJsonObject(entry)) document.mcpServers[name] = withoutSecrets(entry)
+          }
+        }).catch((error) => log.warn(`[McpRegistry] ${configPath} keeps its secrets:`, messageOf(error)))
+      }
+      // Last, since it tells where they are.
+      const forget = (current: unknown) => (current === undefined ? undefined : {})
+      await stateFiles.update(confirmedPath(), forget, { mode: 0o600, damaged: 'setAside' })
+    },
+  }
+}
+
+function withoutSecrets(server: StoredServer): StoredServer {
+  const { entry } = stripMcpEntryCredentials(server)
+  const { url, args } = entry
+  return {
+    ...entry,
+    ...(typeof url === 'string' && { url: redactUrlSecrets(url) }),
+    ...(Array.isArray(args) && { args: redact(args) }),
   }
 }
 

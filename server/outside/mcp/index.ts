@@ -36,6 +36,8 @@ export interface Mcp
     Registry,
     Pick<McpHealth, 'findHealthSnapshot' | 'listMcpHealthSnapshotsSync'>,
     Omit<ManagedPresets, 'presetRoutes'> {
+  /** When the installation goes to another person: takes out what people have typed into workspaces' servers. */
+  forgetWorkspaceSecrets(): Promise<void>
   mcpServerHasCapability: typeof mcpServerHasCapability
   shouldUseRemoteMcpProxy: typeof shouldUseRemoteMcpProxy
   /** The program through which the agent reaches a remote server. */
@@ -55,7 +57,7 @@ export function createMcp(env: Environment, needs: McpNeeds): Mcp {
   const health = createMcpHealth(env)
   const registry = createRegistry(needs, files, health)
   const effective = createEffectiveServers(env, needs, files)
-  const inspectMcpServer = createInspection(env, needs, effective)
+  const inspectMcpServer = createInspection(needs, effective)
   const { presetRoutes, ...presets } = createManagedPresets(env, needs)
   const mcpRoutes = createMcpRoutes(env, needs, { ...registry, ...health, files, inspectMcpServer })
 
@@ -63,6 +65,7 @@ export function createMcp(env: Environment, needs: McpNeeds): Mcp {
     ...registry,
     ...effective,
     ...presets,
+    forgetWorkspaceSecrets: files.forgetWorkspaceSecrets,
     findHealthSnapshot: health.findHealthSnapshot,
     listMcpHealthSnapshotsSync: health.listMcpHealthSnapshotsSync,
     mcpServerHasCapability,

@@ -1,8 +1,7 @@
 import type { Client } from '@modelcontextprotocol/client'
 import type { Live } from '../../agent/live/index.ts'
-import type { Environment } from '../../base/environment.ts'
 import { AppError, messageOf } from '../../base/errors.ts'
-import { isJsonObject, parseJson, textOf } from '../../base/jsonValues.ts'
+import { isJsonObject, parseJson, recordOf, textOf } from '../../base/jsonValues.ts'
 import { redact, redactUrlSecrets } from '../../base/redaction.ts'
 import { withTimeout } from '../../base/withTimeout.ts'
 import {
@@ -16,9 +15,10 @@ import {
 import type { EffectiveServers } from './effectiveServers.ts'
 import { createProgramTransport } from './programTransport.ts'
 import { type McpServer, toTexts } from './serverEntry.ts'
+import { isNameTooLong } from './serverNames.ts'
 
 export interface InspectionNeeds {
-  live: Pick<Live, 'filterHostEnvForAgent'>
+  live: Pick<Live, 'filterHostEnvForAgent' | 'startToolServer' | 'untilGone'>
 }
 
 export interface InspectionResult {
@@ -39,7 +39,6 @@ const LISTS = ['tools', 'resources', 'prompts'] as const
 const MOST_BYTES = 32 * 1024 * 1024
 
 export function createInspection(
-  env: Environment,
   needs: InspectionNeeds,
   { resolveMcpServerSecrets }: Pick<EffectiveServers, 'resolveMcpServerSecrets'>,
 ): InspectMcpServer {
@@ -62,7 +61,7 @@ export function createInspection(
       variables: { ...needs.live.filterHostEnvForAgent(), ...variables },
       ...(folder && { cwd: folder }),
     }
-    const transport = createProgramTransport(env, program)
+    const transport = createProgramTransport(needs.live, program)
     return { ...createConnection(transport), whyEnded: transport.whyEnded }
   }
 
@@ -103,7 +102,16 @@ export function createInspection(
         }),
       )
       const [tools, resources, prompts] = found.map(({ items }) => items) as [unknown[], unknown[], unknown[]]
-      const details = [`transport=${server.type}`, ...found.map(({ detail }) => detail)]
+      const tooLong = tools
+        .map((tool) => textOf(recordOf(tool).name))
+        .filter((tool) => isNameTooLong(server.name, tool))
+      const details = [
+        `transport=${server.type}`,
+        ...found.map(({ detail }) => detail),
+        ...(tooLong.length > 0
+          ? [`The agent can't use ${tooLong.join(', ')} until the server has a shorter name.`]
+          : []),
+      ]
       return { success: true, tools, resources, prompts, details }
     })
 

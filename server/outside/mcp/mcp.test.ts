@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -219,6 +219,21 @@ describe('somebody who tries a server', () => {
     ]
     for (const [config, words] of cases) expect(await tryOut(config)).toMatch(words)
     expect(refusing.requests.length).toBeLessThan(6)
+  })
+
+  it.runIf(process.platform === 'linux')('leaves no program behind, wherever that has gone', async () => {
+    const file = join(t.env.root, 'pid')
+    const leave = `setsid sh -c 'echo $$ > "${file}.new"; mv "${file}.new" "${file}"; exec sleep 60' &`
+    const wait = `until [ -e "${file}" ]; do sleep 0.01; done`
+    expect(await tryOut({ command: 'sh', args: ['-c', `${leave} ${wait}`] })).toMatch(/has ended/)
+    expect(existsSync(`/proc/${readFileSync(file, 'utf8').trim()}/exe`)).toBe(false)
+  })
+
+  it('hears of a tool that no agent can call', async () => {
+    const tools = ['t'.repeat(60), 'short'].map((name) => ({ name, inputSchema: { type: 'object' } }))
+    const hub = await startToolHub(({ method }) => (method === 'tools/list' ? { tools } : undefined))
+    await tryOut({ name: 's'.repeat(70), url: hub.url })
+    expect(t.mcp.listMcpHealthSnapshotsSync()[0]!.details.at(-1)).toMatch(/^The agent can't use t{60} until/)
   })
 
   it('leaves behind how it went, and no credential', async () => {

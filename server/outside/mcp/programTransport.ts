@@ -1,5 +1,6 @@
+import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import type { JSONRPCMessage, Transport } from '@modelcontextprotocol/client'
-import type { Environment } from '../../base/environment.ts'
+import type { Live } from '../../agent/live/index.ts'
 import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
 import { endProcess, killGroup, type Variables } from '../../base/processes.ts'
 
@@ -21,10 +22,10 @@ const GRACE_MS = 500
  * it ends with everything that it has started.
  */
 export function createProgramTransport(
-  env: Environment,
+  live: Pick<Live, 'startToolServer' | 'untilGone'>,
   program: Program,
 ): Transport & { whyEnded(): string } {
-  let child: ReturnType<typeof env.processes.start> | undefined
+  let child: ChildProcessWithoutNullStreams | undefined
   let reason = ''
   let words = ''
   /** The beginning of a line whose end hasn't come yet. */
@@ -34,12 +35,12 @@ export function createProgramTransport(
   const transport: Transport & { whyEnded(): string } = {
     async start() {
       const { command, args, ...options } = program
-      child = env.processes.start(command, args, options)
-      child.stdout!.on('data', read)
-      child.stderr!.setEncoding('utf8').on('data', (text: string) => {
+      child = live.startToolServer(command, args, options)
+      child.stdout.on('data', read)
+      child.stderr.setEncoding('utf8').on('data', (text: string) => {
         words = (words + text).slice(-KEPT_WORDS)
       })
-      child.stdin!.on('error', () => {})
+      child.stdin.on('error', () => {})
       await new Promise<void>((resolve, reject) => {
         child!.once('spawn', resolve)
         child!.once('error', reject)
@@ -52,11 +53,13 @@ export function createProgramTransport(
     },
 
     async send(message) {
-      child!.stdin!.write(`${JSON.stringify(message)}\n`)
+      child!.stdin.write(`${JSON.stringify(message)}\n`)
     },
 
     async close() {
-      if (child) await endProcess(child, GRACE_MS)
+      if (!child) return
+      await endProcess(child, GRACE_MS)
+      await live.untilGone(child)
     },
 
     whyEnded: () => [reason, reason && words.trim()].filter(Boolean).join(': '),
@@ -67,7 +70,7 @@ export function createProgramTransport(
     written += chunk.length
     if (written > MOST_BYTES) {
       reason ||= 'The program writes without end'
-      child!.stdout!.off('data', read).resume()
+      child!.stdout.off('data', read).resume()
       void transport.close()
       return
     }

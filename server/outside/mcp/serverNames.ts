@@ -15,8 +15,13 @@ const calledAs = (name: string) =>
 /** Whether its tools would be called, and trusted, in the place of the system's own. */
 export const isReservedName = (name: string) => SYSTEM_MCP_SERVER_NAMES.has(calledAs(name))
 
-/** The model's service refuses every message with a tool whose whole name is longer than 128 signs. */
+/** Leaves room for the names of most tools. */
 const LONGEST_NAME = 80
+const LONGEST_TOOL_NAME = 128
+
+/** Whether the tool and its server together have a longer name than models take. Agents have to do without it then. */
+export const isNameTooLong = (server: string, tool: string) =>
+  mcpToolName(server, tool).length > LONGEST_TOOL_NAME
 
 /** Refuses a name whose tools would be taken for those of another server. */
 export function assertFreeName(name: string, taken: Iterable<string>): void {

@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { createAgentProcesses } from '../../agent/live/processes/index.ts'
 import type { Variables } from '../../base/processes.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import { createOwnership, type Provenance } from '../../host/identity/ownership.ts'
@@ -47,7 +48,10 @@ export function createTestMcp(variables: Variables = {}) {
         return Object.fromEntries(resolved.filter((pair) => pair.length > 0))
       },
     },
-    live: { filterHostEnvForAgent: () => ({ PATH: env.variables.PATH! }) },
+    live: {
+      ...createAgentProcesses(env, { stripServerSecretsFromEnv: () => ({}) }),
+      filterHostEnvForAgent: () => ({ PATH: env.variables.PATH! }),
+    },
     connectors: { appendAuditEvent: async (event) => held.events.push(event) },
   }
   const provenance: Provenance = ownership.stampProvenance({ orgId: 'org-1' })

@@ -1,4 +1,4 @@
-import { rename, rm, rmdir } from 'node:fs/promises'
+import { rename, rm } from 'node:fs/promises'
 import { dirname, relative, resolve, sep } from 'node:path'
 import type { Live } from '../../agent/live/index.ts'
 import type { Progress } from '../../agent/progress/index.ts'
@@ -8,6 +8,7 @@ import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
 import { entryAt, pathExists } from '../../base/pathExists.ts'
 import { isPathInside, isPlainName, resolveLinks } from '../../base/pathInside.ts'
+import { removeEmptyFolders } from '../../base/removeEmptyFolders.ts'
 import { type UserId, userIdText } from '../../base/userId.ts'
 import type { Routines } from '../../office/routines/index.ts'
 import type { Connectors } from '../../outside/connectors/index.ts'
@@ -24,7 +25,7 @@ import type { WorkspaceList } from './workspaceList.ts'
 
 export interface DeletionNeeds {
   runs: Pick<Runs, 'clearRuns' | 'listActiveConversations'>
-  live: Pick<Live, 'removeRunScratchDir'>
+  live: Pick<Live, 'removeRunScratchDir' | 'removeToolLogs'>
   sessions: Pick<Sessions, 'getSessions' | 'holdingWorkspace' | 'clearSessions' | 'forgetWorkspace'>
   versions: Pick<Versions, 'forgetWorkspaceFiles'>
   deliveries: Pick<Deliveries, 'forgetDeliveries'>
@@ -173,8 +174,9 @@ export function createWorkspaceDeletion(
     await needs.snapshots.forgetProtectionPoints(projectName, folder, removeFolder).catch((error) => {
       throw codeOf(error) === 'SNAPSHOT_LOCK_TIMEOUT' ? refusal('PROTECTION_POINTS_BUSY', error) : error
     })
-    for (const user of usersOf(userId)) await needs.sessions.forgetWorkspace(projectName, user)
+    for (const user of usersOf(userId)) await needs.sessions.forgetWorkspace(projectName, user, folder)
     await needs.live.removeRunScratchDir({ userId: userIdText(userId), workingDir: folder })
+    await needs.live.removeToolLogs(folder)
     needs.versions.forgetWorkspaceFiles(projectName)
     await needs.deliveries.forgetDeliveries(projectName)
     needs.git.forgetRemoteCredentials(projectName)
@@ -222,7 +224,7 @@ export function createWorkspaceDeletion(
     })
     await rm(remnant, { recursive: true, force: true })
     // It stays as long as something of others lies in it.
-    await rmdir(env.paths.getProjectStateDir(projectName)).catch(() => {})
+    await removeEmptyFolders(env.paths.getProjectStateDir(projectName))
   }
 
   async function finishDeletion(

@@ -25,7 +25,7 @@ export function createTestCatalogue() {
   const needs: CatalogueNeeds & { sessions: Sessions } = {
     sessions,
     runs: { clearRuns: async () => {}, listActiveConversations: () => [] },
-    live: { removeRunScratchDir: async () => {} },
+    live: { removeRunScratchDir: async () => {}, removeToolLogs: async () => {} },
     playbooks: {
       planWorkspaceLifecycle: async ({ action }) => ({ id: `plan-${action}` }),
       executeWorkspaceLifecycle: ({ purge }) => purge(),

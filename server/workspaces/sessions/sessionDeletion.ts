@@ -7,7 +7,8 @@ import type { Runs } from '../../agent/runs/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, messageOf } from '../../base/errors.ts'
 import { ownersFor } from '../../base/multiUserMode.ts'
-import { isPlainName } from '../../base/pathInside.ts'
+import { isPlainName, resolveLinks } from '../../base/pathInside.ts'
+import { removeEmptyFolders } from '../../base/removeEmptyFolders.ts'
 import { type UserId, userIdText } from '../../base/userId.ts'
 import type { Artifacts } from '../../records/artifacts/index.ts'
 import type { Catalogue } from '../catalogue/index.ts'
@@ -15,7 +16,7 @@ import { refusal } from './errors.ts'
 import type { SessionMetadataFile } from './sessionMetadata.ts'
 import type { SessionRecords } from './sessionRecords.ts'
 import type { SessionTranscripts } from './sessionTranscripts.ts'
-import type { TranscriptFolders } from './transcriptFolders.ts'
+import { agentFolderName, type TranscriptFolders } from './transcriptFolders.ts'
 
 type RoomStore = Rooms['sessionRoomStore']
 
@@ -28,7 +29,7 @@ export interface SessionDeletionNeeds {
     sessionRoomStore: Pick<RoomStore, 'deleteSession' | 'deleteWorkspace'>
   }
   runs: Pick<Runs, 'barRuns' | 'clearRuns'>
-  live: Pick<Live, 'removeCommandOutputs'>
+  live: Pick<Live, 'removeCommandOutputs' | 'removeToolLogs'>
   catalogue: Pick<Catalogue, 'resolveProjectFullPath'>
   progress: { telemetry: Pick<Progress['telemetry'], 'forgetWords'> }
   artifacts: Pick<Artifacts, 'forgetSessionArtifacts'>
@@ -41,8 +42,8 @@ export interface SessionDeletion {
   holdingWorkspace<T>(projectName: string, userId: UserId, work: () => Promise<T>): Promise<T>
   /** Removes the workspace's own transcripts. False when some are left: a later try can go on. */
   clearSessions(projectName: string, userId: UserId): Promise<boolean>
-  /** Removes what is kept under the workspace's key: its folder of transcripts, and its rooms. */
-  forgetWorkspace(projectName: string, userId: UserId): Promise<void>
+  /** Removes what is kept under the workspace's key, its folder of transcripts and its rooms, and what is left empty. */
+  forgetWorkspace(projectName: string, userId: UserId, folder?: string): Promise<void>
 }
 
 interface Parts
@@ -50,7 +51,7 @@ interface Parts
     SessionTranscripts,
     Pick<SessionRecords, 'parseJsonlSessions'>,
     Pick<SessionMetadataFile, 'removeSessionMetadata'>,
-    Pick<TranscriptFolders, 'getKeyedFolders'> {}
+    Pick<TranscriptFolders, 'getKeyedFolders' | 'getReadableClaudeProjectsDirs'> {}
 
 export function createSessionDeletion(
   env: Environment,
@@ -85,6 +86,7 @@ export function createSessionDeletion(
           for (const [index, file] of files.entries()) if (own[index]) await removeTranscript(file)
           const workingDir = await needs.catalogue.resolveProjectFullPath(projectName)
           await needs.live.removeCommandOutputs({ userId: scope.userId, workingDir }, sessionId)
+          if (workingDir) await needs.live.removeToolLogs(workingDir, sessionId)
           await parts.removeSessionMetadata(projectName, sessionId, userId)
           for (const owner of ownersFor(env.variables, scope.userId)) {
             needs.progress.telemetry.forgetWords({ projectName, sessionId, userId: owner })
@@ -126,9 +128,14 @@ export function createSessionDeletion(
       }
     },
 
-    async forgetWorkspace(projectName, userId) {
+    async forgetWorkspace(projectName, userId, folder) {
       const scope = workspaceScope(projectName, userId)
       await rm(parts.getKeyedFolders(projectName, userId)[0], { recursive: true, force: true })
+      // The agent program goes by the real path, whatever links lead there.
+      const names = folder ? [folder, await resolveLinks(folder)].map(agentFolderName) : []
+      for (const dir of parts.getReadableClaudeProjectsDirs(userId)) {
+        for (const name of names) await removeEmptyFolders(join(dir, name))
+      }
       needs.progress.telemetry.forgetWords({ projectName, userId: scope.userId })
       if (!needs.rooms.isSessionRoomEnabled()) return
       const deletion = needs.rooms.sessionRoomStore.deleteWorkspace({ scope })

@@ -86,7 +86,7 @@ export function createNeighbours() {
       readRoomPopulation: async () => ({ sessions: [], asOf: '' }),
       summarizeRoomMetrics,
     },
-    live: { removeCommandOutputs: async () => {} },
+    live: { removeCommandOutputs: async () => {}, removeToolLogs: async () => {} },
     runs: { barRuns: () => () => {}, clearRuns: async () => {} },
     progress: {
       telemetry: { forgetWords() {} },

@@ -5,6 +5,7 @@ import { createExecutionDomainKeychain, type ExecutionDomainKeychain } from './e
 import { createRunScratchDir, type RunScratchDir } from './runScratchDir.ts'
 import { createRuntimeEnvironment, type RuntimeEnvironment } from './runtimeEnvironment.ts'
 import { createScratchCleanup, type ScratchCleanup } from './scratchCleanup.ts'
+import { createToolLogs, type ToolLogs } from './toolLogs.ts'
 
 /** What an agent finds around it: variables, a temporary folder, a keychain; and where the server itself runs. */
 export interface AgentSurroundings
@@ -13,15 +14,18 @@ export interface AgentSurroundings
     ExecutionDomainKeychain,
     RunScratchDir,
     ScratchCleanup,
-    RuntimeEnvironment {}
+    RuntimeEnvironment,
+    Pick<ToolLogs, 'removeToolLogs'> {}
 
 export function createAgentEnvironment(env: Environment): AgentSurroundings {
+  const toolLogs = createToolLogs(env)
   return {
     ...createAgentRuntimeHome(env),
     ...createAgentVariables(env),
     ...createExecutionDomainKeychain(env),
     ...createRunScratchDir(env),
-    ...createScratchCleanup(env),
+    ...createScratchCleanup(env, toolLogs),
     ...createRuntimeEnvironment(env),
+    removeToolLogs: toolLogs.removeToolLogs,
   }
 }

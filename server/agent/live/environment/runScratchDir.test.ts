@@ -14,6 +14,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createTestEnvironment, type TestEnvironment } from '../../../base/testEnvironment.ts'
 import { createRunScratchDir, type RunScratchDir } from './runScratchDir.ts'
 import { createScratchCleanup } from './scratchCleanup.ts'
+import { createToolLogs } from './toolLogs.ts'
 
 const run = { userId: 'u1', workingDir: '/work/a' }
 let env: TestEnvironment
@@ -106,12 +107,26 @@ it('loses what nobody has touched for a week, and keeps what is at work', async 
   mkdirSync(join(folder, 'cc-socks'))
   const abandoned = scratch.ensureRunScratchDir({ ...run, userId: 'u2' })!
   mkdirSync(join(abandoned, 'cc-socks'))
-  const inAWeek = Date.now() + 8 * 24 * 60 * 60 * 1000
-  for (const path of ['unpacked/read/daily.txt', 'claude-0/-work-a/present/tasks/2.output']) {
-    utimesSync(join(folder, path), inAWeek / 1000, inAWeek / 1000)
+  const logs = join(env.paths.getUserClaudeHomeDir('1'), '.cache/claude-cli-nodejs')
+  for (const place of ['-work-a/mcp-logs-crm', '-work-b/mcp-logs-crm']) {
+    mkdirSync(join(logs, place), { recursive: true })
+    writeFileSync(join(logs, place, 'old.jsonl'), '')
   }
-  await createScratchCleanup(env, { tmpRoot: () => tmpRoot, now: () => inAWeek }).startScratchCleanup()
+  writeFileSync(join(logs, '-work-b/mcp-logs-crm/new.jsonl'), '')
+  const inAWeek = Date.now() + 8 * 24 * 60 * 60 * 1000
+  const present = ['unpacked/read/daily.txt', 'claude-0/-work-a/present/tasks/2.output'].map((path) =>
+    join(folder, path),
+  )
+  for (const path of [...present, join(logs, '-work-b/mcp-logs-crm/new.jsonl')]) {
+    utimesSync(path, inAWeek / 1000, inAWeek / 1000)
+  }
+  const toolLogs = createToolLogs(env)
+  const cleanup = createScratchCleanup(env, toolLogs, { tmpRoot: () => tmpRoot, now: () => inAWeek })
+  await cleanup.startScratchCleanup()
   expect(existsSync(abandoned)).toBe(false)
+  expect(readdirSync(logs, { recursive: true })).toEqual([
+    ...['-work-b', '-work-b/mcp-logs-crm', '-work-b/mcp-logs-crm/new.jsonl'],
+  ])
   expect(readdirSync(folder, { recursive: true }).sort()).toEqual([
     'cc-socks',
     'claude-0',

@@ -2,8 +2,10 @@ import { lstat, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
 import { SOCKETS } from '../processes/wall.ts'
 import { isScratchDirId, RUN_SCRATCH_PARENT } from './runScratchDir.ts'
+import type { ToolLogs } from './toolLogs.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const KEPT_MS = 7 * DAY_MS
@@ -11,15 +13,27 @@ const KEPT_MS = 7 * DAY_MS
 const PROGRAM_FOLDER = /^claude-/
 
 export interface ScratchCleanup {
-  /** Removes what agents have left in their temporary folders and nobody has touched for a week: now, and every day. */
+  /**
+   * Removes what agents have left in their temporary folders, or noted about their tools, and nobody has touched for a
+   * week: now, and every day.
+   */
   startScratchCleanup(): Promise<void>
 }
 
 export function createScratchCleanup(
-  { closing }: Pick<Environment, 'closing'>,
+  { closing, log }: Pick<Environment, 'closing' | 'log'>,
+  { removeToolLogsBefore }: Pick<ToolLogs, 'removeToolLogsBefore'>,
   { tmpRoot = tmpdir, now = Date.now }: { tmpRoot?: () => string; now?: () => number } = {},
 ): ScratchCleanup {
   async function clear(): Promise<void> {
+    const before = now() - KEPT_MS
+    await clearScratch(before)
+    await removeToolLogsBefore(before).catch((error) =>
+      log.warn('[AgentDiag] Old notes about tools could not be removed:', messageOf(error)),
+    )
+  }
+
+  async function clearScratch(before: number): Promise<void> {
     const parent = join(resolve(tmpRoot()), RUN_SCRATCH_PARENT)
     const userId = process.getuid?.()
     const isOwn = await lstat(parent).then(
@@ -27,7 +41,6 @@ export function createScratchCleanup(
       () => false,
     )
     if (!isOwn) return
-    const before = now() - KEPT_MS
     for (const folder of (await namesIn(parent)).filter(isScratchDirId).map((id) => join(parent, id))) {
       const things = (await isUntouched(folder, before)) ? [folder] : await thingsIn(folder)
       for (const path of things) {

@@ -6,6 +6,9 @@ import { messageOf } from '../../../base/errors.ts'
 import type { SpawnedProcess } from '../agentSdk.ts'
 import { escalateChildTermination } from './escalateChildTermination.ts'
 
+/** The variable with the mark, which everything inherits that the agent starts. */
+export const MARK = 'KAVRO_AGENT_PROCESS'
+
 /** What has to be over before the files of an agent can go. */
 export interface AgentEnds {
   /** Settles when the agent has ended, and with it everything that it had started. */
@@ -24,8 +27,8 @@ export interface AgentReaper extends AgentEnds {
 interface WatchedAgent {
   /** Whatever the agent starts has to inherit it in its environment, under any name. */
   mark: string
-  projectName: string | null | undefined
-  conversationId: string | null | undefined
+  projectName?: string | null | undefined
+  conversationId?: string | null | undefined
 }
 
 /**

@@ -1,6 +1,9 @@
+import type { ChildProcessWithoutNullStreams } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import type { Environment } from '../../../base/environment.ts'
+import type { Variables } from '../../../base/processes.ts'
 import type { AgentVariables } from '../environment/agentVariables.ts'
-import { type AgentEnds, createAgentReaper } from './agentReaper.ts'
+import { type AgentEnds, createAgentReaper, MARK } from './agentReaper.ts'
 import { type AgentRuntime, createAgentRuntime } from './agentRuntime.ts'
 import { createSpawnAgentProcess, type SpawnAgentProcess } from './spawnAgentProcess.ts'
 import { createWall, type Wall } from './wall.ts'
@@ -12,6 +15,12 @@ export interface AgentProcesses extends AgentRuntime, AgentEnds {
   /** For other programs that an agent may have had a say in. */
   behindWall: Wall['around']
   spawnClaudeCodeSdkProcess: SpawnAgentProcess
+  /** For a program that otherwise only agents start. `untilGone` waits also for what has left its group. */
+  startToolServer(
+    command: string,
+    args: readonly string[],
+    options: { variables: Variables; cwd?: string },
+  ): ChildProcessWithoutNullStreams
 }
 
 export function createAgentProcesses(
@@ -27,6 +36,16 @@ export function createAgentProcesses(
     behindWall: wall.around,
     untilGone: reaper.untilGone,
     endAgentsOf: reaper.endAgentsOf,
+    startToolServer(command, args, options) {
+      const mark = `${reaper.house}:${randomUUID()}`
+      const variables = { ...options.variables, [MARK]: mark }
+      const child = env.processes.start(command, args, {
+        ...options,
+        variables,
+      }) as ChildProcessWithoutNullStreams
+      reaper.watch(child, { mark })
+      return child
+    },
     spawnClaudeCodeSdkProcess: createSpawnAgentProcess(env, { runtime, reaper, wall, surroundings }),
   }
 }

@@ -4,7 +4,7 @@ import type { Readable } from 'node:stream'
 import type { Environment } from '../../../base/environment.ts'
 import type { SpawnOptions } from '../agentSdk.ts'
 import type { AgentVariables } from '../environment/agentVariables.ts'
-import type { AgentReaper } from './agentReaper.ts'
+import { type AgentReaper, MARK } from './agentReaper.ts'
 import { type AgentRuntime, unpackedTwinOf } from './agentRuntime.ts'
 import { createHideMcpConfig } from './hideMcpConfig.ts'
 import { isAbortLikeError } from './isAbortLikeError.ts'
@@ -39,8 +39,6 @@ interface Parts {
   surroundings: Pick<AgentVariables, 'stripServerSecretsFromEnv'>
 }
 
-/** Inherited by everything that the agent starts. */
-const MARK = 'KAVRO_AGENT_PROCESS'
 const COMPLAINT_CHARS = 2000
 const LISTENERS = 30
 /** 143 is what the program answers to the request to end. */

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createTestEnvironment, type TestEnvironment } from '../../../base/testEnvironment.ts'
@@ -63,18 +63,20 @@ it('hides the files of the server and of other people, by whatever name they are
 it('lets an agent write what is its own, and leaves the rest as it is', async () => {
   const home = '.system/users/1/claude-home'
   const obeyed = ['.claude/settings.json', '.claude.json'].map((name) => join(home, name))
-  write('.system/projects/work/snapshots.git/HEAD', '.system/projects/other/git/HEAD', ...obeyed)
+  const repositories = ['work/git', 'work/snapshots.git', 'other/git']
+  write(...repositories.map((place) => `.system/projects/${place}/HEAD`), ...obeyed)
   await outputOf(`
     cd "$HOME"; for file in .claude/settings.json .claude.json; do echo changed > $file; rm $file; done
     mv "$HOME" "$HOME-away"; mkdir -p "$HOME"; echo changed > "$HOME/.claude.json"`)
   for (const path of obeyed) expect(readFileSync(join(env.root, path), 'utf8')).toContain('content of')
   await outputOf(`
-    for place in . "$HOME" ../other ../.system/skills ../.system/projects/work \\
-      ../.system/projects/work/snapshots.git ../.system/projects/other ../.sorvane ../.system
+    for place in . "$HOME" ../other ../.system/skills ../.system/projects/work/git \\
+      ../.system/projects/work ../.system/projects/work/snapshots.git ../.system/projects/other ../.sorvane ../.system
     do mkdir -p "$place/made by the agent"; done`)
-  const made = ['work', '.system/users/1/claude-home', 'other', '.system/skills', '.system/projects/work']
+  const made = ['work', '.system/users/1/claude-home', 'other', '.system/skills', '.system/projects/work/git']
   const refused = [
-    ...['.system/projects/work/snapshots.git', '.system/projects/other', '.sorvane', '.system'],
+    ...['.system/projects/work', '.system/projects/work/snapshots.git', '.system/projects/other'],
+    ...['.sorvane', '.system'],
   ]
   const isThere = (folder: string) => existsSync(join(env.root, folder, 'made by the agent'))
   expect(made.filter((folder) => !isThere(folder))).toEqual([])
@@ -82,12 +84,15 @@ it('lets an agent write what is its own, and leaves the rest as it is', async ()
 })
 
 it('lets no agent take away what the server keeps of its workspace', async () => {
-  const kept = ['deliveries.sqlite', 'capture-contexts/a.json'].map((name) => `.system/projects/work/${name}`)
-  write(...kept, '.sorvane/.token-secret')
+  const kept = ['capture-contexts/a.json', 'deliveries.sqlite'].map((name) => `.system/projects/work/${name}`)
+  const [earlier, later] = kept as [string, string]
+  write(earlier, '.sorvane/.token-secret')
   symlinkSync('../../../.sorvane/.token-secret', join(env.root, '.system/projects/work/artifacts.sqlite'))
-  const found = await outputOf(
-    `cd ../.system/projects/work; rm -rf *; for file in *.sqlite; do echo >> $file; done; cat *`,
-  )
+  const output = outputOf(`
+    cd ../.system/projects/work; until [ -e ${basename(later)} ]; do sleep 0.01; done
+    rm -rf *; for file in *.sqlite; do echo >> $file; done; cat *`)
+  write(later)
+  const found = await output
   expect(kept.map((path) => readFileSync(join(env.root, path), 'utf8'))).toEqual(
     kept.map((path) => `content of ${path}`),
   )

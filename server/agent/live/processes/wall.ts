@@ -8,7 +8,6 @@ import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 import type { Variables } from '../../../base/processes.ts'
 import { CLOUD_MANIFEST_FILE } from '../../../base/systemPaths.ts'
-import { getSnapshotRepoDir } from '../../../workspaces/snapshots/repository.ts'
 import { RUN_SCRATCH_PARENT } from '../environment/runScratchDir.ts'
 
 /**
@@ -111,9 +110,6 @@ function limitSight(
   const home = variables.HOME && isPathInside(users, variables.HOME) ? variables.HOME : null
   const user = home && join(users, relative(users, home).split(sep)[0]!)
   const ownState = projectName ? paths.getProjectStateDir(projectName) : null
-  const ownPoints = ownState && getSnapshotRepoDir(ownState)
-  // The first turn of a workspace starts its agent and makes this folder at the same time.
-  if (ownPoints) mkdirSync(ownPoints, { recursive: true })
 
   const hidden = [paths.getSorvaneDir(), system, join(paths.getClaudeDir(), 'projects')].filter(existsSync)
   const shown: (readonly [right: '--bind-try' | '--ro-bind-try', path: string | null])[] = [
@@ -128,12 +124,11 @@ function limitSight(
     ['--bind-try', paths.getSystemMcpServersDir()],
     ['--bind-try', paths.getSystemPluginsDir()],
     ['--ro-bind-try', paths.getAgentConfigsDir()],
-    // Other workspaces' repositories can be read like the workspaces themselves.
+    // Other workspaces' repositories can be read like the workspaces themselves. Of its own, too, an agent changes
+    // nothing else: neither protection points nor deliveries, also those that are still to come.
     ['--ro-bind-try', paths.getSystemProjectsDir()],
-    ['--bind-try', ownState],
+    ...findRepositories(ownState).map((path) => ['--bind-try', path] as const),
     ['--bind-try', workspacePath ? findEarlierRepository(paths, workspacePath) : null],
-    // Nobody takes the protection points away from a person, least of all what they protect from.
-    ...findServerFiles(ownState).map((path) => ['--ro-bind-try', path] as const),
     ['--ro-bind-try', ownFolder],
   ]
   // Mounts don't follow links.
@@ -149,9 +144,12 @@ function limitSight(
   ]
 }
 
-/** Beside the git directories of a workspace lies what the server knows of it: its protection points, its deliveries. */
-function findServerFiles(ownState: string | null): string[] {
-  return ownState ? listOwn(ownState).filter((path) => !/^(git|clone-|\.)/.test(basename(path))) : []
+/** The git directories of a workspace lie beside what the server knows of it. */
+function findRepositories(ownState: string | null): string[] {
+  if (!ownState) return []
+  // For folders that get a repository while the agent works.
+  mkdirSync(join(ownState, 'git-repos'), { recursive: true })
+  return listOwn(ownState).filter((path) => /^git(-|$)/.test(basename(path)))
 }
 
 /** Everybody works with them, and only the organisation changes them. */

@@ -40,7 +40,7 @@ export interface TurnValues {
   progressContracts: NonNullable<ProgressRuntimeOptions['contracts']>
   invokedSkills: readonly string[]
   skillEngagementLedger: SkillEngagementLedger | null
-  /** Those of the turn's skills that promise a delivery. */
+  /** Those of the turn's skills that promise a delivery or an artifact. */
   deliveryContractSkillNames: readonly string[]
   /** Artifacts whose own result opened this turn: they are there already. */
   returnedArtifactTypes: readonly string[]

@@ -34,6 +34,7 @@ export function createRebinding({ log }: Environment, needs: CloudNeeds, parts: 
     // First, so that a release that is cut off leaves none of them to the next person.
     needs.git.forgetRemoteCredentials()
     await needs.connectors.forgetConnectorPasswords()
+    await needs.mcp.forgetWorkspaceSecrets()
     await parts.secretStore.forgetSecrets()
     needs.accounts.db.transaction(unbind).immediate()
     needs.connectors.clearCloudAccessState('rebind')

@@ -29,7 +29,10 @@ export interface ArtifactContractValidation {
   strictSource: 'context' | string[]
 }
 
-/** The active contracts of a run, or one record that stands for them. */
+/**
+ * The active contracts of a run, or one record that stands for them. `usedSkills` names the skills that have worked in
+ * it: a promise binds nobody who does something else. Without it, all of them have.
+ */
 export type ContractContext = JsonRecord | null | undefined
 
 interface Contracts {
@@ -139,11 +142,14 @@ function readContracts(context: ContractContext): Contracts | null {
       (contract) => contract?.enabled && Array.isArray(contract.types) && contract.types.length > 0,
     )
     if (contracts.length === 0) return null
+    const isUsed = (name: string | null) =>
+      name === null || !Array.isArray(context.usedSkills) || context.usedSkills.includes(name)
+    const strict = contracts.filter((contract) => contract.strict && isUsed(contract.skillName))
     return {
       types: contracts.flatMap(({ types }) => types),
       contractVersions: [...new Set(contracts.map(({ version }) => version))],
       skillNames: [...new Set(contracts.flatMap(({ skillName }) => skillName ?? []))],
-      strictSource: contracts.filter(({ strict }) => strict).map(({ skillName }) => skillName ?? 'unknown'),
+      strictSource: strict.map(({ skillName }) => skillName ?? 'unknown'),
     }
   }
   const types = listOf(context.types) as ContractType[]

@@ -29,7 +29,7 @@ export interface ToolServerScope {
   allowedWorkspaceIds: '*' | null
   employee: EmployeeContext | null
   readonly invokedSkills: TurnValues['invokedSkills']
-  /** Which artifacts the run's skills have promised. */
+  /** Which artifacts the run's skills have promised, and which of them have worked. */
   readonly artifactContractContext: Record<string, unknown> | null
   readonly artifactTriggerFacts: TurnValues['artifactTriggerFacts']
   readonly artifactRunLedger: TurnValues['artifactRunLedger']
@@ -95,7 +95,9 @@ export function createToolServerRun(run: {
     },
     get artifactContractContext() {
       const { artifact } = recordOf(turnRef.runtimeGatewayContext.projection)
-      return isJsonObject(artifact) ? artifact : null
+      if (!isJsonObject(artifact)) return null
+      const usedSkills = [...turnRef.invokedSkills, ...(turnRef.skillEngagementLedger?.engaged ?? [])]
+      return { ...artifact, usedSkills }
     },
     get artifactTriggerFacts() {
       return turnRef.artifactTriggerFacts

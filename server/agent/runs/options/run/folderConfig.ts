@@ -19,6 +19,8 @@ const DEFAULTS = { 'settings.json': { includeCoAuthoredBy: false }, 'settings.lo
 const LINKED_FOLDERS = ['output-styles', 'workflows']
 
 const INSTRUCTION_FILES = ['CLAUDE.md', 'CLAUDE.local.md', join('.claude', 'CLAUDE.md')]
+/** Leads to the repository, unless that lies in the folder itself. */
+const REPOSITORY_POINTER = '.git'
 const RULES_FOLDER = join('.claude', 'rules')
 
 export interface FolderConfig {
@@ -26,7 +28,7 @@ export interface FolderConfig {
   root: string
   /** What the folder's own rules forbid. */
   deniedTools: string[]
-  /** Changes with the folder's own instructions, which the agent program reads only when it starts. */
+  /** Changes with what an agent has of the folder only from its start: its instructions, and the right to its repository. */
   instructionsStamp: string
 }
 
@@ -66,7 +68,11 @@ async function stampInstructions(workingDir: string): Promise<string> {
   // A link could lead to the whole disk.
   const entry = await lstat(folder).catch(() => null)
   const rules = entry?.isDirectory() ? await readdir(folder, { recursive: true }).catch(() => []) : []
-  const names = [...INSTRUCTION_FILES, ...rules.sort().map((name) => join(RULES_FOLDER, name))]
+  const names = [
+    REPOSITORY_POINTER,
+    ...INSTRUCTION_FILES,
+    ...rules.sort().map((name) => join(RULES_FOLDER, name)),
+  ]
   const stamps = names.map(async (name) => {
     const file = await findFile(join(workingDir, name))
     return file ? `${file.mtimeMs}:${file.size}` : ''

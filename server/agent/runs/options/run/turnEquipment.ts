@@ -163,7 +163,12 @@ export function createTurnRecord(run: {
     progressContracts: run.progressContracts,
     invokedSkills: run.pickedSkills.map(({ name }) => name),
     skillEngagementLedger: { engaged: [], stageReached: [] },
-    deliveryContractSkillNames: [...new Set(run.deliveryContracts.map(({ skillName }) => skillName))],
+    deliveryContractSkillNames: [
+      ...new Set([
+        ...run.deliveryContracts.map(({ skillName }) => skillName),
+        ...artifactSkillsOf(projection),
+      ]),
+    ],
     returnedArtifactTypes: returnedArtifactTypesOf(projection),
     backgroundLaunches: new Set(),
   })
@@ -188,6 +193,12 @@ function confirmationContextOf({
     actorType: place.actor.actorType,
     scopeType: place.actor.scopeType,
   }
+}
+
+/** Those that say which artifacts their work produces. */
+function artifactSkillsOf({ artifact }: RuntimeToolProjection): string[] {
+  const names = isRecord(artifact) && Array.isArray(artifact.skillNames) ? artifact.skillNames : []
+  return names.filter((name) => typeof name === 'string')
 }
 
 /** The user has used these artifacts, and their result opens this turn: they need not be made again. */

@@ -19,12 +19,12 @@ const LAUNCH_OPTIONS = [
 
 type StartedWith = Pick<
   ClaudeRunOptions,
-  'options' | 'workingDir' | 'toolSettings' | 'employeeContext' | 'resolvedAgentConfig'
+  'options' | 'workingDir' | 'toolSettings' | 'employeeContext' | 'resolvedAgentConfig' | 'instructionsStamp'
 >
 
 /** What the process of a conversation has fixed with its start. A turn that differs in anything of it needs another. */
 export function buildLiveSessionIdentity(
-  built: StartedWith & Pick<ClaudeRunOptions, 'skillRefs' | 'instructionsStamp'>,
+  built: StartedWith & Pick<ClaudeRunOptions, 'skillRefs'>,
 ): Fingerprint {
   const { options, workingDir, toolSettings, employeeContext: employee, resolvedAgentConfig } = built
   const { source, providerId, baseUrl, locked, capabilities } = resolvedAgentConfig
@@ -38,7 +38,7 @@ export function buildLiveSessionIdentity(
     }),
     employee: `${employee?.employeeId ?? 'none'}@${employee?.directiveVersion ?? 'none'}`,
     skillInvocations: stableHash(onePerName(built.skillRefs)),
-    /** What the folder tells every agent that works in it. */
+    /** What every agent that works in the folder has of it from its start. */
     instructions: built.instructionsStamp,
     agentConfig: stableHash({
       source,
@@ -96,6 +96,7 @@ export function buildSpareFixedFingerprint(built: StartedWith): Fingerprint {
     employee: `${employeeContext?.employeeId ?? 'none'}@${employeeContext?.directiveVersion ?? 'none'}`,
     env: contentHash(options.env ?? {}),
     home: options.env?.HOME ?? '',
+    instructions: built.instructionsStamp,
     launch: contentHash({
       executable: options.pathToClaudeCodeExecutable ?? null,
       settingSources: options.settingSources ?? null,
