@@ -4,7 +4,7 @@ import { AppError } from '../../base/errors.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import { createMivoAuditLogger } from '../assistant/organisation/mivoAuditLogger.ts'
 import { createMivoStore } from '../assistant/organisation/mivoStore.ts'
-import { createReadMountedSkillNames } from '../skills/workspace/skillConfig.ts'
+import { createSkillConfigs } from '../skills/workspace/skillConfig.ts'
 import { createEmployees } from './index.ts'
 
 /** Employees on a temporary workspace root with the workspace "sales", beside a real registry and audit log. */
@@ -22,7 +22,7 @@ export function createTestEmployees() {
           throw new AppError('WORKSPACE_ARCHIVED', 'WORKSPACE_ARCHIVED: …')
       },
     },
-    skills: { readMountedSkillNamesSync: createReadMountedSkillNames(env.log) },
+    skills: createSkillConfigs(env),
   })
   return {
     env,

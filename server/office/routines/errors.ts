@@ -8,12 +8,10 @@ export class RoutineServiceError extends AppError {
   }
 }
 
-export const ROUTINE_HOSTING_UNAVAILABLE_CODE = 'ROUTINE_HOSTING_UNAVAILABLE'
-
 export class RoutineHostingUnavailableError extends AppError {
   constructor() {
     super(
-      ROUTINE_HOSTING_UNAVAILABLE_CODE,
+      'ROUTINE_HOSTING_UNAVAILABLE',
       '例行工作只在云端工作台运行，本机版不交代、不执行例行工作。请到云端工作台对应的工作空间里交代。',
       { statusCode: 409 },
     )

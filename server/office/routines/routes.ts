@@ -4,6 +4,7 @@ import { isEnabled, type Routine } from '../../../contracts/routines/routine.ts'
 import type { Telemetry } from '../../agent/progress/telemetry/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../base/errors.ts'
+import { contentDispositionFor } from '../../base/http/contentDisposition.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
 import { parseInput } from '../../base/http/parseInput.ts'
 import { isJsonObject, textOf } from '../../base/jsonValues.ts'
@@ -268,11 +269,12 @@ export function createRoutineRoutes(
       const { limit, offset: _, format, ...filter } = filterOf(request)
       const most = Math.trunc(Math.min(MAX_EXPORTED, Math.max(1, Number(limit) || USUALLY_EXPORTED)))
       const items = storeOf(workspace)?.listRuns({ ...filter, limit: most }) ?? []
-      const name = `task-runs-${workspace.id}-${Date.now()}`
-      if (format === 'json') return reply.headers(downloadOf(`${name}.json`)).send({ items })
+      const isJson = format === 'json'
+      const name = `task-runs-${workspace.id}-${Date.now()}.${isJson ? 'json' : 'csv'}`
+      reply.header('content-disposition', contentDispositionFor(name))
+      if (isJson) return reply.send({ items })
       const lines = [EXPORTED_COLUMNS, ...items.map((run) => EXPORTED_COLUMNS.map((column) => run[column]))]
       return reply
-        .headers(downloadOf(`${name}.csv`))
         .type('text/csv; charset=utf-8')
         .send(lines.map((line) => `${line.map(toCsv).join(',')}\r\n`).join(''))
     })
@@ -356,11 +358,6 @@ function toTime(text: string | undefined, timeOfDay: string): string | undefined
   if (!Number.isNaN(time.getTime())) return time.toISOString()
   throw new AppError('INVALID_DATE', `Invalid date: ${text}`, { statusCode: 400 })
 }
-
-/** Only plain letters travel in the older of the two names. */
-const downloadOf = (name: string) => ({
-  'content-disposition': `attachment; filename="${name.replace(/[^\w.-]/g, '_')}"; filename*=UTF-8''${encodeURIComponent(name)}`,
-})
 
 function toCsv(value: string | number | null): string {
   const text = String(value ?? '')

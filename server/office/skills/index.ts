@@ -1,13 +1,6 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
-import { listSkillAgentSummaries, validateSkillAgentDefinitions } from './agents/agentDefinitions.ts'
-import { reconcileWorkspaceSkillAgentsSync } from './agents/workspaceAgents.ts'
-import {
-  createSkillCommandHandler,
-  createSkillInjector,
-  type SkillCommandHandler,
-  type SkillInjector,
-} from './command/skillInjector.ts'
+import { createSkillCommand, type SkillCommand } from './command/skillCommand.ts'
 import {
   type ConnectorDependencyActivation,
   type ConnectorDependencyNeeds,
@@ -29,7 +22,7 @@ import {
   type SplitSkillFrontmatter,
 } from './frontmatter/skillFrontmatter.ts'
 import type { Mapping } from './frontmatter/yaml.ts'
-import { createSkillSelection, type SkillSelection, toSkillMention } from './invocation/invocableSkills.ts'
+import { createSkillSelection, type SkillSelection } from './invocation/invocableSkills.ts'
 import { buildSkillInvocationAgents } from './invocation/invocationAgents.ts'
 import {
   type InvocationPlace,
@@ -47,14 +40,13 @@ import { createImportFromFile, type ImportFromFile } from './pool/packageImport.
 import { createPersonalSkills, type PersonalSkills, type PersonalSkillsNeeds } from './pool/personalSkills.ts'
 import { putSkillsInOrder } from './pool/putSkillsInOrder.ts'
 import { createSkillInstaller, type SkillInstaller } from './pool/skillInstaller.ts'
-import { createSkillPool, type SkillPool, validateSkillName } from './pool/skillPool.ts'
+import { createSkillPool, type SkillPool } from './pool/skillPool.ts'
 import { createWorkspaceInstallation, type WorkspaceInstallation } from './pool/workspaceInstallation.ts'
 import {
   createInstalledInventory,
   type InventoryNeeds,
   type ListInstalledSkillInventory,
 } from './registry/installedInventory.ts'
-import { estimateTokens } from './registry/skill.ts'
 import { createSkillFolders, type SkillFolders } from './registry/skillFolders.ts'
 import { createSkillRegistry, type SkillRegistry } from './registry/skillRegistry.ts'
 import { createSkillRoutes, type SkillRoutesNeeds } from './routes/skillRoutes.ts'
@@ -66,27 +58,16 @@ import {
   type SessionContextNeeds,
   type SkillContext,
 } from './workspace/sessionContext.ts'
-import {
-  createReadMountedSkillNames,
-  createSkillConfigs,
-  type ReadMountedSkillNames,
-  type SkillConfigs,
-} from './workspace/skillConfig.ts'
+import { createSkillConfigs, type SkillConfigs } from './workspace/skillConfig.ts'
 
 /** Functions that need no neighbour, also at hand for whoever has the skills. */
 const pureFunctions = {
   resolveSkillVersion,
   compareSkillVersions,
-  estimateTokens,
-  validateSkillName,
   validateSkillEffort,
   resolveRunEffort,
   matchDeliveryScopes,
   scopeMatchesContract,
-  validateSkillAgentDefinitions,
-  listSkillAgentSummaries,
-  reconcileWorkspaceSkillAgentsSync,
-  toSkillMention,
   buildSkillInvocationAgents,
 }
 
@@ -114,6 +95,7 @@ export interface Skills
     SkillConfigs,
     SkillMounts,
     SkillContext,
+    SkillCommand,
     PersonalSkills,
     SkillInstaller,
     WorkspaceInstallation,
@@ -125,8 +107,6 @@ export interface Skills
   /** The title of a delivery that fulfils the contract; empty when the contract leaves it open. */
   renderContractTitle(contract: DeliveryContract, scopePath: string): string
   listInstalledSkillInventory: ListInstalledSkillInventory
-  /** The names that belong to the mounts of a workspace. */
-  readMountedSkillNamesSync: ReadMountedSkillNames
   /** The conversation's id when it belongs to the workspace, the empty text when none is given. Fails otherwise. */
   resolveSkillInvocationSession(place: InvocationPlace): Promise<string>
   importFromFile: ImportFromFile
@@ -136,8 +116,6 @@ export interface Skills
   putSkillsInOrder(): Promise<void>
   skillMarketplace: SkillMarketplace
   skillUpdater: SkillUpdater
-  skillInjector: SkillInjector
-  skillCommandHandler: SkillCommandHandler
   routes: FastifyPluginAsync
 }
 
@@ -152,8 +130,6 @@ export function createSkills(env: Environment, needs: SkillsNeeds): Skills {
   const configs = createSkillConfigs(env)
   const mounts = createSkillMounts(env, configs, registry, connectors)
   const context = createSkillContext(log, needs, configs, registry)
-  const readMountedSkillNamesSync = createReadMountedSkillNames(log)
-  const skillInjector = createSkillInjector(registry, context)
 
   const personal = createPersonalSkills(env, needs)
   const refreshManagedWorkspaceSkillCopies = createRefreshWorkspaceCopies(env, needs)
@@ -171,6 +147,7 @@ export function createSkills(env: Environment, needs: SkillsNeeds): Skills {
     ...configs,
     ...mounts,
     ...context,
+    ...createSkillCommand(registry, context),
     ...personal,
     ...createSkillInstaller(pool, skillMarketplace, registry),
     ...createWorkspaceInstallation(env, pool, mounts),
@@ -181,16 +158,13 @@ export function createSkills(env: Environment, needs: SkillsNeeds): Skills {
     validateSkillDelivery: (frontmatter) => validateSkillDelivery(needs.deliveries, frontmatter),
     renderContractTitle: (contract, scopePath) => renderContractTitle(needs.deliveries, contract, scopePath),
     listInstalledSkillInventory: createInstalledInventory(needs, registry),
-    readMountedSkillNamesSync,
     resolveSkillInvocationSession: (place) => resolveSkillInvocationSession(needs, place),
     importFromFile: createImportFromFile(env, pool),
     refreshManagedWorkspaceSkillCopies,
-    reconcileAllWorkspaceSkillMounts: createReconcileMounts(env, needs, mounts, readMountedSkillNamesSync),
+    reconcileAllWorkspaceSkillMounts: createReconcileMounts(env, needs, mounts, configs),
     putSkillsInOrder: () => putSkillsInOrder(env, needs, personal),
     skillMarketplace,
     skillUpdater: createSkillUpdater(env, registry, skillMarketplace, pool),
-    skillInjector,
-    skillCommandHandler: createSkillCommandHandler(log, skillInjector),
   }
   const routes: FastifyPluginAsync = async (app) => {
     await app.register(createSkillRoutes(env, needs, skills))

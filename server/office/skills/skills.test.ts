@@ -3,6 +3,7 @@ import { startScriptedModel } from '../../../test/kit/scriptedModel.ts'
 import { createTestOptions, runTurn } from '../../agent/runs/options/testOptions.ts'
 import { openDatasets } from '../../records/datasets/testDatasets.ts'
 import type { Workspace } from '../../workspaces/catalogue/workspace.ts'
+import { reconcileWorkspaceSkillAgentsSync } from './agents/workspaceAgents.ts'
 import { createTestSkills, markdown, writeFiles } from './testSkills.ts'
 
 let options = {} as ReturnType<typeof createTestOptions>
@@ -56,7 +57,7 @@ test('the agent finds mounted and picked skills with their sub-agents', { timeou
     })
     const agent = (name: string) => markdown(`name: ${name}\ndescription: Checks it.`, 'Check.')
     writeFiles(places.workspace, { 'hr/SKILL.md': hr, 'hr/agents/a.md': agent('roster-checker') })
-    skills.reconcileWorkspaceSkillAgentsSync(workspace)
+    reconcileWorkspaceSkillAgentsSync(workspace)
     writeFiles(places.pool, { 'pay/SKILL.md': '先算工资。', 'pay/agents/a.md': agent('pay-checker') })
     const offered = await skills.listInvocableSkills({ workspacePath: workspace })
     const skillRefs = offered.filter(({ name }) => name === 'pay')

@@ -44,7 +44,7 @@ export function createTestSkills(env = createTestEnvironment()) {
       normalizeConnectorActivation: (value) => String(value),
       normalizeConnectorPolicy: (value) => String(value),
       hasWorkspaceActivation: async ({ key }) => held.active.has(key),
-      async activateConnector({ key, activatedBy }) {
+      async activateConnector({ key, activatedBy = 'user' }) {
         if (key === 'broken') throw new Error('no room')
         held.active.set(key, activatedBy)
       },
@@ -69,13 +69,7 @@ export function createTestSkills(env = createTestEnvironment()) {
     memory: { buildSessionMemoryBlock: async () => ({ text: held.memories }) },
     datasets: { readSkillDatasetDeclarations: () => [], readSkillDatasetUsage: () => [] },
     sessions: {
-      async getSessions(_name, limit = 5, offset = 0) {
-        const page = held.sessions.slice(offset, offset + limit)
-        return {
-          sessions: page.map((id) => ({ id })),
-          hasMore: offset + limit < held.sessions.length,
-        }
-      },
+      getSessionTranscriptFiles: async (_name, id) => held.sessions.filter((known) => known === id),
     },
   })
   const places = {

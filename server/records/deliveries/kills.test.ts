@@ -57,11 +57,11 @@ test('what was accepted is published once, with its own contents, wherever the s
 test('a clock that is set back keeps nothing waiting for the time that a killed process was given', async () => {
   const { store, end } = createTestDeliveries()
   const { requestId } = store.insertRequest({ origin: 'discovery', phase: 'accepted' })
-  store.claimRequest(requestId, { owner: 'killed' })
-  expect(store.claimRequest(requestId, { owner: 'next' })).toBeNull()
+  store.claimRequest(requestId, 'killed')
+  expect(store.claimRequest(requestId, 'next')).toBeNull()
   vi.setSystemTime(Date.now() - 3_600_000)
   expect(store.listRecoverableRequests()).toMatchObject([{ requestId }])
-  expect(store.claimRequest(requestId, { owner: 'next' })).toBe(2)
+  expect(store.claimRequest(requestId, 'next')).toBe(2)
   await end()
 })
 

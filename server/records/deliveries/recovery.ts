@@ -34,11 +34,13 @@ export function createRecovery(
   }: { owner: string; stores: DeliveryStores; events: DeliveryEvents } & Processing & Undo,
 ): Recovery {
   let timer: NodeJS.Timeout | undefined
+  let isOver = false
 
   async function recover(projectName: string): Promise<number> {
     const workspacePath = await needs.catalogue.resolveProjectFullPath(projectName)
     if (workspacePath) await resumeUndoOps({ projectName, workspacePath })
-    const requests = stores.of(projectName).listRecoverableRequests()
+    // The workspace may have gone meanwhile, and its file must not come back.
+    const requests = stores.existing(projectName)?.listRecoverableRequests() ?? []
     for (const { requestId, phase } of requests) {
       await processDeliveryRequest(projectName, requestId)
       events.countDeliveryEvent('recovered', { phase })
@@ -50,6 +52,7 @@ export function createRecovery(
   async function recoverDeliveries(projectNames = stores.listProjectsWithDeliveries()): Promise<number> {
     let processed = 0
     for (const projectName of projectNames) {
+      if (isOver) break
       try {
         processed += await recover(projectName)
       } catch (error) {
@@ -75,7 +78,6 @@ export function createRecovery(
 
     startDeliveryRecoveryLoop(intervalMs = INTERVAL_MS) {
       if (timer) return
-      let isOver = false
       const pass = async (isFirst: boolean) => {
         try {
           if (isFirst) endHandlesOfEarlierProcesses()

@@ -1,15 +1,11 @@
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { isPathInside, resolveLinks } from '../../../base/pathInside.ts'
+import type { Skills } from '../../skills/index.ts'
 import { RoutineServiceError } from '../errors.ts'
 
 export interface ContextFilesNeeds {
-  skills: {
-    listInstalledSkills(
-      workspacePath: string,
-      options: { scope: 'all'; includeContent: false },
-    ): Promise<readonly { baseDir?: string }[]>
-  }
+  skills: Pick<Skills, 'listInstalledSkills'>
 }
 
 /** Files that a routine reads into its prompt. They lie in the workspace, or in the folder of an installed skill. */
@@ -23,12 +19,8 @@ export function createContextFiles(needs: ContextFilesNeeds): ContextFiles {
   /** Where a path really leads decides, whatever links are on the way. */
   async function isReadable(workspacePath: string, target: string): Promise<boolean> {
     if (isPathInside(await resolveLinks(workspacePath), target)) return true
-    const skills = await needs.skills.listInstalledSkills(workspacePath, {
-      scope: 'all',
-      includeContent: false,
-    })
-    for (const { baseDir } of skills) {
-      if (baseDir && isPathInside(await resolveLinks(baseDir), target)) return true
+    for (const { baseDir } of await needs.skills.listInstalledSkills(workspacePath)) {
+      if (isPathInside(await resolveLinks(baseDir), target)) return true
     }
     return false
   }

@@ -28,10 +28,10 @@ export interface RoutineChange {
 }
 
 interface UpdateOptions {
-  /** Unless said otherwise, only a change of what the routine does makes a version. */
-  bumpVersion?: boolean | 'auto'
-  validateOutputPath?: boolean
-  validateContextFiles?: boolean
+  /** Also when nothing has changed of what the routine does. */
+  bumpVersion?: boolean
+  /** For what was approved before, and may break a rule of today. */
+  isApproved?: boolean
 }
 
 /**
@@ -91,7 +91,7 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
     workspacePath,
     routineId,
     payload,
-    { bumpVersion = 'auto', validateOutputPath = true, validateContextFiles = true } = {},
+    { bumpVersion = false, isApproved = false } = {},
   ) =>
     changeRoutine(workspacePath, routineId, async (stored, replace) => {
       const version = versionOf(stored)
@@ -101,16 +101,16 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
         return { task, previous: stored, versionBumped: false }
       }
       // What is stored may break a rule of today; only what is new has to keep it.
-      if (validateOutputPath && payload.output !== undefined && differs(payload.output, stored.output)) {
+      if (!isApproved && payload.output !== undefined && differs(payload.output, stored.output)) {
         await assertRoutineOutputPath(workspacePath, payload.output as Routine['output'])
       }
       const files = contextFilesOf(payload.action)
-      if (validateContextFiles && differs(files, contextFilesOf(stored.action))) {
+      if (!isApproved && differs(files, contextFilesOf(stored.action))) {
         await assertRoutineContextFiles(workspacePath, files)
       }
       const candidate = normalizeRoutine({ ...stored, ...payload, id: stored.id, version }, stored)
-      const isChanged = DEFINITION_FIELDS.some((field) => !isDeepStrictEqual(candidate[field], stored[field]))
-      const versionBumped = bumpVersion === 'auto' ? isChanged : bumpVersion
+      const versionBumped =
+        bumpVersion || DEFINITION_FIELDS.some((field) => !isDeepStrictEqual(candidate[field], stored[field]))
       if (versionBumped) {
         await keepVersion(workspacePath, stored)
         candidate.version = version + 1
@@ -148,7 +148,7 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
     updateRoutine,
 
     toggleRoutine: (workspacePath, routineId, enabled) =>
-      updateRoutine(workspacePath, routineId, { enabled }, { bumpVersion: false }),
+      updateRoutine(workspacePath, routineId, { enabled }),
 
     async rollbackRoutine(workspacePath, routineId, toVersion) {
       const snapshot = await parts.getRoutineVersion(workspacePath, routineId, toVersion)
@@ -158,11 +158,7 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
         throw new RoutineServiceError(`版本快照不存在：v${toVersion}。可用版本：${available}`, 404)
       }
       const { id: _id, version: _version, ...definition } = snapshot.task
-      return updateRoutine(workspacePath, routineId, definition, {
-        bumpVersion: true,
-        validateOutputPath: false,
-        validateContextFiles: false,
-      })
+      return updateRoutine(workspacePath, routineId, definition, { bumpVersion: true, isApproved: true })
     },
 
     async deleteRoutine(workspacePath, routineId) {

@@ -168,6 +168,15 @@ test('a routine’s own attempts begin anew, and none follows once the result go
   await linked.ended()
   expect(linked.row()).toMatchObject({ status: 'failed', attempts: 1 })
   expect(existsSync('/tmp/result.md')).toBe(false)
+  await it.end()
+
+  const mail = { output: { type: 'email', to: ['ada@example.com'] } }
+  const unarchived = await start([says('Done')], {
+    ...mail,
+    archive: { enabled: true, path: '../elsewhere' },
+  })
+  await unarchived.ended()
+  expect([unarchived.row().status, it.mails]).toEqual(['failed', []])
 })
 
 test('a loop of failing calls ends the run, also across sessions', async () => {
@@ -278,7 +287,7 @@ test('what a routine reads in lies in the workspace or in a skill, wherever link
   writeFileSync(join(skill, 'rules.md'), 'the rules')
   writeFileSync(join(foreign, 'secret.md'), 'a secret')
   symlinkSync(join(foreign, 'secret.md'), join(fullPath, 'link.md'))
-  it.needs.skills.listInstalledSkills = async () => [{ baseDir: skill }]
+  it.needs.skills.listInstalledSkills = async () => [{ baseDir: skill }] as never
   const check = (file: string) => it.routines.assertRoutineContextFiles(fullPath, [file])
   await check(join(skill, 'rules.md'))
   for (const file of ['link.md', '../other/secret.md', join(foreign, 'secret.md')]) {

@@ -90,10 +90,11 @@ export function createRoutineOutputs(needs: RoutineOutputsNeeds): RoutineOutputs
       const mailOutput = getMailOutputConfig(task.output)
       const artifacts = runStore.listRunArtifacts(runId).filter(({ type }) => !OWN_ARTIFACTS.includes(type))
       const outputFilePath = fileOutput && (await writeResultFile(result, fileOutput))
+      // Before the mail: a run that fails here has sent nothing.
+      await archive(result, outputFilePath)
       const mail =
         mailOutput &&
         (await needs.mail.deliverRoutineMail({ ...result, outputConfig: mailOutput, outputFilePath }))
-      await archive(result, outputFilePath)
 
       const file: DeliveryStatus = outputFilePath ? 'delivered' : 'none'
       const published: DeliveryStatus = artifacts.length > 0 ? 'delivered' : 'none'

@@ -24,8 +24,6 @@ export interface RunEventSinkOptions {
  * stands in its transcript. The row learns of the session at once: that is how people find their way to it.
  */
 export class RunEventSink {
-  readonly OPEN = 1
-  readonly readyState = 1
   /** May be set before the turn: to the session that is resumed, or to an id of our own for a new one. */
   conversationId: string | null = null
   /** What the agent has said, narration included. */

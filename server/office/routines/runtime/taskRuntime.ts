@@ -146,6 +146,8 @@ export function createTaskRuntime(
   const { queue, kernel, getRunStore } = parts
   const registered = new Map<string, { workspace: RoutineWorkspace; stopWatching(): Promise<void> }>()
   let isRunning = false
+  /** Settles when runs can be had: pages ask for them as soon as the server listens. */
+  let beginning: Promise<unknown> = Promise.resolve()
   let endArchive = () => {}
   let forgetEnd = () => {}
 
@@ -166,6 +168,7 @@ export function createTaskRuntime(
   /** Registered, also when the start has not come to it yet: whatever the last process left there is ended first. */
   async function resolveRegistered(requested: string): Promise<RoutineWorkspace> {
     parts.assertRoutineHostingAvailable()
+    await beginning
     if (!isRunning) throw new RoutineHostingUnavailableError()
     const workspace = await resolveWorkspace(requested)
     await register(workspace)
@@ -251,6 +254,19 @@ export function createTaskRuntime(
     await Promise.all(running.map(({ id }) => needs.progress.awaitRunDeliveryFinalization(id, limit)))
   }
 
+  async function begin(): Promise<RoutineWorkspace[]> {
+    const workspaces = (await needs.catalogue.listProjectsMetadata()).map(workspaceOf)
+    await parts.loadConfirmed(async () => {
+      const configs = workspaces.map(({ workspacePath }) => parts.loadTasksConfig(workspacePath))
+      return (await Promise.all(configs)).flatMap(({ tasks }) => tasks)
+    })
+    isRunning = true
+    forgetEnd = env.closing.add('the work that runs by itself', stopTaskRuntime)
+    kernel.start()
+    queue.start()
+    return workspaces
+  }
+
   async function stopTaskRuntime(): Promise<void> {
     if (!isRunning) return
     isRunning = false
@@ -279,16 +295,9 @@ export function createTaskRuntime(
       if (override) {
         log.warn('Task runtime started on desktop_local via KAVRO_LOCAL_ROUTINES（仅供本地开发）')
       }
-      const workspaces = (await needs.catalogue.listProjectsMetadata()).map(workspaceOf)
-      await parts.loadConfirmed(async () => {
-        const configs = workspaces.map(({ workspacePath }) => parts.loadTasksConfig(workspacePath))
-        return (await Promise.all(configs)).flatMap(({ tasks }) => tasks)
-      })
-      isRunning = true
-      forgetEnd = env.closing.add('the work that runs by itself', stopTaskRuntime)
-      kernel.start()
-      queue.start()
-      for (const workspace of workspaces) await register(workspace)
+      const begun = begin()
+      beginning = begun.catch(() => {})
+      for (const workspace of await begun) await register(workspace)
       if (isRunning) {
         endArchive = needs.memory.startRoutineArchive({
           listWorkspaces: () => [...registered.values()].map(({ workspace }) => workspace),

@@ -64,6 +64,20 @@ test('each occurrence makes one run, and what a blocked process has slept throug
   expect(await runsOf('hourly')).toHaveLength(2)
 })
 
+test('who asks while the server is still starting is served when it has', async () => {
+  await it.routines.stopTaskRuntime()
+  const { listProjectsMetadata } = it.needs.catalogue
+  const list = Promise.withResolvers<void>()
+  it.needs.catalogue.listProjectsMetadata = () => list.promise.then(() => listProjectsMetadata())
+  const started = it.routines.startTaskRuntime()
+  const created = create('early', NINE)
+  await vi.waitFor(async () => expect(await it.routines.getRoutine(sales.fullPath, 'early')).not.toBeNull())
+  list.resolve()
+  await Promise.all([created, started])
+  it.clock.pass(DAY)
+  expect(await runsOf('early')).toEqual(['cron success'])
+})
+
 test('a duty of the day that a full disk refuses at its time is done when there is room', async () => {
   await create('daily', NINE)
   const { database } = storeOf()

@@ -128,10 +128,10 @@ export function createTriggers(
       const missedAt = coverage.coveredThrough
       const run = store.inTransaction(() => {
         store.upsertScheduleState(task.id, { lastFiredAt: isoOf(baseline) })
-        const createRunArgs: NewRun = {
+        const createRunArgs = {
           workspaceId,
           taskId: task.id,
-          triggerType: 'cron',
+          triggerType: 'cron' as const,
           ...runParamsOf(task),
           errorMessage: `错过触发（宿主离线超出补跑窗口）：应触发于 ${missedAt}`,
         }

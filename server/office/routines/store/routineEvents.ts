@@ -25,8 +25,11 @@ export interface PendingRoutineEvent {
 export interface RoutineEvents {
   /** Within the transaction that ends the run. */
   recordFinalFailure(run: RunRow, errorCode: string | null): void
-  /** The run and its record, or neither. */
-  recordMissedOccurrence(missed: { createRunArgs: NewRun; coverage?: MissedCoverage | null }): RunSummary
+  /** Within a transaction, too: the run and its record, or neither. */
+  recordMissedOccurrence(missed: {
+    createRunArgs: NewRun & { taskId: string }
+    coverage: MissedCoverage
+  }): RunSummary
   /** The oldest first. */
   listPendingRoutineEvents(limit?: number): PendingRoutineEvent[]
   markRoutineEventForwarded(runId: string): void
@@ -37,7 +40,6 @@ const MESSAGE_LENGTH = 300
 export function createRoutineEvents(
   { prepare, now }: StoreParts,
   { createRun }: Pick<RunRows, 'createRun'>,
-  inTransaction: <T>(work: () => T) => T,
 ): RoutineEvents {
   function add(runId: string, kind: PendingRoutineEvent['kind'], payload: object, at: string): void {
     prepare(
@@ -64,16 +66,13 @@ export function createRoutineEvents(
       add(run.id, 'final_failure', payload, run.finished_at!)
     },
 
-    recordMissedOccurrence: ({ createRunArgs, coverage = null }) =>
-      inTransaction(() => {
-        const run = createRun({ ...createRunArgs, status: 'missed' })
-        const { workspaceId, taskId: routineId, routineVersion } = createRunArgs
-        if (coverage && routineId) {
-          const routine = { workspaceId, routineId, routineVersion: Number(routineVersion) || 1 }
-          add(run.id, 'missed', { ...routine, runId: run.id, ...coverage }, now())
-        }
-        return run
-      }),
+    recordMissedOccurrence({ createRunArgs, coverage }) {
+      const run = createRun({ ...createRunArgs, status: 'missed' })
+      const { workspaceId, taskId: routineId, routineVersion } = createRunArgs
+      const routine = { workspaceId, routineId, routineVersion: Number(routineVersion) || 1 }
+      add(run.id, 'missed', { ...routine, runId: run.id, ...coverage }, now())
+      return run
+    },
 
     listPendingRoutineEvents: (limit = 50) =>
       prepare<{ run_id: string; kind: PendingRoutineEvent['kind']; payload: string; created_at: string }>(`

@@ -55,7 +55,6 @@ export interface NewRun {
   priority?: number
   maxAttempts?: number
   timeoutSec?: number | null
-  conversationId?: string | null
   routineVersion?: number | null
   /** A run that is never executed is born with its last status, or a restart would take it for a waiting one. */
   status?: 'queued' | 'awaiting_approval' | 'skipped' | 'missed'
@@ -157,11 +156,11 @@ export function createRunRows({ prepare, now, nudge }: StoreParts, buildRunId: (
       const isOver = status === 'missed' || status === 'skipped'
       prepare(`
         INSERT INTO runs (
-          id, workspace_id, task_id, trigger_type, conversation_id, status, priority, attempts, max_attempts,
-          timeout_sec, queued_at, finished_at, error_message, created_at, routine_version
-        ) VALUES (?, ?, ?, ?, ?, ?, ?, 0, ?, ?, ?, ?, ?, ?, ?)
+          id, workspace_id, task_id, trigger_type, status, priority, attempts, max_attempts, timeout_sec, queued_at,
+          finished_at, error_message, created_at, routine_version
+        ) VALUES (?, ?, ?, ?, ?, ?, 0, ?, ?, ?, ?, ?, ?, ?)
       `).run(
-        ...[id, workspaceId, taskId || null, triggerType, run.conversationId ?? null, status],
+        ...[id, workspaceId, taskId || null, triggerType, status],
         ...[run.priority ?? 0, run.maxAttempts ?? 1, run.timeoutSec ?? null],
         ...[queuedAt, isOver ? queuedAt : null, run.errorMessage ?? null, queuedAt],
         run.routineVersion ?? null,

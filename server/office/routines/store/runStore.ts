@@ -90,7 +90,7 @@ export function createRunStores(
 
     const rows = createRunRows(parts, buildRunId)
     const outcomes = createRunOutcomes(parts, inTransaction)
-    const { recordFinalFailure, ...events } = createRoutineEvents(parts, rows, inTransaction)
+    const { recordFinalFailure, ...events } = createRoutineEvents(parts, rows)
     database()
     return {
       workspacePath,

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { EffortLevel } from '../../../agent/runs/options/native/effort.ts'
 import { normalizeEffort } from '../../../agent/runs/options/native/effort.ts'
@@ -31,12 +31,6 @@ export interface SkillAgents {
   errors: string[]
 }
 
-export interface AgentSummary {
-  name: string
-  effort?: EffortLevel
-  model?: string
-}
-
 type ParsedAgent =
   { frontmatter: Mapping; body: string; error: null } | { frontmatter: null; body: string; error: string }
 
@@ -63,15 +57,6 @@ export function validateSkillAgentDefinitions(skillFolder: string): SkillAgents 
     else agents.push(read)
   }
   return { agents, errors }
-}
-
-export function listSkillAgentSummaries(skillFolder: string | null | undefined): AgentSummary[] {
-  if (!skillFolder || !existsSync(join(skillFolder, SKILL_AGENTS_DIR))) return []
-  return validateSkillAgentDefinitions(skillFolder).agents.map(({ name, effort, model }) => ({
-    name,
-    ...(effort && { effort }),
-    ...(model && { model }),
-  }))
 }
 
 /** In a fixed order, since the first of two sub-agents of one name counts. Links to files are files. */

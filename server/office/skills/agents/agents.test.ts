@@ -2,12 +2,17 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, wri
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestSkills, markdown, writeFiles } from '../testSkills.ts'
-import { parseAgentMarkdown, SKILL_AGENT_MARKER_KEY } from './agentDefinitions.ts'
+import {
+  parseAgentMarkdown,
+  SKILL_AGENT_MARKER_KEY,
+  validateSkillAgentDefinitions,
+} from './agentDefinitions.ts'
+import { reconcileWorkspaceSkillAgentsSync } from './workspaceAgents.ts'
 
-let { workspace, places, skills, end } = {} as ReturnType<typeof createTestSkills>
+let { workspace, places, end } = {} as ReturnType<typeof createTestSkills>
 let agents = ''
 beforeEach(() => {
-  ;({ workspace, places, skills, end } = createTestSkills())
+  ;({ workspace, places, end } = createTestSkills())
   agents = join(workspace, '.claude', 'agents')
 })
 afterEach(() => end())
@@ -18,9 +23,7 @@ const addSkill = (name: string, files: Record<string, string>) =>
   writeFiles(join(places.workspace, name), { 'SKILL.md': '', ...files })
 const reconcile = () =>
   Object.fromEntries(
-    Object.entries(skills.reconcileWorkspaceSkillAgentsSync(workspace)).filter(
-      ([, found]) => found.length > 0,
-    ),
+    Object.entries(reconcileWorkspaceSkillAgentsSync(workspace)).filter(([, found]) => found.length > 0),
   )
 
 test('a skill’s sub-agents are read one by one, each with all that is wrong with it', () => {
@@ -34,7 +37,7 @@ test('a skill’s sub-agents are read one by one, each with all that is wrong wi
     'agents/g.txt': 'no sub-agent',
     'agents/h.md/x': 'no file',
   })
-  const { agents: usable, errors } = skills.validateSkillAgentDefinitions(folder)
+  const { agents: usable, errors } = validateSkillAgentDefinitions(folder)
   expect(usable).toMatchObject([{ file: 'agents/a.md', name: 'checker', effort: 'high', model: 'fast' }])
   expect(errors).toEqual([
     `agents/b.md: ${SKILL_AGENT_MARKER_KEY} 是平台保留键，不得在技能包里出现`,
@@ -47,8 +50,6 @@ test('a skill’s sub-agents are read one by one, each with all that is wrong wi
     'agents/e.md: effort 只接受 low / medium / high / xhigh / max，收到 3',
     'agents/f.md: frontmatter 必须是键值映射',
   ])
-  expect(skills.listSkillAgentSummaries(folder)).toEqual([{ name: 'checker', effort: 'high', model: 'fast' }])
-  expect(skills.listSkillAgentSummaries(null)).toEqual([])
 })
 
 test('a workspace has the sub-agents of its skills, and loses them with the skill', () => {
@@ -99,5 +100,5 @@ test('a sub-agent that can’t be written is reported', () => {
   addSkill('audit', { 'agents/a.md': agent('checker') })
   writeFileSync(agents, 'a file where the folder should be')
   expect(reconcile()).toEqual({ failed: [{ name: 'checker', error: expect.stringContaining('ENOTDIR') }] })
-  expect(skills.reconcileWorkspaceSkillAgentsSync(null)).toMatchObject({ added: [], failed: [] })
+  expect(reconcileWorkspaceSkillAgentsSync(null)).toMatchObject({ added: [], failed: [] })
 })

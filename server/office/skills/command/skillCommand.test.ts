@@ -15,8 +15,7 @@ afterEach(() => end())
 
 const register = (text: string) => writeFiles(workspace, { '.claude/workspace-skills.yaml': text })
 const mounted = 'skills: { mounted: [report, own, audit, audit, hidden], excluded: [hidden] }'
-const command = (text: string, sessionId?: string) =>
-  skills.skillCommandHandler.handle(text, { workspacePath: workspace, ...(sessionId && { sessionId }) })
+const command = (text: string) => skills.handleSkillCommand(text, workspace)
 
 test('the command lists what is mounted for all workspaces, and loads one of it', async () => {
   register(mounted)
@@ -30,17 +29,8 @@ test('the command lists what is mounted for all workspaces, and loads one of it'
   }
   for (const text of ['/skill', '/skill  ', 'skill report']) expect(await command(text)).toEqual(list)
 
-  const { skillInjector, skillCommandHandler } = skills
   const loaded = { name: 'audit', title: 'audit', content: '四', tokens: 1 }
-  for (const session of ['s1', 's1']) {
-    expect(await command('/skill audit ', session)).toEqual({ type: 'skill_loaded', ...loaded })
-  }
-  expect([...skillInjector.getSessionLoadedSkills('s1')]).toEqual(['audit'])
-  skillCommandHandler.clearSession('s1')
-  expect(skillInjector.getSessionLoadedSkills('s1').size).toBe(0)
-  expect(skillInjector.generateSkillLoadMessage(loaded)).toBe(
-    '## 已加载技能: audit\n\n四\n\n---\n*技能来源: audit | Token 数量: 1*',
-  )
+  expect(await command('/skill audit ')).toEqual({ type: 'skill_loaded', ...loaded })
 })
 
 test('what can’t be loaded is answered in words', async () => {
@@ -49,16 +39,12 @@ test('what can’t be loaded is answered in words', async () => {
   expect(await command('/skill loose')).toEqual(error('技能 "loose" 未挂载到当前工作空间'))
   expect(await command('/skill hidden')).toEqual(error('技能 "hidden" 未挂载到当前工作空间'))
   expect(await command('/skill own')).toEqual(error('技能 "own" 不存在于全局技能池中'))
-  expect(await skills.skillCommandHandler.handle('/skill', {})).toEqual(error('未指定工作空间路径'))
-  expect(env.logged).toEqual([])
   register('skills: [')
-  expect(await command('/skill')).toMatchObject({ type: 'error' })
-  expect(await skills.skillCommandHandler.generateIndex(workspace)).toBe('')
-  expect(env.logged).toHaveLength(2)
+  expect(await command('/skill audit')).toMatchObject({ type: 'error' })
 })
 
 test('a conversation begins with what is mounted', async () => {
-  const index = () => skills.skillInjector.generateSkillIndex(workspace)
+  const index = () => skills.generateSessionContext(workspace)
   expect(await index()).toBe('')
   register(mounted)
   expect(await index()).toBe(

@@ -2,27 +2,19 @@ import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isSkillName } from '../../../base/skillName.ts'
+import type { Connectors } from '../../../outside/connectors/index.ts'
 import { groupByConnector } from '../declarations/connectorRequirements.ts'
 import type { SkillFolders } from '../registry/skillFolders.ts'
 
 export interface ConnectorDependencyNeeds {
-  connectors: {
-    /** The enterprise connectors that the organisation offers. */
-    listConnectorAvailability(): Promise<
-      readonly { instanceId: string; metadata?: { activation?: unknown; policy?: unknown } | null }[]
-    >
-    normalizeConnectorActivation(value: unknown): string
-    normalizeConnectorPolicy(value: unknown): string
-    hasWorkspaceActivation(place: { key: string; workspacePath: string }): Promise<boolean>
-    activateConnector(request: {
-      key: string
-      scope: 'workspace'
-      workspacePath: string
-      userId: string
-      activatedBy: string
-      actor: object
-    }): Promise<unknown>
-  }
+  connectors: Pick<
+    Connectors,
+    | 'activateConnector'
+    | 'hasWorkspaceActivation'
+    | 'listConnectorAvailability'
+    | 'normalizeConnectorActivation'
+    | 'normalizeConnectorPolicy'
+  >
 }
 
 /** A connector and the skills that name it. */

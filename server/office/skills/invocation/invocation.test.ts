@@ -1,7 +1,9 @@
 import { appendFileSync, mkdirSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { reconcileWorkspaceSkillAgentsSync } from '../agents/workspaceAgents.ts'
 import { createTestSkills, markdown, writeFiles } from '../testSkills.ts'
+import { toSkillMention } from './invocableSkills.ts'
 
 let { env, held, workspace, places, skills, end } = {} as ReturnType<typeof createTestSkills>
 beforeEach(() => {
@@ -32,7 +34,7 @@ test('a skill is offered under the name that people know', async () => {
     'd-d/SKILL.md': markdown('name: d-d'),
   })
   writeFiles(places.workspace, { 'e/SKILL.md': markdown(`name: ${'长'.repeat(130)}`) })
-  const mentions = [...(await offered()).values()].map(skills.toSkillMention)
+  const mentions = [...(await offered()).values()].map(toSkillMention)
   const shown = mentions.map(({ displayName, summary, sourceLabel }) => [displayName, summary, sourceLabel])
   expect(shown.sort()).toEqual(
     [
@@ -150,7 +152,7 @@ test('picked skills bring their sub-agents along for one run', async () => {
 
   // A mounted skill's sub-agents lie in the workspace already.
   writeFiles(places.workspace, { 'audit/SKILL.md': '', 'audit/agents/a.md': agent('checker') })
-  skills.reconcileWorkspaceSkillAgentsSync(workspace)
+  reconcileWorkspaceSkillAgentsSync(workspace)
   expect(await agentsOf('audit')).toEqual({})
 })
 
@@ -179,7 +181,7 @@ test('no sub-agent takes the name of another', async () => {
 })
 
 test('a conversation must belong to the workspace', async () => {
-  held.sessions = Array.from({ length: 450 }, (_, index) => `s-${index}`)
+  held.sessions = ['s-1', 's-449']
   const check = (sessionId?: unknown, workspacePath = workspace) =>
     skills.resolveSkillInvocationSession({ workspacePath, userId: '7', sessionId })
   expect(await check()).toBe('')

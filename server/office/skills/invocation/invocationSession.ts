@@ -2,12 +2,9 @@ import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Sessions } from '../../../workspaces/sessions/index.ts'
 import { invocationError } from './invocationError.ts'
 
-const PAGE_SIZE = 200
-const LAST_OFFSET = 5000
-
 export interface InvocationSessionNeeds {
   catalogue: Pick<Catalogue, 'findProjectByWorkspacePath'>
-  sessions: Pick<Sessions, 'getSessions'>
+  sessions: Pick<Sessions, 'getSessionTranscriptFiles'>
 }
 
 export interface InvocationPlace {
@@ -26,11 +23,8 @@ export async function resolveSkillInvocationSession(
     throw invocationError('无效的会话标识。', 400)
   }
   const workspace = await needs.catalogue.findProjectByWorkspacePath(workspacePath, userId)
-  for (let offset = 0; workspace && offset <= LAST_OFFSET; offset += PAGE_SIZE) {
-    const options = { archived: 'include' } as const
-    const page = await needs.sessions.getSessions(workspace.name, PAGE_SIZE, offset, userId, options)
-    if (page.sessions.some(({ id }) => id === sessionId)) return sessionId
-    if (!page.hasMore) break
-  }
+  const transcripts =
+    workspace && (await needs.sessions.getSessionTranscriptFiles(workspace.name, sessionId, userId))
+  if (transcripts?.length) return sessionId
   throw invocationError('该会话不属于当前工作空间，请重新打开会话后发送。', 403)
 }

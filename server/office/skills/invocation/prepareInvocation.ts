@@ -1,25 +1,11 @@
+import type { Connectors } from '../../../outside/connectors/index.ts'
 import type { Mcp } from '../../../outside/mcp/index.ts'
 import { groupByConnector } from '../declarations/connectorRequirements.ts'
 import type { InvocableSkill, SkillSelection } from './invocableSkills.ts'
 import { buildSkillInvocationAgents } from './invocationAgents.ts'
 
 export interface InvocationConnectorNeeds {
-  connectors: {
-    /** The enterprise connectors that the organisation offers, and which of them are switched on here. */
-    listConnectorsForContext(context: {
-      userId: string
-      workspacePath: string
-      sessionId: string
-    }): Promise<readonly { key: string; name: string; policy: string; active: boolean }[]>
-    activateConnector(request: {
-      key: string
-      scope: 'workspace'
-      workspacePath: string
-      userId: string
-      activatedBy: string
-      actor: object
-    }): Promise<unknown>
-  }
+  connectors: Pick<Connectors, 'activateConnector' | 'listConnectorsForContext'>
   mcp: Pick<Mcp, 'readEffectiveMcpServersSync'>
 }
 
@@ -49,9 +35,6 @@ export interface PrepareRequest extends Context {
 }
 
 export interface InvocationPreparation {
-  inspectSkillDependencies(
-    request: Context & { skills: readonly InvocableSkill[] },
-  ): Promise<SkillDependency[]>
   /** Checks a selection before the message is sent, and switches on the connectors that it needs and may have. */
   prepareSkillInvocation(
     request: PrepareRequest,
@@ -62,12 +45,10 @@ export function createInvocationPreparation(
   needs: InvocationConnectorNeeds,
   { resolveSkillInvocations }: Pick<SkillSelection, 'resolveSkillInvocations'>,
 ): InvocationPreparation {
-  const inspectSkillDependencies: InvocationPreparation['inspectSkillDependencies'] = async ({
-    skills,
-    workspacePath,
-    userId = 'default',
-    sessionId = '',
-  }) => {
+  async function inspectSkillDependencies(
+    skills: readonly InvocableSkill[],
+    { workspacePath, userId = 'default', sessionId = '' }: Context,
+  ): Promise<SkillDependency[]> {
     const dependents = groupByConnector(
       skills.map(({ displayName, frontmatter }) => ({ name: displayName, frontmatter })),
     )
@@ -94,13 +75,11 @@ export function createInvocationPreparation(
   }
 
   return {
-    inspectSkillDependencies,
-
     async prepareSkillInvocation({ skillRefs, approvedConnectorKeys, commit = false, ...context }) {
       const { workspacePath, userId = 'default' } = context
       const skills = await resolveSkillInvocations({ workspacePath, userId, skillRefs })
       buildSkillInvocationAgents(skills, workspacePath)
-      const dependencies = await inspectSkillDependencies({ ...context, skills })
+      const dependencies = await inspectSkillDependencies(skills, context)
       const answer = (found: SkillDependency[]) => ({
         ready: found.every(({ status }) => status === 'ready'),
         dependencies: found,
@@ -124,7 +103,7 @@ export function createInvocationPreparation(
           actor: { source: 'skill-mention', userId, skills: skills.map(({ name }) => name) },
         })
       }
-      return answer(await inspectSkillDependencies({ ...context, skills }))
+      return answer(await inspectSkillDependencies(skills, context))
     },
   }
 }

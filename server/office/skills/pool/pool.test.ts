@@ -2,6 +2,7 @@ import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestSkills, writeFiles } from '../testSkills.ts'
+import { validateSkillName } from './skillPool.ts'
 
 let { env, places, skills, end } = {} as ReturnType<typeof createTestSkills>
 beforeEach(() => {
@@ -46,7 +47,7 @@ test('what the organisation hands out reaches its employees, not each user', asy
 
 test('a name says why it can’t be one', () => {
   const complain = (name: unknown) => {
-    const answer = skills.validateSkillName(name)
+    const answer = validateSkillName(name)
     return answer.valid || answer.error
   }
   expect(['x'.repeat(64), 'x'.repeat(65), 'a_b', '周报', '', null].map(complain)).toEqual([

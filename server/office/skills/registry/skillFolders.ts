@@ -36,7 +36,6 @@ export interface SkillFolders {
   /** `SKILL.md` and every file of the resource folders, by their paths in the skill's folder. */
   getSkillResources(folder: string): string[]
   hasResources(folder: string): boolean
-  walkDirectory(folder: string, base: string): string[]
 }
 
 export function createSkillFolders(log: Log, splitSkillFrontmatter: SplitSkillFrontmatter): SkillFolders {
@@ -129,6 +128,5 @@ export function createSkillFolders(log: Log, splitSkillFrontmatter: SplitSkillFr
     },
 
     hasResources: (folder) => resourcesOf(folder).next().done !== true,
-    walkDirectory: (folder, base) => [...filesBelow(folder)].map((file) => relative(base, file)),
   }
 }

@@ -2,6 +2,7 @@ import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestSkills, markdown, writeFiles } from '../testSkills.ts'
+import { estimateTokens } from './skill.ts'
 
 let { env, held, workspace, places, skills, end } = {} as ReturnType<typeof createTestSkills>
 beforeEach(() => {
@@ -138,7 +139,7 @@ test.each([
   ['周报', 2],
   ['周报吧', 2],
 ])('%j takes about %i tokens', (text, tokens) => {
-  expect(skills.estimateTokens(text)).toBe(tokens)
+  expect(estimateTokens(text)).toBe(tokens)
 })
 
 test('the inventory has every workspace’s own skills, once for each folder', async () => {

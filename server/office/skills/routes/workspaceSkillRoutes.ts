@@ -88,7 +88,7 @@ export function createWorkspaceSkillRoutes(
 
     app.get(`${PATH}/session-context`, telling('Error generating session context'), async (request) => {
       const { fields, workspacePath } = await read(request, 'Workspace path is required')
-      const context = await skills.skillInjector.generateSkillIndex(workspacePath, {
+      const context = await skills.generateSessionContext(workspacePath, {
         userId: userOf(request),
         workspaceId: stringOf(fields.workspaceId) || null,
         projectName: stringOf(fields.projectName) || null,
@@ -101,7 +101,7 @@ export function createWorkspaceSkillRoutes(
     app.post(`${PATH}/load`, telling('Error loading skill'), async (request) => {
       const message = 'Workspace path and command are required'
       const { fields, workspacePath } = await read(request, message, 'command')
-      return skills.skillInjector.handleSkillCommand(stringOf(fields.command), workspacePath)
+      return skills.handleSkillCommand(stringOf(fields.command), workspacePath)
     })
 
     app.get(`${PATH}/token-budget`, telling('Error calculating token budget'), async (request) =>

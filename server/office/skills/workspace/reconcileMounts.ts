@@ -7,7 +7,7 @@ import { isSkillName } from '../../../base/skillName.ts'
 import { EMPLOYEE_PROJECTION_MARKER } from '../copies/markers.ts'
 import type { WorkspacesNeeds } from '../copies/workspaceCopies.ts'
 import type { SkillMounts } from './mounts.ts'
-import type { ReadMountedSkillNames } from './skillConfig.ts'
+import type { SkillConfigs } from './skillConfig.ts'
 
 /**
  * Mounts what lies in the workspaces' skill folders and stands in no register: whoever put it there left that out.
@@ -23,7 +23,7 @@ export function createReconcileMounts(
   { log }: Environment,
   needs: WorkspacesNeeds,
   { ensureWorkspaceSkillMounted, syncWorkspaceSkillAgents }: SkillMounts,
-  readMountedSkillNamesSync: ReadMountedSkillNames,
+  { readMountedSkillNamesSync }: Pick<SkillConfigs, 'readMountedSkillNamesSync'>,
 ): ReconcileAllWorkspaceSkillMounts {
   const tag = '[WorkspaceSkillManager]'
 

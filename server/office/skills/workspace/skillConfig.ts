@@ -4,7 +4,6 @@ import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import { recordOf } from '../../../base/jsonValues.ts'
-import type { Log } from '../../../base/log.ts'
 import { loadYaml, type Mapping, parseYamlMapping, scalarText } from '../frontmatter/yaml.ts'
 
 /** What a workspace has settled about its skills. People edit the file, and keys that nobody here knows stay in it. */
@@ -20,13 +19,6 @@ export interface SkillConfig extends Mapping {
   injection: Mapping
 }
 
-export type ReadMountedSkillNames = (workspacePath: string | null) => {
-  names: Set<string>
-  unmounted: Set<string>
-  /** False when the file can't be read, and nobody knows which skills belong to it. */
-  ok: boolean
-}
-
 /** The file in which each workspace keeps them. */
 export interface SkillConfigs {
   /** With what is usual where the file says nothing. Fails when it is there and can't be read. */
@@ -38,6 +30,13 @@ export interface SkillConfigs {
     workspacePath: string,
     change: (config: SkillConfig, save: (skills: Mapping, more?: Mapping) => Promise<void>) => Promise<T>,
   ): Promise<T>
+  /** The names that belong to the mounts of a workspace: at any moment, without waiting for anybody. */
+  readMountedSkillNamesSync(workspacePath: string | null): {
+    names: Set<string>
+    unmounted: Set<string>
+    /** False when the file can't be read, and nobody knows which skills belong to it. */
+    ok: boolean
+  }
 }
 
 const configPath = (workspacePath: string) => join(workspacePath, '.claude', 'workspace-skills.yaml')
@@ -85,25 +84,22 @@ export function createSkillConfigs({ log, stateFiles }: Environment): SkillConfi
       }
       return config
     },
-  }
-}
 
-/** At any moment, without waiting for anybody. */
-export function createReadMountedSkillNames(log: Log): ReadMountedSkillNames {
-  return (workspacePath) => {
-    const answer = ({ mounted, unmounted }: Mapping, ok: boolean) => ({
-      names: new Set(namesOf(mounted)),
-      unmounted: new Set(namesOf(unmounted)),
-      ok,
-    })
-    if (!workspacePath) return answer({}, true)
-    try {
-      const file = readMapping(configPath(workspacePath)) ?? readMapping(legacyPath(workspacePath))
-      return answer(recordOf(file?.skills), true)
-    } catch (error) {
-      log.warn('[WorkspaceSkillMounts] 挂载册读取失败:', workspacePath, messageOf(error))
-      return answer({}, false)
-    }
+    readMountedSkillNamesSync(workspacePath) {
+      const answer = ({ mounted, unmounted }: Mapping, ok: boolean) => ({
+        names: new Set(namesOf(mounted)),
+        unmounted: new Set(namesOf(unmounted)),
+        ok,
+      })
+      if (!workspacePath) return answer({}, true)
+      try {
+        const file = readMapping(configPath(workspacePath)) ?? readMapping(legacyPath(workspacePath))
+        return answer(recordOf(file?.skills), true)
+      } catch (error) {
+        log.warn('[WorkspaceSkillMounts] 挂载册读取失败:', workspacePath, messageOf(error))
+        return answer({}, false)
+      }
+    },
   }
 }
 

@@ -3,7 +3,7 @@ import { Readable } from 'node:stream'
 import { codeOf } from '../../../base/errors.ts'
 import { mapInOrder } from '../../../base/mapInOrder.ts'
 import type { Snapshots } from '../../../workspaces/snapshots/index.ts'
-import { type DeliveryDeclaration, lastSegment } from '../declaration/declaration.ts'
+import { type DeliveryDeclaration, lastSegment, scopePathOf } from '../declaration/declaration.ts'
 import {
   DELIVERY_MANIFEST_MAX_BYTES,
   DELIVERY_MANIFEST_NAME,
@@ -180,9 +180,6 @@ function toMember(entry: TreeEntry, root: string, extraSystemPrefixes: readonly 
   if (!isRegularFile(entry)) throw unsupported(entry.path, ' 不是普通文件')
   return [toFile(path, entry)]
 }
-
-const scopePathOf = (source: DeliveryDeclaration['source']) =>
-  source.kind === 'file' ? source.path : source.root
 
 const toFile = (path: string, { oid, size }: TreeEntry): StoredFile => ({ path, oid, size: size ?? 0 })
 

@@ -4,7 +4,7 @@ import { type FileHandle, lstat, open, readdir, readFile, realpath } from 'node:
 import { join } from 'node:path'
 import { codeOf } from '../../../base/errors.ts'
 import { mapInOrder } from '../../../base/mapInOrder.ts'
-import { lastSegment } from '../declaration/declaration.ts'
+import { lastSegment, scopePathOf } from '../declaration/declaration.ts'
 import {
   DELIVERY_MANIFEST_MAX_BYTES,
   DELIVERY_MANIFEST_NAME,
@@ -72,7 +72,7 @@ export function workspacePlace(
 
     open({ source }) {
       const isFile = source.kind === 'file'
-      const scopePath = isFile ? source.path : source.root
+      const scopePath = scopePathOf(source)
       let found: FoundFile[] = []
       let budgets: DeliveryBudgets
 

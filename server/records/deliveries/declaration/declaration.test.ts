@@ -3,7 +3,13 @@ import { isSystemMemberPath, normalizeRelativePath } from '../paths.ts'
 import { contractBindingFromValidation, normalizeContractBinding } from './contractBinding.ts'
 import { type DeliveryDeclaration, normalizeDeliveryDeclaration } from './declaration.ts'
 import { parseDeliveryManifest } from './manifest.ts'
-import { type ActiveScope, resolveDeclarationScope, type Scope, scopeOf, validateScopes } from './scopes.ts'
+import {
+  type ActiveScope,
+  findScopeConflicts,
+  resolveDeclarationScope,
+  type Scope,
+  scopeOf,
+} from './scopes.ts'
 
 test('a path has one form, and whatever could mean another is refused', () => {
   expect(normalizeRelativePath('outputs/weekly//')).toBe('outputs/weekly')
@@ -69,7 +75,10 @@ test('outputs that overlap stand in each other’s way, in whatever order they c
     file('out/b/x.txt'),
   ]
   const refused = (given: Scope[]) =>
-    [...validateScopes(given, active)].flatMap(([key, { ok }]) => (ok ? [] : key)).sort()
+    given
+      .filter((scope) => findScopeConflicts(scope, [...active, ...given]).length > 0)
+      .map(({ key }) => key)
+      .sort()
   const expected = ['directory:out/a', 'directory:out/a/sub', 'directory:out/b', 'file:out/b/x.txt']
   expect([refused(candidates), refused(candidates.toReversed())]).toEqual([expected, expected])
   expect(refused([folder('out/b'), folder('out/b-2')])).toEqual([])
@@ -81,7 +90,6 @@ test('outputs that overlap stand in each other’s way, in whatever order they c
     ...folder('out/r'),
     deliveryId: 'd',
     entry: 'report.html',
-    stateSeq: 1,
     declaration: bundle,
   }
   const resolve = (path: string) =>

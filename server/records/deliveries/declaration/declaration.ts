@@ -97,6 +97,10 @@ export const declarationDigest = (declaration: DeliveryDeclaration): string => c
 export const revisionDigestOf = (declaration: DeliveryDeclaration, treeDigest: string): string =>
   contentHash({ declaration, treeDigest })
 
+/** Where the file or the folder lies. */
+export const scopePathOf = (source: DeliverySource): string =>
+  source.kind === 'file' ? source.path : source.root
+
 export const lastSegment = (path: string): string => path.slice(path.lastIndexOf('/') + 1)
 
 function agreed(requested: string, declared: string | undefined, field: string): string {

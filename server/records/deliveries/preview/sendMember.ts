@@ -39,10 +39,3 @@ function rangeOf(header: string | undefined, size: number): { start: number; end
   if (first === '') return { start: Math.max(size - Number(last), 0), end: size - 1 }
   return { start: Number(first), end: last === '' ? size - 1 : Math.min(Number(last), size - 1) }
 }
-
-/** Old clients read the plain name, all others the second one. */
-export function contentDispositionFor(fileName: string, disposition = 'attachment'): string {
-  const plain = fileName.replace(/[^\x20-\x7e]|["\\]/g, '_')
-  const encoded = encodeURIComponent(fileName.toWellFormed())
-  return `${disposition}; filename="${plain}"; filename*=UTF-8''${encoded}`
-}

@@ -1,3 +1,4 @@
+import { type Scope, scopeOf } from '../declaration/scopes.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError } from '../deliveryError.ts'
 import type { DeliveryStore, DeliveryStores } from '../store/deliveryStores.ts'
 import { buildDeliveryEnvelope, contentOf, type DeliveryEnvelope, type DeliveryState } from './envelopes.ts'
@@ -25,7 +26,7 @@ export interface Listings {
   /** Which paths of the workspace belong to deliveries. */
   listProjectDeliveryScopes(
     projectName: string,
-  ): { deliveryId: string; kind: string; path: string; key: string; status: 'active' | 'withdrawn' }[]
+  ): (Scope & { deliveryId: string; status: 'active' | 'withdrawn' })[]
   /** Of the current revision when none is named. */
   getDeliveryEnvelope(
     projectName: string,
@@ -84,9 +85,7 @@ export function createListings({ existing }: Pick<DeliveryStores, 'existing'>): 
     listProjectDeliveryScopes: (projectName) =>
       (existing(projectName)?.listDeliveries() ?? []).map(({ id, sourceKind, sourceKey, status }) => ({
         deliveryId: id,
-        kind: sourceKind,
-        path: sourceKey,
-        key: `${sourceKind}:${sourceKey}`,
+        ...scopeOf(sourceKind, sourceKey),
         status,
       })),
 

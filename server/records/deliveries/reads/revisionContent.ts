@@ -6,7 +6,7 @@ import type { DeliveryStores } from '../store/deliveryStores.ts'
 import type { Delivery, Revision } from '../store/revisions.ts'
 
 export interface RevisionContentNeeds {
-  versions: Pick<Versions, 'getBlobSize' | 'openBlobReadStream'>
+  versions: Pick<Versions, 'openBlobReadStream'>
 }
 
 export interface OpenedRevision {
@@ -27,7 +27,6 @@ export interface RevisionContents {
     member: Member,
     range?: { start?: number; end?: number },
   ): Promise<{ stream: Readable; size: number } | null>
-  memberAvailable(member: Member): Promise<boolean>
 }
 
 export function createRevisionContents(
@@ -47,7 +46,5 @@ export function createRevisionContents(
     },
     openMemberStream: ({ sha256, sizeBytes }, range = {}) =>
       needs.versions.openBlobReadStream(sha256, { expectedSize: sizeBytes, ...range }),
-    memberAvailable: async ({ sha256, sizeBytes }) =>
-      (await needs.versions.getBlobSize(sha256)) === sizeBytes,
   }
 }

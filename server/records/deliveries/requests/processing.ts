@@ -12,7 +12,7 @@ import { scopeOf } from '../declaration/scopes.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError, type DeliveryErrorCode } from '../deliveryError.ts'
 import type { DeliveryEvents } from '../events.ts'
 import type { DeliveryStore, DeliveryStores } from '../store/deliveryStores.ts'
-import type { DeliveryRequest, RequestPhase } from '../store/requests.ts'
+import { type DeliveryRequest, LEASE_MS, type RequestPhase } from '../store/requests.ts'
 import type { EntryFileRef, RevisionContract } from '../store/revisions.ts'
 import type { createStorageGuard } from './storageGuard.ts'
 
@@ -55,7 +55,6 @@ export interface Processing {
   ): boolean
 }
 
-const LEASE_MS = 60_000
 /** With doubled waits, the last attempt is some three hours after the first. */
 const MAX_ATTEMPTS = 12
 const RETRY_BASE_MS = 5000
@@ -82,7 +81,7 @@ export function createProcessing(
     }
     const renewal = setInterval(() => {
       try {
-        store.renewLease(requestId, fence, LEASE_MS)
+        store.renewLease(requestId, fence)
       } catch (error) {
         log.warn('[Delivery] a lease could not be renewed', { requestId, error: messageOf(error) })
       }
@@ -265,7 +264,7 @@ export function createProcessing(
 
   const processInTurn: Processing['processInTurn'] = async ({ projectName, workspacePath }, requestId) => {
     const store = stores.of(projectName)
-    const fence = store.claimRequest(requestId, { owner, leaseMs: LEASE_MS })
+    const fence = store.claimRequest(requestId, owner)
     if (fence === null) return store.getRequest(requestId)!
     const request = store.getRequest(requestId)!
     try {
@@ -293,7 +292,7 @@ export function createProcessing(
 }
 
 /** The protection point from which the contents come; none when they were read from the folder. */
-const pointOf = ({ input }: DeliveryRequest): string | null =>
+export const pointOf = ({ input }: DeliveryRequest): string | null =>
   input?.mode === 'snapshot' ? input.ref : input?.mode === 'sealed' ? (input.sourceRef ?? null) : null
 
 /** Expressly delivered by the same run, with the same contents: its title stands, whatever a skill promised. */

@@ -10,11 +10,11 @@ import {
 } from '../declaration/declaration.ts'
 import type { DeliveryManifest } from '../declaration/manifest.ts'
 import {
+  findScopeConflicts,
   resolveDeclarationScope,
   type Scope,
   scopeOf,
   scopeOfDeclaration,
-  validateScopes,
 } from '../declaration/scopes.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError } from '../deliveryError.ts'
 import type { DeliveryEvents } from '../events.ts'
@@ -96,14 +96,15 @@ export function createSubmission({ log }: Pick<Environment, 'log'>, parts: Parts
         declaration = declare(input, await place.readManifest(declaration.source.root))
         known = describeDeclaration(declaration)
       }
-      const aim = resolveDeclarationScope(declaration, store.listActiveScopes())
+      const activeScopes = store.listActiveScopes()
+      const aim = resolveDeclarationScope(declaration, activeScopes)
       if (aim.kind === 'member_ref') {
         const { deliveryId, memberPath } = aim
         return save(store, input, handle, { ...known, phase: 'member_ref', deliveryId, memberPath })
       }
       known = describeDeclaration(aim.declaration)
       const scope = scopeOfDeclaration(aim.declaration)
-      assertFree(scope, store.listActiveScopes())
+      assertFree(scope, activeScopes)
 
       const baseline =
         input.snapshot?.baseline ??
@@ -254,10 +255,10 @@ function assertSameSource({ declaration }: DeliveryRequest, { source }: SubmitIn
 }
 
 function assertFree(scope: Scope, others: readonly Scope[]): void {
-  const verdict = validateScopes([scope], others).get(scope.key)!
-  if (verdict.ok) return
+  const conflicts = findScopeConflicts(scope, others)
+  if (conflicts.length === 0) return
   throw new DeliveryError(DELIVERY_ERROR_CODES.SCOPE_CONFLICT, `输出范围 ${scope.path} 与已有交付范围重叠`, {
-    conflicts: verdict.conflicts,
+    conflicts,
   })
 }
 

@@ -1,3 +1,4 @@
+import { scopePathOf } from '../declaration/declaration.ts'
 import { isSameOrBelow } from '../paths.ts'
 import type { RunDeliveryRef } from '../reads/runReads.ts'
 import type { ContractReceipt } from '../runEnd/obligations.ts'
@@ -56,7 +57,7 @@ function withRefs({ stat, deliverables }: RunCard, deliveryRefs: readonly RunDel
 }
 
 function toProblem({ requestId, status, source, error, skillName }: ContractReceipt) {
-  const path = source ? (source.kind === 'directory' ? source.root : source.path) : null
+  const path = source ? scopePathOf(source) : null
   const code = error?.code ?? CODES[status]
   return { requestId, path, ...(code && { code }), ...(skillName && { skillName }) }
 }

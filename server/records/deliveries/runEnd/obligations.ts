@@ -1,5 +1,6 @@
 import type { DeliveryContract } from '../../../office/skills/declarations/deliveryShape.ts'
 import type { Skills } from '../../../office/skills/index.ts'
+import { scopeOfDeclaration } from '../declaration/scopes.ts'
 import { DELIVERY_ERROR_CODES } from '../deliveryError.ts'
 import type { DeliveryEvents } from '../events.ts'
 import type { RunReads } from '../reads/runReads.ts'
@@ -67,12 +68,9 @@ export function recordUnmetDeliveryObligations(
       .listRunDeliveryRefs(projectName, runId)
       .filter(({ kind }) => kind !== 'withdraw')
       .map(({ sourceKind, path }) => ({ kind: sourceKind, path })),
-    ...receipts
-      .filter(({ status, source }) => status !== 'open' && source)
-      .map(({ source }) => ({
-        kind: source!.kind,
-        path: source!.kind === 'file' ? source!.path : source!.root,
-      })),
+    ...receipts.flatMap(({ status, source }) =>
+      status !== 'open' && source ? scopeOfDeclaration({ source }) : [],
+    ),
   ]
 
   return required.flatMap(({ skillName, contract, key }) => {

@@ -139,7 +139,18 @@ test('a quiet run in a workspace without deliveries makes no database', async ()
   deliveries.listProjectDeliveries(name)
   deliveries.listSessionDeliveries(name, 's')
   await deliveries.recoverDeliveries()
-  expect(existsSync(join(it.stateDir, 'deliveries.sqlite'))).toBe(false)
+  const database = join(it.stateDir, 'deliveries.sqlite')
+  expect(existsSync(database)).toBe(false)
+
+  // Nor does one come back that goes with its workspace while the recovery is looking.
+  await it.submit('index.html')
+  const { resolveProjectFullPath } = it.needs.catalogue
+  it.needs.catalogue.resolveProjectFullPath = async (key) => {
+    await deliveries.forgetDeliveries(name)
+    return resolveProjectFullPath(key)
+  }
+  await deliveries.recoverDeliveries()
+  expect(existsSync(database)).toBe(false)
 })
 
 test('no protection point is put away while something has to be read from it', async () => {
@@ -161,7 +172,7 @@ test('no protection point is put away while something has to be read from it', a
       contractBinding: null,
     },
   })
-  it.store.claimRequest(request.requestId, { owner: 'another server' })
+  it.store.claimRequest(request.requestId, 'another server')
   const rotate = () => it.snapshots.rotateIfNeeded(it.name, { maxCommits: 0 })
   await expect(rotate()).rejects.toMatchObject({ code: 'SNAPSHOT_INPUT_PINNED' })
   it.store.updateRequest(request.requestId, { leaseUntil: null, leaseOwner: null })

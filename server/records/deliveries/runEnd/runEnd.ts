@@ -10,7 +10,7 @@ import type { SnapshotPlace } from '../content/snapshotPlace.ts'
 import { discoverDeclarationCandidates, scopeOf } from '../declaration/scopes.ts'
 import type { DeliveryEvents } from '../events.ts'
 import type { RunDeliveryRef, RunReads } from '../reads/runReads.ts'
-import type { Processing } from '../requests/processing.ts'
+import { type Processing, pointOf } from '../requests/processing.ts'
 import type { Submission, SubmitInput } from '../requests/submission.ts'
 import type { DeliveryStore, DeliveryStores } from '../store/deliveryStores.ts'
 import type { PublicationBaseline } from '../store/undoOperations.ts'
@@ -147,7 +147,7 @@ export function createRunEnd({ paths, stateFiles }: Environment, needs: RunEndNe
       activeScopes: store?.listActiveScopes() ?? [],
     })
     for (const { kind, path, key } of candidates) {
-      if (kind !== 'directory' || !(await isDeclared(path)).isDeclared) continue
+      if (!(await isDeclared(path)).isDeclared) continue
       made.push(await submit(key, { origin: 'discovery', source: { kind, root: path } }))
     }
 
@@ -173,11 +173,11 @@ export function createRunEnd({ paths, stateFiles }: Environment, needs: RunEndNe
       deliveryRefs: reads.listRunDeliveryRefs(projectName, runId),
       receipts,
       missing: recordUnmetDeliveryObligations(needs, { stores, reads, events }, run, receipts),
-      sourceChanged: await listChangedSources(projectName, runId, place),
+      sourceChanged: await listChangedSources(run, place),
     }
   }
 
-  async function listChangedSources(projectName: string, runId: string, place: SnapshotPlace) {
+  async function listChangedSources({ projectName, runId, postRef }: FinishedRun, place: SnapshotPlace) {
     const store = stores.existing(projectName)
     const latest = new Map<string, number>()
     for (const { delivery_id, revision } of store?.listRunOccurrences(runId) ?? []) {
@@ -185,7 +185,7 @@ export function createRunEnd({ paths, stateFiles }: Environment, needs: RunEndNe
     }
     const changed: FinalizedRun['sourceChanged'] = []
     for (const [deliveryId, revision] of latest) {
-      if (await isAsPublished(store!, deliveryId, revision, place)) continue
+      if (await isAsPublished(store!, deliveryId, revision, { postRef, place })) continue
       changed.push({ deliveryId, path: store!.getDelivery(deliveryId)!.sourceKey })
     }
     return changed
@@ -195,10 +195,13 @@ export function createRunEnd({ paths, stateFiles }: Environment, needs: RunEndNe
     store: DeliveryStore,
     deliveryId: string,
     number: number,
-    place: SnapshotPlace,
+    { postRef, place }: { postRef: string; place: SnapshotPlace },
   ): Promise<boolean> {
     const revision = store.getRevision(deliveryId, number)
     if (!revision?.declaration) return revision?.kind === 'withdraw'
+    const request = store.getRequest(revision.createdByRequest)
+    // It was read from this very point, and needn't be read again.
+    if (request && pointOf(request) === postRef) return true
     try {
       return await hasContentsOf(await place.readHeld(revision.declaration), revision, indexes)
     } catch {

@@ -71,12 +71,12 @@ export function createDeliveryStores({ paths, databases, stateFiles, log }: Envi
     return store
   }
 
-  /** The folder's name can't be turned back into the key, which the rows know. */
-  function keysIn(path: string): string[] {
+  /** The folder's name can't be turned back into the key, which every row of the file knows. */
+  function keyIn(path: string): string | [] {
     try {
       const tables = ['deliveries', 'delivery_requests', 'delivery_undo_ops']
-      const sql = tables.map((table) => `SELECT workspace_id FROM ${table}`).join(' UNION ')
-      return open(path).prepare<[], string>(sql).pluck().all()
+      const ofAny = tables.map((table) => `(SELECT workspace_id FROM ${table} LIMIT 1)`).join(', ')
+      return open(path).prepare<[], string | null>(`SELECT coalesce(${ofAny})`).pluck().get() ?? []
     } catch (error) {
       log.warn('[Delivery] a delivery database could not be opened', { path, error: messageOf(error) })
       return []
@@ -93,7 +93,7 @@ export function createDeliveryStores({ paths, databases, stateFiles, log }: Envi
       const folder = paths.getSystemProjectsDir()
       if (!existsSync(folder)) return []
       const files = readdirSync(folder).map((name) => join(folder, name, DELIVERY_DB_FILENAME))
-      return [...new Set(files.filter((path) => existsSync(path)).flatMap(keysIn))]
+      return files.filter((path) => existsSync(path)).flatMap(keyIn)
     },
 
     remove: (projectName) =>

@@ -159,9 +159,9 @@ export interface Requests {
     only?: { fence?: number | undefined; phases?: readonly RequestPhase[] },
   ): boolean
   /** Answers the new fence; null when there is nothing to take up, or somebody is at work. */
-  claimRequest(requestId: string, lease: { owner: string; leaseMs?: number }): number | null
-  /** For work that takes longer; false when it was taken over. */
-  renewLease(requestId: string, fence: number, leaseMs?: number): boolean
+  claimRequest(requestId: string, owner: string): number | null
+  /** For work that takes longer than `LEASE_MS`. Changes nothing when it was taken over. */
+  renewLease(requestId: string, fence: number): void
   listRecoverableRequests(options?: { limit?: number }): DeliveryRequest[]
   /** The oldest first. */
   listRequestsByPhase(phases: readonly RequestPhase[], options?: { runId?: string | null }): DeliveryRequest[]
@@ -171,7 +171,7 @@ export interface Requests {
   listRetainedContentIndexes(): { indexHash: string; totalBytes: number | null }[]
 }
 
-const LEASE_MS = 60_000
+export const LEASE_MS = 60_000
 const inMs = (ms: number) => new Date(Date.now() + ms).toISOString()
 
 /** No lease is given for so long: one that seems to be comes from a clock that has been set back since. */
@@ -243,24 +243,23 @@ export function createRequests(database: WorkspaceDatabase): Requests {
       )
     },
 
-    claimRequest(requestId, { owner, leaseMs = LEASE_MS }) {
+    claimRequest(requestId, owner) {
       const sql = `
         UPDATE delivery_requests
         SET lease_owner = @owner, lease_until = @until, fence = fence + 1, attempt = attempt + 1, updated_at = @now
         WHERE request_id = @requestId AND phase IN (${among(CLAIMABLE)})
           AND (lease_owner IS NULL OR ${LEASE_IS_OVER})
         RETURNING fence`
-      const times = { now: now(), until: inMs(leaseMs), longest: inMs(LEASE_MS) }
-      return (
-        (prepare(sql)
-          .pluck()
-          .get({ requestId, owner, ...times }) as number | undefined) ?? null
-      )
+      const until = inMs(LEASE_MS)
+      const claimed = prepare<number>(sql)
+        .pluck()
+        .get({ requestId, owner, now: now(), until, longest: until })
+      return claimed ?? null
     },
 
-    renewLease(requestId, fence, leaseMs = LEASE_MS) {
+    renewLease(requestId, fence) {
       const sql = 'UPDATE delivery_requests SET lease_until = ? WHERE request_id = ? AND fence = ?'
-      return prepare(sql).run(inMs(leaseMs), requestId, fence).changes > 0
+      prepare(sql).run(inMs(LEASE_MS), requestId, fence)
     },
 
     listRecoverableRequests: ({ limit = 50 } = {}) =>

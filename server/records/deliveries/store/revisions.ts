@@ -2,10 +2,10 @@ import type { ContractBinding } from '../declaration/contractBinding.ts'
 import type { DeliveryDeclaration } from '../declaration/declaration.ts'
 import {
   type ActiveScope,
+  findScopeConflicts,
   type Scope,
   type ScopeConflict,
   scopeOf,
-  validateScopes,
 } from '../declaration/scopes.ts'
 import { DELIVERY_ERROR_CODES } from '../deliveryError.ts'
 import type { Occurrences } from './occurrences.ts'
@@ -182,10 +182,10 @@ export function createRevisions(
   const listActiveScopes = (): ActiveScope[] =>
     listDeliveries()
       .filter(({ status }) => status === 'active')
-      .map(({ id, sourceKind, sourceKey, stateSeq, currentRevision }) => {
+      .map(({ id, sourceKind, sourceKey, currentRevision }) => {
         const revision = getRevision(id, currentRevision)
         const { entry = null, declaration = null } = revision ?? {}
-        return { ...scopeOf(sourceKind, sourceKey), deliveryId: id, entry, stateSeq, declaration }
+        return { ...scopeOf(sourceKind, sourceKey), deliveryId: id, entry, declaration }
       })
 
   function createDelivery({ kind, path }: Scope): Delivery {
@@ -261,8 +261,8 @@ export function createRevisions(
           })
           return { status: 'superseded' }
         }
-        const verdict = validateScopes([scope], listActiveScopes()).get(scope.key)!
-        if (!verdict.ok) return { status: 'conflict', conflicts: verdict.conflicts }
+        const conflicts = findScopeConflicts(scope, listActiveScopes())
+        if (conflicts.length > 0) return { status: 'conflict', conflicts }
 
         const current = delivery && getRevision(delivery.id, delivery.currentRevision)
         const isUnchanged = delivery?.status === 'active' && current?.revisionDigest === commit.revisionDigest

@@ -23,9 +23,6 @@ test('the same contents are kept once, whoever writes them', async () => {
   })
   const stream = Readable.from([Buffer.from('hel'), Buffer.from('lo')])
   expect(await versions.putBlobFromStream(stream)).toEqual({ ...written, existed: true })
-  it.write('a.txt', 'hello')
-  const path = join(it.folderOf('sales'), 'a.txt')
-  expect(await versions.putBlobFromFile(path)).toEqual({ ...written, existed: true })
   expect(it.listBlobs()).toEqual([HELLO])
   expect(await versions.readBlob(HELLO)).toEqual(hello)
   const part = await versions.openBlobReadStream(HELLO, { expectedSize: 5, start: 1, end: 2 })
@@ -73,11 +70,10 @@ test('what isn’t what was meant is refused, and leaves nothing', async () => {
     versions.putBlobFromStream(stream(), { maxBytes: 4 }),
     versions.putBlobFromStream(stream(), { expectedHash: other }),
     versions.putBlobFromStream(broken),
-    versions.putBlobFromFile(it.env.root),
   ]
   expect((await Promise.all(answers)).map((answer) => !answer.stored && answer.reason)).toEqual([
     ...['too_large', 'invalid_hash', 'hash_mismatch'],
-    ...['too_large', 'hash_mismatch', 'write_failed', 'write_failed'],
+    ...['too_large', 'hash_mismatch', 'write_failed'],
   ])
   expect(it.listBlobs()).toEqual([])
   expect([versions.blobPathFor('../../etc/passwd'), await versions.readBlob('../x')]).toEqual([null, null])

@@ -38,9 +38,7 @@ export interface FileBlobs {
   /** Null for what is no hash. */
   blobPathFor(hash: string): string | null
   getBlobSize(hash: string): Promise<number | null>
-  hasBlob(hash: string): Promise<boolean>
   putBlob(bytes: Uint8Array, options?: BlobWriteOptions): Promise<BlobWrite>
-  putBlobFromFile(path: string, options?: BlobWriteOptions): Promise<BlobWrite>
   /** For large content, which is never held whole. */
   putBlobFromStream(stream: Readable, options?: BlobWriteOptions): Promise<BlobWrite>
   /** Many small files, several times as fast as one by one. In their order; null for one that changed or is gone. */
@@ -125,20 +123,10 @@ export function createFileBlobs(env: Environment): FileBlobs {
     getFileBlobMaxBytes: usualLimit,
     blobPathFor,
     getBlobSize,
-    hasBlob: async (hash) => (await getBlobSize(hash)) !== null,
     putBlob,
-
-    async putBlobFromFile(path, options = {}) {
-      const size = await sizeOf(path)
-      if (size === null) return { stored: false, reason: 'write_failed', size: 0 }
-      if (size > (options.maxBytes ?? usualLimit())) return { stored: false, reason: 'too_large', size }
-      const bytes = await readFile(path).catch(() => null)
-      return bytes ? putBlob(bytes, options) : { stored: false, reason: 'write_failed', size }
-    },
 
     async putBlobFromStream(stream, { expectedHash, maxBytes = usualLimit() } = {}) {
       const incoming = join(folder(), INCOMING)
-      await mkdir(incoming, { recursive: true })
       const temporary = join(incoming, `${process.pid}-${randomBytes(8).toString('hex')}`)
       const discard = () => rm(temporary, { force: true }).catch(() => {})
       const digest = createHash('sha256')
@@ -152,6 +140,7 @@ export function createFileBlobs(env: Environment): FileBlobs {
         }
       }
       try {
+        await mkdir(incoming, { recursive: true })
         await pipeline(
           stream,
           measured,

@@ -54,7 +54,6 @@ export function createPersistFileCitations(
       const items = listCited(reply)
       if (items.length === 0) return { recorded: 0, factIds: [] }
       const noted = references.recordFileReferences({ ...reply, items, sourceKind: 'assistant_message' })
-      if (!noted.ok) return { recorded: 0, factIds: [] }
       const known = items.filter(({ fileId }) => noted.fileIds.includes(fileId))
       const factIds = known.flatMap((item) => finalizations.resolveFinalizedFactIdForCitation(item) ?? [])
       // What a reply rests on must not depend on the protection points.

@@ -166,7 +166,7 @@ export function createFileVersionBytes(
       try {
         if (!database.hasRegisteredFiles()) return summary
         const startedAt = Date.now()
-        const limits = { maxBytes: blobs.getFileBlobMaxBytes(), limit: 5000 }
+        const limits = { maxBytes: blobs.getFileBlobMaxBytes(), limit: ROTATION_PERSIST_MAX_COUNT }
         const waiting = reads.listUnstoredVersions({ workspaceId, ...limits })
         for (const { fileId, version } of waiting) {
           if (summary.considered >= maxCount || Date.now() - startedAt > maxMs) {

@@ -39,7 +39,7 @@ export function createFileViews(
 
   /** Where the bytes of a version can still be had; null when nowhere. */
   async function describeAvailability(file: FileObject, version: FileVersion, probeSnapshot: ProbeSnapshot) {
-    if (await blobs.hasBlob(version.contentHash)) return 'blob'
+    if ((await blobs.getBlobSize(version.contentHash)) === version.sizeBytes) return 'blob'
     if (file.presence === 'present' && version.version === file.currentVersion) return 'workspace'
     const isHeld = version.snapshotRef !== null && (await probeSnapshot(file, version).catch(() => false))
     return isHeld ? 'snapshot' : null

@@ -109,10 +109,10 @@ export function createFollowChanges(
             let missing = 0
             for (const file of filesAt(workspaceId, oldPath, isDirectory)) {
               const toPath = newPath + file.path.slice(oldPath.length)
-              if (writes.moveFileObject({ workspaceId, fromPath: file.path, toPath }).moved) moved++
+              if (writes.moveFileObject({ workspaceId, fromPath: file.path, toPath })) moved++
               else {
                 continueAt(toPath, file)
-                if (writes.markFileMissing(file).changed) missing++
+                if (writes.markFileMissing(file)) missing++
               }
             }
             return { moved, missing }
@@ -142,7 +142,7 @@ export function createFollowChanges(
             const gone = normalizeFilePath(path)
             if (!gone) continue
             const files = filesAt(workspaceId, gone, isDirectory)
-            summary.missing += files.filter((file) => writes.markFileMissing(file).changed).length
+            summary.missing += files.filter((file) => writes.markFileMissing(file)).length
           }
         })
       } catch (error) {
@@ -212,7 +212,7 @@ export function createFollowChanges(
             summary.registered++
             budget -= result.version.sizeBytes
           } else if (result.reason === 'not_found') {
-            if (writes.markFileMissing(file).changed) summary.missing++
+            if (writes.markFileMissing(file)) summary.missing++
           } else if (result.reason === 'too_large') writes.markFilePresent(file)
         }
       } catch (error) {

@@ -79,7 +79,7 @@ export function createRunFiles(
         candidate.hash ??= (await hashFile(candidate.abs)).hash
         if (candidate.hash !== file.currentHash) continue
         const move = { workspaceId, fromPath: file.path, toPath: candidate.rel }
-        if (!writes.moveFileObject(move).moved) continue
+        if (!writes.moveFileObject(move)) continue
         moved.add(file.path)
         free.splice(free.indexOf(candidate), 1)
         break

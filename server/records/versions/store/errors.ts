@@ -1,5 +1,5 @@
 import { AppError } from '../../../base/errors.ts'
-import { FILE_REFERENCE_SOURCE_KINDS, ORIGIN_RANK } from './fileRecords.ts'
+import { ORIGIN_RANK } from './fileRecords.ts'
 
 const refuse = (code: string, message: string, statusCode = 400) =>
   new AppError(code, message, { statusCode })
@@ -19,12 +19,3 @@ export const originInvalid = (origin: unknown) =>
 
 export const ownerMismatch = () =>
   refuse('FILE_OWNER_MISMATCH', '这个路径上的文件属于另一个组织，不能登记新的版本。', 409)
-
-export const sourceKindInvalid = (kind: unknown) =>
-  refuse(
-    'FILE_REFERENCE_SOURCE_KIND_INVALID',
-    `sourceKind 只能是 ${FILE_REFERENCE_SOURCE_KINDS.join(' | ')}，收到 "${kind}"。`,
-  )
-
-export const sourceRefRequired = () =>
-  refuse('FILE_REFERENCE_SOURCE_REF_REQUIRED', '文件引用必须带 sourceRef（run_id / artifactId 等定位串）。')

@@ -11,20 +11,6 @@ import {
 } from './fileRecords.ts'
 import type { FilesDatabase } from './filesDatabase.ts'
 
-/** A version whose bytes aren't kept yet. */
-export interface UnstoredVersion {
-  fileId: string
-  version: number
-  contentHash: string
-  sizeBytes: number
-  snapshotRef: string | null
-  workspaceId: string
-  /** Where the file lay in this version. */
-  path: string
-  isCurrent: boolean
-  presence: FileObject['presence']
-}
-
 export interface FilePlace {
   workspaceId: string | null | undefined
   path: unknown
@@ -158,7 +144,7 @@ export function createFileReads({ isOn, prepare }: FilesDatabase) {
       return row ? toFileVersion(row) : null
     },
 
-    /** Those of at most the given size, the newest first. */
+    /** Those whose bytes aren't kept yet, of at most the given size, the newest first. */
     listUnstoredVersions({
       workspaceId,
       maxBytes,
@@ -166,20 +152,15 @@ export function createFileReads({ isOn, prepare }: FilesDatabase) {
     }: {
       workspaceId: string
       maxBytes: number
-      limit?: number | undefined
-    }): UnstoredVersion[] {
+      limit: number
+    }): Pick<FileVersion, 'fileId' | 'version'>[] {
       if (!isOn()) return []
-      return prepare<Omit<UnstoredVersion, 'isCurrent'> & { isCurrent: number }>(
-        `SELECT held.file_id AS fileId, held.version, held.content_hash AS contentHash,
-           held.size_bytes AS sizeBytes, NULLIF(held.snapshot_ref, '') AS snapshotRef,
-           file.workspace_id AS workspaceId, COALESCE(NULLIF(held.path, ''), file.path) AS path,
-           held.version = file.current_version AS isCurrent, file.presence
+      return prepare<Pick<FileVersion, 'fileId' | 'version'>>(
+        `SELECT held.file_id AS fileId, held.version
          FROM file_versions AS held JOIN file_objects AS file ON file.id = held.file_id
          WHERE held.stored = 0 AND file.workspace_id = ? AND held.size_bytes <= ?
          ORDER BY held.id DESC LIMIT ?`,
-      )
-        .all(workspaceId, maxBytes, limitOf(limit, 500, 5000))
-        .map((row) => ({ ...row, isCurrent: row.isCurrent === 1 }))
+      ).all(workspaceId, maxBytes, limit)
     },
   }
 }

@@ -13,15 +13,8 @@ export const ORIGIN_RANK = {
 
 export type FileOrigin = keyof typeof ORIGIN_RANK
 
-export const FILE_REFERENCE_SOURCE_KINDS = [
-  'assistant_message',
-  'artifact',
-  'mail_outbox',
-  'run_change_summary',
-  'record',
-] as const
-
-export type FileReferenceSourceKind = (typeof FILE_REFERENCE_SOURCE_KINDS)[number]
+export type FileReferenceSourceKind =
+  'assistant_message' | 'artifact' | 'mail_outbox' | 'run_change_summary' | 'record'
 
 /** A file with an identity of its own, whatever becomes of its name and its contents. */
 export interface FileObject {

@@ -1,16 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { clampLimit } from '../../datasets/valueText.ts'
 import { textOrNull } from '../../ledger/facts/normalise.ts'
-import { LEDGER_DISABLED, type LedgerDisabled } from '../../ledger/vocabulary.ts'
-import { sourceKindInvalid, sourceRefRequired } from './errors.ts'
-import {
-  FILE_REFERENCE_SOURCE_KINDS,
-  type FileReference,
-  type FileReferenceSourceKind,
-} from './fileRecords.ts'
+import type { FileReference, FileReferenceSourceKind } from './fileRecords.ts'
 import type { FilesDatabase } from './filesDatabase.ts'
 
-export interface FileReferencesInput {
+interface FileReferencesInput {
   items: readonly { fileId: string; version?: number | null | undefined }[]
   sourceKind: FileReferenceSourceKind
   sourceRef: string
@@ -21,17 +15,6 @@ export interface FileReferencesInput {
   userId?: string | number | null | undefined
 }
 
-export interface RecordedFileReferences {
-  ok: true
-  recorded: number
-  /** Noted before: the same source counts once. */
-  duplicate: number
-  /** Ids without a file, which a model may have made up. */
-  unresolved: number
-  /** The ids that have one. */
-  fileIds: string[]
-}
-
 const MAX_FILE_REFERENCE_IDS = 100
 
 export type FileReferences = ReturnType<typeof createFileReferences>
@@ -39,23 +22,20 @@ export type FileReferences = ReturnType<typeof createFileReferences>
 /** The trail of what rests on which files. */
 export function createFileReferences({ isOn, prepare, write }: FilesDatabase) {
   return {
-    recordFileReferences(
-      input: FileReferencesInput,
-    ): RecordedFileReferences | (LedgerDisabled & { recorded: 0; duplicate: 0; unresolved: 0 }) {
-      if (!isOn()) return { ...LEDGER_DISABLED, recorded: 0, duplicate: 0, unresolved: 0 }
-      const { sourceKind } = input
-      if (!FILE_REFERENCE_SOURCE_KINDS.includes(sourceKind)) throw sourceKindInvalid(sourceKind)
-      const sourceRef = textOrNull(input.sourceRef)
-      if (!sourceRef) throw sourceRefRequired()
+    /**
+     * Answers how many are new, since the same source counts once, and the ids that have a file: a model may have made
+     * the others up.
+     */
+    recordFileReferences(input: FileReferencesInput): { recorded: number; fileIds: string[] } {
       const cited = new Map<string, number | null>()
       for (const { fileId, version } of input.items) {
         if (!cited.has(fileId)) cited.set(fileId, version ?? null)
       }
       const items = [...cited].slice(0, MAX_FILE_REFERENCE_IDS)
-      if (items.length === 0) return { ok: true, recorded: 0, duplicate: 0, unresolved: 0, fileIds: [] }
+      if (!isOn() || items.length === 0) return { recorded: 0, fileIds: [] }
       const source = {
-        sourceKind,
-        sourceRef,
+        sourceKind: input.sourceKind,
+        sourceRef: input.sourceRef,
         citedAt: new Date().toISOString(),
         runId: textOrNull(input.runId),
         conversationId: textOrNull(input.conversationId),
@@ -79,13 +59,7 @@ export function createFileReferences({ isOn, prepare, write }: FilesDatabase) {
             sum + insert.run({ ...source, fileId, version, id: `fref_${randomUUID()}` }).changes,
           0,
         )
-        return {
-          ok: true as const,
-          recorded,
-          duplicate: found.length - recorded,
-          unresolved: items.length - found.length,
-          fileIds: found.map(([fileId]) => fileId),
-        }
+        return { recorded, fileIds: found.map(([fileId]) => fileId) }
       })
     },
 

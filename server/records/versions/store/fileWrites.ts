@@ -46,13 +46,7 @@ export interface RegisteredVersion {
   created: boolean
   versioned: boolean
   unchanged: boolean
-  /** The file had been missing. */
-  revived: boolean
 }
-
-export type MovedFile =
-  | { ok: true; moved: true; file: FileObject }
-  | { ok: true; moved: false; reason: 'source_not_found' | 'same_path' | 'target_taken' }
 
 export type FileWrites = ReturnType<typeof createFileWrites>
 
@@ -63,14 +57,15 @@ export function createFileWrites(
 ) {
   const now = () => new Date().toISOString()
 
-  function setPresence(place: FilePlace, presence: FileObject['presence']) {
-    if (!isOn()) return { ...LEDGER_DISABLED, changed: false }
+  /** Whether it was the other way before. */
+  function setPresence(place: FilePlace, presence: FileObject['presence']): boolean {
+    if (!isOn()) return false
     const path = normalizeFilePath(place.path)
     const { changes } = prepare(
       `UPDATE file_objects SET presence = @presence, updated_at = @now
        WHERE workspace_id = @workspaceId AND path = @path AND presence <> @presence`,
     ).run({ presence, now: now(), workspaceId: textOrNull(place.workspaceId), path })
-    return { ok: true as const, changed: changes > 0 }
+    return changes > 0
   }
 
   function createFile({ workspaceId, path, mimeType, ownerOrgId, origin }: Checked): string {
@@ -151,8 +146,7 @@ export function createFileWrites(
         const version = same?.version ?? (known?.currentVersion ?? 0) + 1
         if (same) completeVersion(same, given)
         else appendVersion(fileId, version, given)
-        const revived = known?.presence === 'missing'
-        if (!same || revived || (given.ownerOrgId && !known?.ownerOrgId)) {
+        if (!same || known?.presence === 'missing' || (given.ownerOrgId && !known?.ownerOrgId)) {
           prepare(
             `UPDATE file_objects SET presence = 'present', updated_at = @now,
                owner_org_id = COALESCE(NULLIF(owner_org_id, ''), @ownerOrgId) WHERE id = @fileId`,
@@ -165,7 +159,6 @@ export function createFileWrites(
           created: !known,
           versioned: !same,
           unchanged: !!same,
-          revived,
         }
       })
     },
@@ -173,23 +166,14 @@ export function createFileWrites(
     markFileMissing: (place: FilePlace) => setPresence(place, 'missing'),
     markFilePresent: (place: FilePlace) => setPresence(place, 'present'),
 
-    /** Only the name changes. Nothing is merged: where another file is registered, both stay as they are. */
-    moveFileObject(move: {
-      workspaceId: string
-      fromPath: string
-      toPath: string
-    }): MovedFile | (LedgerDisabled & { moved: false }) {
-      if (!isOn()) return { ...LEDGER_DISABLED, moved: false }
+    /** Only the name changes. Nothing is merged: where another file is registered, both stay, and it answers false. */
+    moveFileObject(move: { workspaceId: string; fromPath: string; toPath: string }): boolean {
       const { workspaceId } = move
       const path = normalizeFilePath(move.toPath)
-      const stay = (reason: 'source_not_found' | 'same_path' | 'target_taken') =>
-        ({ ok: true, moved: false, reason }) as const
-      if (!path) return stay('source_not_found')
-      if (normalizeFilePath(move.fromPath) === path) return stay('same_path')
+      if (!isOn() || !path) return false
       return write(() => {
         const file = reads.findFileByPath({ workspaceId, path: move.fromPath })
-        if (!file) return stay('source_not_found')
-        if (reads.findFileByPath({ workspaceId, path })) return stay('target_taken')
+        if (!file || reads.findFileByPath({ workspaceId, path })) return false
         prepare(
           'UPDATE file_objects SET path = @path, name = @name, kind = @kind, updated_at = @now WHERE id = @id',
         ).run({
@@ -199,7 +183,7 @@ export function createFileWrites(
           kind: classifyFileKind(path),
           now: now(),
         })
-        return { ok: true as const, moved: true as const, file: reads.getFileObject(file.id)! }
+        return true
       })
     },
 

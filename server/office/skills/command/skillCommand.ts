@@ -1,0 +1,69 @@
+import { AppError, messageOf } from '../../../base/errors.ts'
+import type { SkillRegistry } from '../registry/skillRegistry.ts'
+import type { SkillContext } from '../workspace/sessionContext.ts'
+
+interface LoadedSkill {
+  name: string
+  title: string
+  /** The whole of its `SKILL.md`. */
+  content: string
+  tokens: number
+}
+
+interface SkillList {
+  type: 'skill_list'
+  skills: { name: string; title: string; description: string; tokens: number }[]
+  count: number
+}
+
+type SkillCommandAnswer =
+  SkillList | ({ type: 'skill_loaded' } & LoadedSkill) | { type: 'error'; message: string }
+
+/** The command `/skill`, by which people see the mounted skills of a workspace, and load one of them. */
+export interface SkillCommand {
+  /** "/skill" lists, "/skill name" loads. Why a skill can't be loaded is an answer, too. */
+  handleSkillCommand(command: string, workspacePath: string): Promise<SkillCommandAnswer>
+}
+
+export function createSkillCommand(
+  { getSkill }: Pick<SkillRegistry, 'getSkill'>,
+  { getEffectiveSkills }: Pick<SkillContext, 'getEffectiveSkills'>,
+): SkillCommand {
+  async function loadSkill(skillName: string, workspacePath: string): Promise<LoadedSkill> {
+    if (!(await getEffectiveSkills(workspacePath)).includes(skillName)) {
+      throw new AppError('SKILL_NOT_MOUNTED', `技能 "${skillName}" 未挂载到当前工作空间`)
+    }
+    const skill = await getSkill(skillName)
+    if (!skill) throw new AppError('SKILL_NOT_FOUND', `技能 "${skillName}" 不存在于全局技能池中`)
+    return { name: skill.name, title: skill.title, content: skill.content, tokens: skill.estimatedTokens }
+  }
+
+  async function listMountedSkills(workspacePath: string): Promise<SkillList> {
+    // Without the workspace: what lies only there, the agent finds by itself.
+    const names = await getEffectiveSkills(workspacePath)
+    const found = await Promise.all(names.map((name) => getSkill(name)))
+    const skills = found.filter((skill) => skill !== null)
+    return {
+      type: 'skill_list',
+      skills: skills.map(({ name, title, description, estimatedTokens }) => ({
+        name,
+        title,
+        description,
+        tokens: estimatedTokens,
+      })),
+      count: skills.length,
+    }
+  }
+
+  return {
+    async handleSkillCommand(command, workspacePath) {
+      const name = /^\/skill\s*(.+)$/.exec(command)?.[1]?.trim()
+      if (!name) return listMountedSkills(workspacePath)
+      try {
+        return { type: 'skill_loaded', ...(await loadSkill(name, workspacePath)) }
+      } catch (error) {
+        return { type: 'error', message: messageOf(error) }
+      }
+    },
+  }
+}
