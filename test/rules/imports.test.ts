@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { findImportFaults } from './imports.ts'
+import { findImportFaults, findSideDoors } from './imports.ts'
 
 const files = 'server/workspaces/files/a.ts'
 const git = 'server/workspaces/git/b.ts'
@@ -24,4 +24,17 @@ it('excuses what is on the list, and only for as long as it is needed', () => {
   const excused = ['server/workspaces/files -> server/agent/tools']
   expect(findImportFaults([{ from: files, to: tools }], excused)).toEqual([])
   expect(findImportFaults([], excused)).toEqual([expect.stringContaining(excused[0]!)])
+})
+
+it('names types that are taken past the front door of a neighbour', () => {
+  const doors = [
+    ['server/workspaces/git/index.ts', ''],
+    [
+      'server/workspaces/files/a.ts',
+      "import type { A } from '../git/index.ts'\nimport type { B } from './b.ts'\n",
+    ],
+  ] as const
+  expect(findSideDoors(new Map(doors))).toEqual([])
+  const past = "import type {\n  C,\n} from '../git/b.ts'\n"
+  expect(findSideDoors(new Map([...doors, [files, past]]))).toEqual([expect.stringContaining(git)])
 })

@@ -77,6 +77,23 @@ function wayBetween(start: string, end: string, pairs: Map<string, Import>): str
   return null
 }
 
+const OF_TYPES = /^import type [^'"]*? from '(\.[^']+\.ts)'/gm
+/** These are the agent program's own types, and not the subsystem's. */
+const OPEN = ['server/agent/live/agentSdk.ts']
+
+/** Types that are taken past the `index.ts` of the subsystem that offers them. */
+export function findSideDoors(files: Map<string, string>): string[] {
+  return [...files].flatMap(([from, text]) =>
+    [...text.matchAll(OF_TYPES)].flatMap(([, path]) => {
+      const to = posix.join(from, '..', path!)
+      const subsystem = subsystemOf(to)
+      const frontDoor = `${subsystem}/index.ts`
+      if (subsystemOf(from) === subsystem || !files.has(frontDoor)) return []
+      return to === frontDoor || OPEN.includes(to) ? [] : [`Past ${frontDoor}: ${from} imports ${to}`]
+    }),
+  )
+}
+
 const STATIC = /^(?:import|export) (?!type )([^'"]*?)(?: from )?'(\.[^']+\.ts)'/gm
 const DYNAMIC = /\bimport\('(\.[^']+\.ts)'\)/g
 

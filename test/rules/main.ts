@@ -1,7 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { findImportFaults, readImports } from './imports.ts'
+import { findImportFaults, findSideDoors, readImports } from './imports.ts'
 import { findSpreads } from './spreads.ts'
 import { findVariableFaults } from './variables.ts'
 
@@ -17,6 +17,7 @@ const product = new Map(
 
 const faults = [
   ...findImportFaults(readImports(product)),
+  ...findSideDoors(product),
   ...findSpreads(files),
   ...findVariableFaults(product, read('docs/settings.md')),
 ]

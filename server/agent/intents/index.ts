@@ -45,7 +45,7 @@ export type { MAIL_SEND_AVAILABILITY_GATE } from './availabilityGates.ts'
 export type { IntentMatch } from './intentDefinition.ts'
 export type { Verdicts } from './judge/intentJudgement.ts'
 export type { AskedQuestion } from './judge/judgeQuestions.ts'
-export type { RunRequest } from './runRequest.ts'
+export type { CapabilitySnapshot, ConnectorActivation, RunRequest } from './runRequest.ts'
 export type { RuntimeHint } from './runtimeHints.ts'
 
 export interface IntentsNeeds extends DefinitionNeeds {

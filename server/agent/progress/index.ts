@@ -28,6 +28,24 @@ import {
   type ProgressRuntimeOptions,
 } from './turn/progressRuntime.ts'
 
+export type { DecisionClock } from './decisions/decisionClock.ts'
+export type { AssertDecisionOwnership, DecisionCaller } from './decisions/decisionOwnership.ts'
+export type { WaitRefusal } from './decisions/decisionRuntime.ts'
+export type { ProgressReading } from './sessions/progressReading.ts'
+export type { ProgressSnapshot } from './sessions/progressSnapshot.ts'
+export type {
+  DecisionOwner,
+  DecisionRequest,
+  DecisionResolution,
+  ProgressCapabilities,
+  WaitResult,
+} from './state/progressEvent.ts'
+export type { Decision } from './state/progressState.ts'
+export type { SentMessages } from './store/sentMessages.ts'
+export type { TaskExecutions } from './tasks/index.ts'
+export type { Telemetry } from './telemetry/index.ts'
+export type { ProgressRuntime, ProgressRuntimeOptions } from './turn/progressRuntime.ts'
+
 export type ProgressNeeds = LostDecisionNeeds & TouchpointNeeds & ProgressPromiseNeeds
 
 /** What happens in a turn, what it waits for, and what is known of it afterwards. */

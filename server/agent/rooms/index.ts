@@ -35,6 +35,14 @@ import { createReadHostCard, createRoomTimeline, type RoomTimeline } from './roo
 import { createSessionRoomStore, type SessionRoomStore } from './store/sessionRoomStore.ts'
 import { roomUserId, type UserId } from './vocabulary.ts'
 
+export type { ParticipantExecutor, RoomQuestion } from './answers/participantExecutor.ts'
+export type { ContextMessage } from './context/recentRoomContext.ts'
+export type { RoomParticipant } from './participants.ts'
+export type { VerifiedRoom } from './roomResolver.ts'
+export type { RoomMessageRow } from './store/messageRows.ts'
+export type { RoomTakeover, TakeoverEffect } from './store/takeoverView.ts'
+export type { HostCardKind, RoomParty, RoomScope, RoomTakeoverKind, RoomTakeoverState } from './vocabulary.ts'
+
 /**
  * What is said in a conversation beside the employee's own transcript: questions to the assistant, cards
  * about delegated work, and jobs that the assistant takes over.

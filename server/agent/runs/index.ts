@@ -44,6 +44,14 @@ import {
 import { createTurns, type Turns, type TurnsNeeds } from './turn/index.ts'
 import { createRunCommand, type RunCommand, type RunCommandNeeds } from './turn/runCommand.ts'
 
+export type { ConfiguredMcpServer } from './mcp/external/configuredServer.ts'
+export type { MakeTools, ToolServerActor, ToolServerRun } from './mcp/toolServers/toolServerRun.ts'
+export type { EffortLevel } from './options/native/effort.ts'
+export type { RunCapabilities, TakeoverRun, WorkRun } from './request/runCapabilities.ts'
+export type { UnattendedTriggerType } from './request/runChannel.ts'
+export type { StreamedText } from './request/runEvents.ts'
+export type { RunPayload } from './request/runRequest.ts'
+
 export type { PreparedSession, Turn } from './turn/index.ts'
 
 /** What it takes to receive a run, whoever then has the turn. */

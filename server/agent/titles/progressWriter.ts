@@ -2,11 +2,9 @@ import { lastCharacters } from '../../base/clipText.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Variables } from '../../base/processes.ts'
-import type { CallUser } from '../../host/models/callEnvironment.ts'
 import { excerptWithout } from '../../host/models/excerpt.ts'
-import type { Models } from '../../host/models/index.ts'
+import type { CallUser, Models, OneShotRequest, OneShotResult } from '../../host/models/index.ts'
 import { extractJsonObject } from '../../host/models/jsonAnswer.ts'
-import type { OneShotRequest, OneShotResult } from '../../host/models/oneShotMessages.ts'
 import {
   countCharacters,
   endedWell,

@@ -28,9 +28,14 @@ import {
 import { classifyToolImpact, type SystemToolImpact } from './registry/toolImpact.ts'
 import { createRuntimeState, type RuntimeState, type RuntimeStateNeeds } from './runtimeState.ts'
 
+export type { AllowedTools } from './allowedTools.ts'
 export type { BuiltInTool, ToolAnnotations, ToolAnswer } from './builtInTool.ts'
+export type { InvokedSkill, SkillCapability } from './capabilities/skills.ts'
+export type { WorkspaceCapabilitySnapshot } from './capabilities/workspaceCapabilitySnapshot.ts'
+export type { RuntimeToolProjection, WordsFrom } from './projection/runtimeToolProjection.ts'
 export type { SystemToolAudit, SystemToolEntry } from './registry/systemToolEntry.ts'
 export type { SystemToolImpact } from './registry/toolImpact.ts'
+export type { RuntimeGatewayContext } from './runtimeState.ts'
 
 export type ToolsNeeds = CapabilityNeeds &
   ProjectionNeeds &

@@ -12,6 +12,10 @@ import { createSessionTokens } from './sessionTokens.ts'
 import { resolveTokenSecret } from './tokenSecret.ts'
 import { type AccountIdentity, createUserDb, type UserDb } from './userDb.ts'
 
+export type { Guard } from './keyGuards.ts'
+export type { SocketUser } from './sessionGuard.ts'
+export type { AccountIdentity, UserDb } from './userDb.ts'
+
 export interface AccountsNeeds {
   cloud: Pick<
     Cloud,

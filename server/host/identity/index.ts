@@ -2,13 +2,18 @@ import type { Database } from '../../base/databases.ts'
 import type { Environment } from '../../base/environment.ts'
 import { type Prepare, prepareOnce } from '../../base/preparedStatements.ts'
 import type { Cloud } from '../../outside/cloud/index.ts'
-import type { UserDb } from '../accounts/userDb.ts'
+import type { UserDb } from '../accounts/index.ts'
 import { createBinding } from './binding.ts'
 import { createConfigChanges } from './configChanges.ts'
 import { createLocalEpoch, type LocalEpoch } from './localEpoch.ts'
 import { createOrganisations } from './organisations.ts'
 import { createOwnership, type Ownership } from './ownership.ts'
 import { buildRuntimeUserContext } from './runtimeUserContext.ts'
+
+export type { ConfigChangeRow } from './configChanges.ts'
+export type { OrgRow } from './organisations.ts'
+export type { Ownership, Provenance } from './ownership.ts'
+export type { RuntimeUserContext } from './runtimeUserContext.ts'
 
 export interface IdentityNeeds {
   accounts: { db: Database; userDb: Pick<UserDb, 'listKavroCloudUsers'> }

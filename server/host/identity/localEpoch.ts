@@ -1,6 +1,6 @@
 import { type Prepare, prepareOnce } from '../../base/preparedStatements.ts'
 import type { Variables } from '../../base/processes.ts'
-import type { AccountIdentity } from '../accounts/userDb.ts'
+import type { AccountIdentity } from '../accounts/index.ts'
 import { type Binding, storedEpoch, writeEpoch } from './binding.ts'
 import { buildEpochIdentity, type EpochIdentity, nextEpoch } from './epochIdentity.ts'
 import { staleLocalEpoch } from './errors.ts'

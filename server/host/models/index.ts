@@ -14,6 +14,11 @@ import { createOneShotMessages, type OneShotMessages } from './oneShotMessages.t
 import { createProviderAddress, type ProviderAddress } from './providerAddress.ts'
 import { createVisionProbe, type VisionProbe } from './visionProbe.ts'
 
+export type { CallUser } from './callEnvironment.ts'
+export type { LightChat, LightChatResult } from './lightChatStream.ts'
+export type { GeneratorSpec, OneShotGenerator } from './oneShotGenerator.ts'
+export type { OneShotRequest, OneShotResult } from './oneShotMessages.ts'
+
 export interface ModelsNeeds {
   settings: Pick<Settings, 'resolveAiConfig'>
   routines: Pick<Routines, 'resolveRoutineRunUser'>

@@ -29,6 +29,10 @@ import { createSettingsRoutes, type SettingsRoutesNeeds } from './routes.ts'
 import { createFileSecretStore, createKeychainSecretStore, type SecretStore } from './secretStores.ts'
 import { createSettingsDocument } from './settingsDocument.ts'
 
+export type { ResolvedAiConfig } from './aiConfiguration.ts'
+export type { AgentRuntimeEnv } from './configResolver.ts'
+export type { RuntimeFlagSnapshot } from './featureFlags.ts'
+
 export type SettingsNeeds = ConfigResolverNeeds & OrganisationProviderNeeds & SettingsRoutesNeeds
 
 /** The machine's settings, its AI providers with their tokens, and the provider that answers each user. */

@@ -13,6 +13,10 @@ import {
 import { createMivoStore, type MivoStore } from './organisation/mivoStore.ts'
 import { createOrganisationRoutes } from './organisation/organisationRoutes.ts'
 
+export type { MivoAuditLogger } from './organisation/mivoAuditLogger.ts'
+export type { MivoStore } from './organisation/mivoStore.ts'
+export type { EmployeeRecord } from './organisation/registry.ts'
+
 export interface AssistantNeeds extends AskNeeds {
   rooms: AskNeeds['rooms'] & Pick<Rooms, 'registerParticipantExecutor'>
   datasets: Pick<Datasets, 'buildMivoAskOrgFacts'>

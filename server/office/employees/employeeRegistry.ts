@@ -1,5 +1,4 @@
-import type { MivoAuditLogger } from '../assistant/organisation/mivoAuditLogger.ts'
-import type { MivoStore } from '../assistant/organisation/mivoStore.ts'
+import type { MivoAuditLogger, MivoStore } from '../assistant/index.ts'
 import { type EmployeeRecord, ownEntry, type Registry } from '../assistant/organisation/registry.ts'
 import { retiredEmployee, unknownEmployee } from './errors.ts'
 

@@ -1,6 +1,6 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
-import type { EmployeeRecord } from '../assistant/organisation/registry.ts'
+import type { EmployeeRecord } from '../assistant/index.ts'
 import { type Backpacks, createBackpacks } from './backpack/backpacks.ts'
 import {
   createSkillProjection,
@@ -17,6 +17,8 @@ import { createEmployeeFolders, type EmployeeFiles } from './employeeFiles.ts'
 import { requireActiveEmployee } from './employeeRegistry.ts'
 import { createEmployeeRoutes } from './routes.ts'
 import { createStaff, type Staff, type StaffNeeds } from './staff.ts'
+
+export type { Staff } from './staff.ts'
 
 export type EmployeesNeeds = StaffNeeds & SkillProjectionNeeds
 

@@ -35,6 +35,13 @@ import { createTriggers } from './schedule/triggers.ts'
 import { createRunStores, type RunStoreNeeds, type RunStores } from './store/runStore.ts'
 import { createSuggestRoutines, type RoutineSuggestionsNeeds } from './suggestions/routineSuggestions.ts'
 
+export type { Clock } from './clock.ts'
+export type { RoutinePayload } from './definitions/normalizeRoutine.ts'
+export type { RunUser } from './routineRunUser.ts'
+export type { QueuedRun, RunExecutor, StopReason } from './runtime/runQueue.ts'
+export type { RunArtifact, RunRow } from './store/runRows.ts'
+export type { RunStore } from './store/runStore.ts'
+
 export type RoutinesNeeds = ContextFilesNeeds &
   RoutineHostingNeeds &
   RoutineOutputsNeeds &

@@ -1,7 +1,4 @@
-import type {
-  RuntimeEnvironment,
-  RuntimeEnvironmentKind,
-} from '../../agent/live/environment/runtimeEnvironment.ts'
+import type { RuntimeEnvironment, RuntimeEnvironmentKind } from '../../agent/live/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import { RoutineHostingUnavailableError } from './errors.ts'
 

@@ -1,6 +1,5 @@
 import { AppError } from '../../base/errors.ts'
-import type { Identity } from '../../host/identity/index.ts'
-import type { RuntimeUserContext } from '../../host/identity/runtimeUserContext.ts'
+import type { Identity, RuntimeUserContext } from '../../host/identity/index.ts'
 import type { Settings } from '../../host/settings/index.ts'
 
 export interface RoutineRunUserNeeds {

@@ -60,6 +60,9 @@ import {
 } from './workspace/sessionContext.ts'
 import { createSkillConfigs, type SkillConfigs } from './workspace/skillConfig.ts'
 
+export type { DeliveryContract } from './declarations/deliveryShape.ts'
+export type { Mapping } from './frontmatter/yaml.ts'
+
 /** Functions that need no neighbour, also at hand for whoever has the skills. */
 const pureFunctions = {
   resolveSkillVersion,

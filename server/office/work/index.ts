@@ -1,5 +1,5 @@
 import type { FastifyPluginAsync } from 'fastify'
-import type { VerifiedRoom } from '../../agent/rooms/roomResolver.ts'
+import type { VerifiedRoom } from '../../agent/rooms/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import { type Clock, systemClock } from '../routines/clock.ts'
 import { type BackgroundWork, type BackgroundWorkNeeds, createBackgroundWork } from './backgroundWork.ts'
@@ -41,6 +41,13 @@ import {
   takeoverClientView,
 } from './takeover/takeoverService.ts'
 import { workInboxToolDenial } from './workInbox.ts'
+
+export type { ExecutionSessions } from './executionSessions.ts'
+export type { HandoffService } from './handoff/handoffService.ts'
+export type { WorkContext, WorkService } from './service/index.ts'
+export type { ReadRoomRequests } from './takeover/roomRequests.ts'
+export type { RoomWorkFacts } from './takeover/roomWorkFacts.ts'
+export type { TakeoverService } from './takeover/takeoverService.ts'
 
 export type WorkNeeds = BackgroundWorkNeeds &
   CapabilityDirectoryNeeds &

@@ -1,7 +1,6 @@
 import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
 import { WorkError } from '../../../contracts/work/workError.ts'
-import type { Rooms } from '../../agent/rooms/index.ts'
-import type { VerifiedRoom } from '../../agent/rooms/roomResolver.ts'
+import type { Rooms, VerifiedRoom } from '../../agent/rooms/index.ts'
 import { AppError, messageOf } from '../../base/errors.ts'
 import { recordOf, stringOf } from '../../base/jsonValues.ts'
 import type { Log } from '../../base/log.ts'

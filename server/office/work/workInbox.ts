@@ -1,5 +1,5 @@
 import type { Submission } from '../../../contracts/work/submission.ts'
-import type { WorkRun } from '../../agent/runs/request/runCapabilities.ts'
+import type { WorkRun } from '../../agent/runs/index.ts'
 import { isJsonObject } from '../../base/jsonValues.ts'
 import type { Outcome, WorkInput } from './store/records.ts'
 

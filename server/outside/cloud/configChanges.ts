@@ -1,5 +1,4 @@
-import type { ConfigChangeRow } from '../../host/identity/configChanges.ts'
-import type { OrgRow } from '../../host/identity/organisations.ts'
+import type { ConfigChangeRow, OrgRow } from '../../host/identity/index.ts'
 import type { KavroEntitlements } from './entitlements.ts'
 
 /** One thing that the organisation has changed for its member. */

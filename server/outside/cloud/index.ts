@@ -3,7 +3,7 @@ import type { Runs } from '../../agent/runs/index.ts'
 import type { Database } from '../../base/databases.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import type { AccountIdentity, UserDb } from '../../host/accounts/userDb.ts'
+import type { AccountIdentity, UserDb } from '../../host/accounts/index.ts'
 import type { Identity } from '../../host/identity/index.ts'
 import type { Git } from '../../workspaces/git/index.ts'
 import type { Connectors } from '../connectors/index.ts'
@@ -23,6 +23,8 @@ import { createPassAccountNumber } from './signIn/accountNumber.ts'
 import { createMemberSignIn } from './signIn/memberSignIn.ts'
 import { createRebinding } from './signIn/rebinding.ts'
 import { createSignInRoutes } from './signIn/routes.ts'
+
+export type { Locks } from './locks.ts'
 
 export interface CloudNeeds {
   accounts: {

@@ -47,6 +47,9 @@ import {
   createConnectorStore,
 } from './store/connectorStore.ts'
 
+export type { CapabilityBinding } from './bindings/capabilityBinding.ts'
+export type { ConnectorActor } from './store/connectorInstance.ts'
+
 export type { BoundDatabase }
 
 export type ConnectorsNeeds = ArtifactDataNeeds &

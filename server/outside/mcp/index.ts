@@ -19,6 +19,8 @@ import {
 import { createMcpRoutes, type McpRoutesNeeds } from './routes.ts'
 import { normalizeMcpToolOutputForSdk } from './toolResults.ts'
 
+export type { HealthSnapshot } from './health.ts'
+
 export type McpNeeds = ConfigFilesNeeds &
   EffectiveServersNeeds &
   InspectionNeeds &

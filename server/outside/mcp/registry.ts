@@ -1,6 +1,6 @@
 import { AppError } from '../../base/errors.ts'
 import { isJsonObject, textOf } from '../../base/jsonValues.ts'
-import type { Ownership } from '../../host/identity/ownership.ts'
+import type { Ownership } from '../../host/identity/index.ts'
 import {
   type ConfigDocument,
   type ConfigFiles,

@@ -1,5 +1,5 @@
 import { isJsonObject, textOf } from '../../base/jsonValues.ts'
-import type { Provenance } from '../../host/identity/ownership.ts'
+import type { Provenance } from '../../host/identity/index.ts'
 
 /** "local" means the workspace where one is named, and the user otherwise. */
 export type McpScope = 'user' | 'project' | 'local'

@@ -37,6 +37,9 @@ import { BOARDS_FOLDER } from './types/findings/reviewBoards.ts'
 import type { VerdictFactsNeeds } from './types/findings/verdictFacts.ts'
 import { type ArtifactTypes, createArtifactTypes } from './types/registry.ts'
 
+export type { SkillArtifactContract } from './contracts/skillContract.ts'
+export type { TriggerFact } from './contracts/triggerFacts.ts'
+
 export type ArtifactsNeeds = GatewayNeeds &
   ListingNeeds &
   MediaRoutesNeeds &

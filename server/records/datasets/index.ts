@@ -45,7 +45,14 @@ import {
   type WriteGate,
 } from './writes/writeGate.ts'
 
-export type { CollectedDatasets } from './packages/declarations/collectDatasetDeclarations.ts'
+export type { Dataset } from './catalogue/dataset.ts'
+export type { FactRecordBlock } from './confirmation/factRecords.ts'
+export type { CollectedDatasets, DatasetSkill } from './packages/declarations/collectDatasetDeclarations.ts'
+export type { DatasetDeclaration, FactTypeDeclaration } from './packages/declarations/skillDeclarations.ts'
+export type { RecordPage, RecordQuery, SnapshotRecord } from './reads/queryRecords.ts'
+export type { DatasetRecord, Payload } from './writes/record.ts'
+export type { RecordError } from './writes/validateRecordPayload.ts'
+export type { WritableDataset } from './writes/writeGate.ts'
 
 /** Functions that need no store, also at hand for whoever has one. */
 const pureFunctions = {

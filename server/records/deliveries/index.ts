@@ -42,6 +42,9 @@ import { newOwner } from './store/owner.ts'
 import type { PublicationBaseline } from './store/undoOperations.ts'
 import { createUndo, type Undo, type UndoNeeds } from './undo/undoRun.ts'
 
+export type { RunDeliveries } from './runCard/runDeliveryProjection.ts'
+export type { RunOfSkills } from './runEnd/obligations.ts'
+
 export type DeliveriesNeeds = MemberIndexNeeds &
   PlacesNeeds &
   StorageGuardNeeds &

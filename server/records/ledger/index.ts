@@ -47,13 +47,16 @@ import {
 } from './reads/periodCounts.ts'
 import { createFactRoutes, type FactRoutesNeeds } from './routes/factRoutes.ts'
 
-export type { NameOf } from './actorNames.ts'
+export type { ActorNames, NameOf } from './actorNames.ts'
+export type { BoundOrganisation } from './boundOrganisation.ts'
 export type { CiteLink } from './cites.ts'
-export type { AuditEntry } from './facts/audit.ts'
-export type { Fact } from './facts/fact.ts'
-
-export type { SchemaContributor } from './ledgerDatabase.ts'
+export type { AuditContext, AuditEntry } from './facts/audit.ts'
+export type { Fact, Provenance } from './facts/fact.ts'
+export type { FactTypes } from './facts/factTypes.ts'
+export type { FactWrites, RecordFactInput } from './facts/factWrites.ts'
+export type { LedgerDatabase, SchemaContributor } from './ledgerDatabase.ts'
 export type { FactSummary } from './reads/factChains.ts'
+export type { FactQueries } from './reads/factQueries.ts'
 
 export type LedgerNeeds = ActorNamesNeeds &
   BoundOrganisationNeeds &

@@ -31,6 +31,9 @@ import { createFileReferences } from './store/fileReferences.ts'
 import { createFilesDatabase, type FilesDatabase, type FilesDatabaseNeeds } from './store/filesDatabase.ts'
 import { createFileWrites, type FileWrites } from './store/fileWrites.ts'
 
+export type { PreparedFinalization } from './signing/finalizations.ts'
+export type { FileObject } from './store/fileRecords.ts'
+
 export type VersionsNeeds = FilesDatabaseNeeds &
   VersionBytesNeeds &
   RunFilesNeeds &

@@ -34,7 +34,9 @@ import {
 } from './workspaceFileListing.ts'
 import { createWorkspaceList, type WorkspaceList, type WorkspaceListNeeds } from './workspaceList.ts'
 
+export type { Workspace } from './workspace.ts'
 export type { ListWorkspaceFilesOptions, WorkspaceFileListing } from './workspaceFileListing.ts'
+export type { WorkspaceList } from './workspaceList.ts'
 
 export type CatalogueNeeds = WorkspaceRecordsNeeds &
   WorkspaceListNeeds &

@@ -49,6 +49,7 @@ import { createReadTranscriptTimes } from './transcriptTimes.ts'
 
 export type { FailedTurn } from './failedTurns.ts'
 export type { SessionTitles } from './sessionIdentity.ts'
+export type { SessionList } from './sessionList.ts'
 export type { SessionMetadataById } from './sessionMetadata.ts'
 export type { SessionState } from './sessionState.ts'
 

@@ -17,6 +17,7 @@ import { createSnapshotLock } from './snapshotLock.ts'
 import { listSnapshotIgnoredUnder, readHead } from './staging.ts'
 
 export type { DiffFile } from './diff.ts'
+export type { FileBytes } from './readFiles.ts'
 export type { WorkspaceSnapshotService } from './service.ts'
 
 export type SnapshotsNeeds = ServiceNeeds & SnapshotRoutesNeeds

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { join, relative, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Telemetry } from '../../agent/progress/telemetry/index.ts'
+import type { Telemetry } from '../../agent/progress/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
 import { pathExists } from '../../base/pathExists.ts'

@@ -1,4 +1,4 @@
-import type { DatasetSkill } from '../../../records/datasets/packages/declarations/collectDatasetDeclarations.ts'
+import type { DatasetSkill } from '../../../records/datasets/index.ts'
 import { RECORDS_PRESENT_GATE } from '../availabilityGates.ts'
 import { defineIntent, toolsOf, whenPresent } from '../defineIntent.ts'
 import type { SkillCapability } from '../runRequest.ts'

@@ -1,4 +1,4 @@
-import type { ToolDenial } from '../../permissions/actors/untrustedChannel.ts'
+import type { ToolDenial } from '../../permissions/index.ts'
 import type {
   CanUseTool,
   ElicitationResult,

@@ -1,7 +1,6 @@
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { CanUseTool, Options, PermissionResult } from '../../live/agentSdk.ts'
-import type { Live } from '../../live/index.ts'
-import type { SessionBridges } from '../../live/sessions/sessionBridges.ts'
+import type { Live, SessionBridges } from '../../live/index.ts'
 import type { SessionTurnRef } from '../request/sessionTurnRef.ts'
 import { recordPermissionDenial } from './toolUse/permissionLedger.ts'
 

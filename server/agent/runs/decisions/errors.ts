@@ -1,6 +1,5 @@
 import { AppError } from '../../../base/errors.ts'
-import type { WaitRefusal } from '../../progress/decisions/decisionRuntime.ts'
-import type { DecisionResolution } from '../../progress/state/progressEvent.ts'
+import type { DecisionResolution, WaitRefusal } from '../../progress/index.ts'
 
 const EXPIRED =
   '当前问题卡片已经失效：任务可能已超时、中止或后端已重启。请重新发起该操作，或让助手继续当前会话。'

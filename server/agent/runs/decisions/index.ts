@@ -1,6 +1,6 @@
 import type { Environment } from '../../../base/environment.ts'
 import type { Options } from '../../live/agentSdk.ts'
-import type { BridgeImplementations, SessionBridges } from '../../live/sessions/sessionBridges.ts'
+import type { BridgeImplementations, SessionBridges } from '../../live/index.ts'
 import type { TellPage } from '../request/runEvents.ts'
 import type { ToolResultPayload, ToolResultRequest } from '../request/runRequest.ts'
 import type { SessionTurnRef } from '../request/sessionTurnRef.ts'

@@ -6,8 +6,7 @@ import type {
   SyncHookJSONOutput,
 } from '../../live/agentSdk.ts'
 import { isMcpTool } from '../../permissions/approval/toolLists.ts'
-import type { createPermissionAudit } from '../../permissions/audit/permissionAudit.ts'
-import type { PolicyHit } from '../../permissions/runtimePolicy/policyResult.ts'
+import type { createPermissionAudit, PolicyHit } from '../../permissions/index.ts'
 import {
   createWorkspaceRuntimePolicyHookOutput,
   evaluateWorkspaceRuntimePolicy,

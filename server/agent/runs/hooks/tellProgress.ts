@@ -1,6 +1,6 @@
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
-import type { ProgressRuntime } from '../../progress/turn/progressRuntime.ts'
+import type { ProgressRuntime } from '../../progress/index.ts'
 import type { SessionTurnRef } from '../request/sessionTurnRef.ts'
 
 /**

@@ -1,7 +1,6 @@
 import { sanitizeSystemPathSegment } from '../../../base/appPaths.ts'
-import type { ProactiveRun } from '../../permissions/actors/proactiveToolDenial.ts'
 import { type ToolDenial, untrustedToolDenial } from '../../permissions/actors/untrustedChannel.ts'
-import type { Permissions } from '../../permissions/index.ts'
+import type { Permissions, ProactiveRun } from '../../permissions/index.ts'
 import { normalizeAdditionalDirectories } from '../options/policies.ts'
 import type { RunCapabilities } from '../request/runCapabilities.ts'
 import type { RunRequest } from '../request/runRequest.ts'

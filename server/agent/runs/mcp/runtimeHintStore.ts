@@ -6,7 +6,7 @@ import {
   getUntrustedChannelName,
   isUntrustedExternalChannel,
 } from '../../permissions/actors/untrustedChannel.ts'
-import type { RuntimePolicyResult } from '../../permissions/runtimePolicy/policyResult.ts'
+import type { RuntimePolicyResult } from '../../permissions/index.ts'
 import { runtimeHintsFromPolicyResult } from '../../permissions/runtimePolicy/workspaceRuntimePolicy.ts'
 import { unpackToolResponse } from '../../progress/activity/toolResults.ts'
 

@@ -1,7 +1,6 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import type { HealthSnapshot } from '../../../outside/mcp/health.ts'
-import type { Mcp } from '../../../outside/mcp/index.ts'
+import type { HealthSnapshot, Mcp } from '../../../outside/mcp/index.ts'
 
 export interface ToolCountsNeeds {
   mcp: Pick<Mcp, 'findHealthSnapshot' | 'listMcpHealthSnapshotsSync'>

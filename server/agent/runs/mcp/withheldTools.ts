@@ -1,5 +1,5 @@
 import type { Log } from '../../../base/log.ts'
-import type { RuntimeToolProjection } from '../../tools/projection/runtimeToolProjection.ts'
+import type { RuntimeToolProjection } from '../../tools/index.ts'
 import { parseMcpToolName } from '../../tools/registry/mcpToolName.ts'
 import { getSystemToolMetadataForMcpToolName } from '../../tools/registry/systemToolRegistry.ts'
 

@@ -3,7 +3,7 @@ import { DECISION_TIMEOUT_MAX } from '../../../../contracts/decisions/decisionTi
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import type { Variables } from '../../../base/processes.ts'
 import type { PermissionMode } from '../../live/agentSdk.ts'
-import type { RunMcpTimeouts } from '../../live/processes/spawnAgentProcess.ts'
+import type { RunMcpTimeouts } from '../../live/index.ts'
 import {
   type ApprovalOptions,
   normalizeToolOverrides,

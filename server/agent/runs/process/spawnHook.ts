@@ -1,5 +1,5 @@
 import type { Options } from '../../live/agentSdk.ts'
-import type { AgentProcesses } from '../../live/processes/index.ts'
+import type { AgentProcesses } from '../../live/index.ts'
 import type { SpawnHookRun } from '../options/parts.ts'
 import { type DeliveryRun, resolveTurnDeliveryRun } from './turnDelivery.ts'
 

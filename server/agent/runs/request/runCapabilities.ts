@@ -1,7 +1,6 @@
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
-import type { ProactiveRun } from '../../permissions/actors/proactiveToolDenial.ts'
-import type { ToolDenial } from '../../permissions/actors/untrustedChannel.ts'
+import type { ProactiveRun, ToolDenial } from '../../permissions/index.ts'
 
 /** An execution session of a delegated work, which alone may hand in the work's outcome. */
 export interface WorkRun {

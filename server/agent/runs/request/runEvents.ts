@@ -3,8 +3,7 @@ import type { UpstreamFailure } from '../../../../contracts/models/upstreamFailu
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { SDKMessage } from '../../live/agentSdk.ts'
-import type { ProgressSnapshot } from '../../progress/sessions/progressSnapshot.ts'
-import type { ProgressCapabilities } from '../../progress/state/progressEvent.ts'
+import type { ProgressCapabilities, ProgressSnapshot } from '../../progress/index.ts'
 import { fieldsOf } from './fieldsOf.ts'
 
 type Ref = string | null

@@ -3,7 +3,7 @@ import {
   normalizeDecisionTimeouts,
 } from '../../../../contracts/decisions/decisionTimeouts.ts'
 import type { Variables } from '../../../base/processes.ts'
-import type { RuntimeUserContext } from '../../../host/identity/runtimeUserContext.ts'
+import type { RuntimeUserContext } from '../../../host/identity/index.ts'
 import type { ThinkingConfig } from '../../live/agentSdk.ts'
 import {
   type ApprovalOptions,
@@ -17,7 +17,7 @@ import {
   approvalPresetToClaudePermissionMode,
   type EnginePermissionMode,
 } from '../../permissions/approval/engineProjection.ts'
-import type { ProgressCapabilities } from '../../progress/state/progressEvent.ts'
+import type { ProgressCapabilities } from '../../progress/index.ts'
 import type { RuntimeContext } from '../types.ts'
 import { fieldsOf } from './fieldsOf.ts'
 import type { ChannelRequest } from './runChannel.ts'

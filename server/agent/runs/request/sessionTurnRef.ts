@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import type { TriggerFact } from '../../../records/artifacts/contracts/triggerFacts.ts'
-import type { ConfirmationContext } from '../../permissions/confirmation/confirmationContext.ts'
-import type { ProgressRuntime, ProgressRuntimeOptions } from '../../progress/turn/progressRuntime.ts'
+import type { TriggerFact } from '../../../records/artifacts/index.ts'
+import type { ConfirmationContext } from '../../permissions/index.ts'
+import type { ProgressRuntime, ProgressRuntimeOptions } from '../../progress/index.ts'
 import type { RunRequest } from './runRequest.ts'
 
 /** The types of the artifacts that a turn has made. */

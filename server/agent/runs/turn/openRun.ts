@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { SDKAssistantMessage } from '../../live/agentSdk.ts'
-import type { LiveSessionRuntime } from '../../live/sessions/liveSessionRuntime.ts'
+import type { LiveSessionRuntime } from '../../live/index.ts'
 import type { AgentApiError, UpstreamFailureSignal } from '../agentErrors.ts'
 import { buildMeta, type RunEventSink } from '../request/runEvents.ts'
 import type { RunPayload, RunRequest } from '../request/runRequest.ts'

@@ -1,5 +1,5 @@
 import { messageOf } from '../../../base/errors.ts'
-import type { RuntimeFlagSnapshot } from '../../../host/settings/featureFlags.ts'
+import type { RuntimeFlagSnapshot } from '../../../host/settings/index.ts'
 import type { RunChannel } from '../request/runChannel.ts'
 
 /** What is measured, as offsets from the start of the run. The list is no order in time. */

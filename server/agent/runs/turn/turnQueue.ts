@@ -1,7 +1,6 @@
 import { setImmediate as immediate } from 'node:timers/promises'
 import { withTimeout } from '../../../base/withTimeout.ts'
-import type { Live } from '../../live/index.ts'
-import type { LiveSessions } from '../../live/sessions/index.ts'
+import type { Live, LiveSessions } from '../../live/index.ts'
 import type { ActiveRuns } from './activeRuns.ts'
 import { createLiveSessionBusyError, runAborted } from './errors.ts'
 import type { OpenRun, Turn } from './openRun.ts'

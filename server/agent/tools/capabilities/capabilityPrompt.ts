@@ -1,5 +1,4 @@
-import type { SkillArtifactContract } from '../../../records/artifacts/contracts/skillContract.ts'
-import type { Artifacts } from '../../../records/artifacts/index.ts'
+import type { Artifacts, SkillArtifactContract } from '../../../records/artifacts/index.ts'
 import type { DatabaseConnectorCapability } from './databaseConnectors.ts'
 import type { OrgToolbox, SkillCapability } from './skills.ts'
 import type { Capabilities, McpServerCapability } from './workspaceCapabilitySnapshot.ts'

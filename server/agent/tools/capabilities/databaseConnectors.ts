@@ -1,7 +1,6 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import type { CapabilityBinding } from '../../../outside/connectors/bindings/capabilityBinding.ts'
-import type { BoundDatabase, Connectors } from '../../../outside/connectors/index.ts'
+import type { BoundDatabase, CapabilityBinding, Connectors } from '../../../outside/connectors/index.ts'
 import { listSystemTools } from '../registry/systemToolRegistry.ts'
 
 const SERVER = 'database'

@@ -2,10 +2,8 @@ import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { isSkillName } from '../../../base/skillName.ts'
 import type { Skills as SkillStore } from '../../../office/skills/index.ts'
-import type { SkillArtifactContract } from '../../../records/artifacts/contracts/skillContract.ts'
-import type { Artifacts } from '../../../records/artifacts/index.ts'
-import type { Datasets } from '../../../records/datasets/index.ts'
-import type { DatasetDeclaration } from '../../../records/datasets/packages/declarations/skillDeclarations.ts'
+import type { Artifacts, SkillArtifactContract } from '../../../records/artifacts/index.ts'
+import type { DatasetDeclaration, Datasets } from '../../../records/datasets/index.ts'
 import type { CapabilityScope } from './databaseConnectors.ts'
 
 type Frontmatter = Readonly<Record<string, unknown>>

@@ -1,5 +1,5 @@
 import type { Environment } from '../../../base/environment.ts'
-import type { MakeTools } from '../../runs/mcp/toolServers/toolServerRun.ts'
+import type { MakeTools } from '../../runs/index.ts'
 import { type ArtifactServerNeeds, createArtifactServer } from './artifacts/artifactServer.ts'
 import { createDocumentServer } from './artifacts/documentServer.ts'
 import {

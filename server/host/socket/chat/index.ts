@@ -1,6 +1,5 @@
 import type { FastifyPluginAsync } from 'fastify'
-import type { ProgressReading } from '../../../agent/progress/sessions/progressReading.ts'
-import type { TaskExecutions } from '../../../agent/progress/tasks/index.ts'
+import type { ProgressReading, TaskExecutions } from '../../../agent/progress/index.ts'
 import type { Rooms } from '../../../agent/rooms/index.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { SentMessages } from '../../../agent/progress/store/sentMessages.ts'
-import type { StreamedText } from '../../../agent/runs/request/runEvents.ts'
+import type { SentMessages } from '../../../agent/progress/index.ts'
+import type { StreamedText } from '../../../agent/runs/index.ts'
 import { contentHash } from '../../../base/canonicalJson.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'

@@ -2,7 +2,7 @@ import { isTemporarySessionId } from '../../../../contracts/conversation/isTempo
 import type { Runs } from '../../../agent/runs/index.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
-import type { ExecutionSessions } from '../../../office/work/executionSessions.ts'
+import type { ExecutionSessions } from '../../../office/work/index.ts'
 import type { Identity } from '../../identity/index.ts'
 import type { Settings } from '../../settings/index.ts'
 import type { ChatSocket } from '../endpoint.ts'

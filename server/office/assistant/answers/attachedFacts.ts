@@ -1,8 +1,8 @@
-import type { ParticipantExecutor } from '../../../agent/rooms/answers/participantExecutor.ts'
+import type { ParticipantExecutor } from '../../../agent/rooms/index.ts'
 import { codeOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import { withTimeout } from '../../../base/withTimeout.ts'
-import type { RoomWorkFacts } from '../../work/takeover/roomWorkFacts.ts'
+import type { RoomWorkFacts } from '../../work/index.ts'
 import { roomBrakeIntent } from '../../work/words/userIntent.ts'
 
 /** A question as the room hands it over. */

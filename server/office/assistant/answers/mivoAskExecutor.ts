@@ -2,14 +2,12 @@ import {
   classifyUpstreamFailure,
   describeUpstreamFailure,
 } from '../../../../contracts/models/upstreamFailure.ts'
-import type { ParticipantExecutor } from '../../../agent/rooms/answers/participantExecutor.ts'
-import type { ContextMessage } from '../../../agent/rooms/context/recentRoomContext.ts'
-import type { Rooms } from '../../../agent/rooms/index.ts'
+import type { ContextMessage, ParticipantExecutor, Rooms } from '../../../agent/rooms/index.ts'
 import { type RoomUsage, roomUsage } from '../../../agent/rooms/roomEventFields.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import { isJsonObject } from '../../../base/jsonValues.ts'
-import type { LightChat, LightChatResult } from '../../../host/models/lightChatStream.ts'
+import type { LightChat, LightChatResult } from '../../../host/models/index.ts'
 import type { ResourceRoots } from '../implementationDir.ts'
 import {
   type Asked,

@@ -1,5 +1,5 @@
+import type { RoomWorkFacts } from '../../work/index.ts'
 import { evaluateTakeover } from '../../work/takeover/evaluateTakeover.ts'
-import type { RoomWorkFacts } from '../../work/takeover/roomWorkFacts.ts'
 import { createTakeoverMarkerFilter, type TakeoverMarkerKind } from '../../work/takeover/takeoverMarker.ts'
 import type { Asked, Question } from './attachedFacts.ts'
 

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
-import type { EmployeeRecord } from '../../assistant/organisation/registry.ts'
+import type { EmployeeRecord } from '../../assistant/index.ts'
 import type { EmployeeFolders } from '../employeeFiles.ts'
 import {
   audit,

@@ -3,8 +3,7 @@ import {
   describeUpstreamFailure,
   type UpstreamFailure,
 } from '../../../../contracts/models/upstreamFailure.ts'
-import type { Runs } from '../../../agent/runs/index.ts'
-import type { RunPayload } from '../../../agent/runs/request/runRequest.ts'
+import type { RunPayload, Runs } from '../../../agent/runs/index.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import { isJsonObject } from '../../../base/jsonValues.ts'

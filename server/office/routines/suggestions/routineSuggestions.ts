@@ -1,9 +1,7 @@
-import type { CallUser } from '../../../host/models/callEnvironment.ts'
-import type { Models } from '../../../host/models/index.ts'
-import type { OneShotGenerator } from '../../../host/models/oneShotGenerator.ts'
-import type { Workspace } from '../../../workspaces/catalogue/workspace.ts'
-import type { SessionList } from '../../../workspaces/sessions/sessionList.ts'
-import type { Staff } from '../../employees/staff.ts'
+import type { CallUser, Models, OneShotGenerator } from '../../../host/models/index.ts'
+import type { Workspace } from '../../../workspaces/catalogue/index.ts'
+import type { SessionList } from '../../../workspaces/sessions/index.ts'
+import type { Staff } from '../../employees/index.ts'
 import type { Skills } from '../../skills/index.ts'
 import type { TasksFile } from '../definitions/tasksFile.ts'
 import {

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { EffortLevel } from '../../../agent/runs/options/native/effort.ts'
+import type { EffortLevel } from '../../../agent/runs/index.ts'
 import { normalizeEffort } from '../../../agent/runs/options/native/effort.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { stringOf } from '../../../base/jsonValues.ts'

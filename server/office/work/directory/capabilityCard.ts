@@ -1,6 +1,6 @@
-import type { SkillCapability } from '../../../agent/tools/capabilities/skills.ts'
+import type { SkillCapability } from '../../../agent/tools/index.ts'
 import { contentHash } from '../../../base/canonicalJson.ts'
-import type { Workspace } from '../../../workspaces/catalogue/workspace.ts'
+import type { Workspace } from '../../../workspaces/catalogue/index.ts'
 import { clipLine } from '../clip.ts'
 import { workspaceTitle } from '../reports/workNames.ts'
 

@@ -1,4 +1,4 @@
-import type { GeneratorSpec } from '../../../host/models/oneShotGenerator.ts'
+import type { GeneratorSpec } from '../../../host/models/index.ts'
 import { clipLine } from '../clip.ts'
 import type { CapabilityCard } from './capabilityCard.ts'
 

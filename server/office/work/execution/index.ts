@@ -1,6 +1,5 @@
 import type { Environment } from '../../../base/environment.ts'
-import type { Clock } from '../../routines/clock.ts'
-import type { RunExecutor } from '../../routines/runtime/runQueue.ts'
+import type { Clock, RunExecutor } from '../../routines/index.ts'
 import type { WorkStore } from '../store/index.ts'
 import { type AttemptDeliveriesNeeds, createAttemptDeliveries } from './attemptDeliveries.ts'
 import { type AttemptEnds, createAttemptEnds } from './attemptEnds.ts'

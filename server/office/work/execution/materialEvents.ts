@@ -1,7 +1,7 @@
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Datasets } from '../../../records/datasets/index.ts'
-import type { Clock } from '../../routines/clock.ts'
+import type { Clock } from '../../routines/index.ts'
 import type { WorkStore } from '../store/index.ts'
 import type { SupplementItem, Work } from '../store/records.ts'
 import type { NextAttempts } from './nextAttempts.ts'

@@ -1,4 +1,4 @@
-import type { Clock } from '../../routines/clock.ts'
+import type { Clock } from '../../routines/index.ts'
 import type { WorkStore } from '../store/index.ts'
 import type { Work } from '../store/records.ts'
 import type { AttemptEnds } from './attemptEnds.ts'

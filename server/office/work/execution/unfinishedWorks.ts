@@ -1,4 +1,4 @@
-import type { RunRow } from '../../routines/store/runRows.ts'
+import type { RunRow } from '../../routines/index.ts'
 import type { WorkStore } from '../store/index.ts'
 import type { Work } from '../store/records.ts'
 import type { AttemptEnds } from './attemptEnds.ts'

@@ -1,7 +1,5 @@
 import type { WorkNotice } from '../../../../contracts/work/workNotice.ts'
-import type { Rooms } from '../../../agent/rooms/index.ts'
-import type { RoomMessageRow } from '../../../agent/rooms/store/messageRows.ts'
-import type { RoomScope } from '../../../agent/rooms/vocabulary.ts'
+import type { RoomMessageRow, RoomScope, Rooms } from '../../../agent/rooms/index.ts'
 import type { Sockets } from '../../../host/socket/index.ts'
 import type { HandoffDraft } from '../store/records.ts'
 import { MIVO_NOTICE_AUTHOR, WORK_NOTICE_MESSAGE_KIND } from './workNotice.ts'

@@ -1,5 +1,5 @@
 import { type WorkNotice, workNoticeSchema } from '../../../../contracts/work/workNotice.ts'
-import type { RoomTakeover, TakeoverEffect } from '../../../agent/rooms/store/takeoverView.ts'
+import type { RoomTakeover, TakeoverEffect } from '../../../agent/rooms/index.ts'
 import { parseJson } from '../../../base/jsonValues.ts'
 import { clip } from '../clip.ts'
 import type { RevisionEffect } from '../store/index.ts'

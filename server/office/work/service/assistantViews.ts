@@ -1,7 +1,7 @@
 import { writtenContract } from '../../../../contracts/work/workContract.ts'
 import { canReopenWorkPhase } from '../../../../contracts/work/workPhases.ts'
-import type { Clock } from '../../routines/clock.ts'
 import { isoOf } from '../../routines/clock.ts'
+import type { Clock } from '../../routines/index.ts'
 import { DELEGATED_WORK_REVISION_DAYS } from '../limits.ts'
 import { describeSupplementForUser } from '../reports/supplementText.ts'
 import type { ResolveWorkNames } from '../reports/workNames.ts'

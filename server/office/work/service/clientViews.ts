@@ -1,7 +1,6 @@
 import { canReopenWorkPhase, isTerminalWorkPhase } from '../../../../contracts/work/workPhases.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
-import type { Clock } from '../../routines/clock.ts'
-import type { Routines } from '../../routines/index.ts'
+import type { Clock, Routines } from '../../routines/index.ts'
 import type { CapabilityDirectory } from '../directory/capabilityDirectory.ts'
 import { MAX_ACTIVE_WORKS_PER_USER } from '../limits.ts'
 import { buildWorkBlockerCard } from '../reports/blockerCard.ts'

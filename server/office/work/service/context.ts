@@ -1,5 +1,5 @@
-import type { RoomScope } from '../../../agent/rooms/vocabulary.ts'
-import type { RuntimeUserContext } from '../../../host/identity/runtimeUserContext.ts'
+import type { RoomScope } from '../../../agent/rooms/index.ts'
+import type { RuntimeUserContext } from '../../../host/identity/index.ts'
 
 /** Who asks, from where and in which words: only the host knows it, and no model can claim it. */
 export interface WorkContext {

@@ -6,7 +6,7 @@ import {
 import { parseOrRefuse } from '../../../../contracts/work/validationIssues.ts'
 import { WorkError } from '../../../../contracts/work/workError.ts'
 import { isTerminalWorkPhase } from '../../../../contracts/work/workPhases.ts'
-import type { WorkRun } from '../../../agent/runs/request/runCapabilities.ts'
+import type { WorkRun } from '../../../agent/runs/index.ts'
 import type { Work, WorkStore } from '../store/index.ts'
 import { findSubmissionTechnicalText } from '../technicalText.ts'
 import { findForeignMaterialClaims } from '../workInbox.ts'

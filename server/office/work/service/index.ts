@@ -1,5 +1,5 @@
 import type { Environment } from '../../../base/environment.ts'
-import type { Clock } from '../../routines/clock.ts'
+import type { Clock } from '../../routines/index.ts'
 import type { CapabilityDirectory } from '../directory/capabilityDirectory.ts'
 import type { AttemptEnds } from '../execution/attemptEnds.ts'
 import type { NextAttempts } from '../execution/nextAttempts.ts'

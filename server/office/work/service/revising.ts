@@ -14,7 +14,7 @@ import {
 import { isTerminalWorkPhase } from '../../../../contracts/work/workPhases.ts'
 import type { RevisionKind, RevisionSource } from '../../../../contracts/work/workVocabulary.ts'
 import type { Permissions } from '../../../agent/permissions/index.ts'
-import type { WorkRun } from '../../../agent/runs/request/runCapabilities.ts'
+import type { WorkRun } from '../../../agent/runs/index.ts'
 import { contentHash } from '../../../base/canonicalJson.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'

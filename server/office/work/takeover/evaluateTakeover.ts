@@ -1,4 +1,4 @@
-import type { RoomTakeover } from '../../../agent/rooms/store/takeoverView.ts'
+import type { RoomTakeover } from '../../../agent/rooms/index.ts'
 import type { RoomWorkSnapshot } from '../service/index.ts'
 import type { TakeoverMarkerKind } from './takeoverMarker.ts'
 

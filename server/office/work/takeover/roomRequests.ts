@@ -1,6 +1,5 @@
 import { visibleText } from '../../../agent/rooms/context/recentRoomContext.ts'
-import type { Rooms } from '../../../agent/rooms/index.ts'
-import type { RoomScope } from '../../../agent/rooms/vocabulary.ts'
+import type { RoomScope, Rooms } from '../../../agent/rooms/index.ts'
 import { firstCharacters } from '../../../base/clipText.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { recordOf } from '../../../base/jsonValues.ts'

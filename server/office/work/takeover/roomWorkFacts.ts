@@ -1,6 +1,4 @@
-import type { Rooms } from '../../../agent/rooms/index.ts'
-import type { RoomTakeover } from '../../../agent/rooms/store/takeoverView.ts'
-import type { RoomScope } from '../../../agent/rooms/vocabulary.ts'
+import type { RoomScope, Rooms, RoomTakeover } from '../../../agent/rooms/index.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { clipLine } from '../clip.ts'

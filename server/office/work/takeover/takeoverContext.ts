@@ -1,5 +1,5 @@
-import type { RoomTakeover } from '../../../agent/rooms/store/takeoverView.ts'
-import type { TakeoverRun } from '../../../agent/runs/request/runCapabilities.ts'
+import type { RoomTakeover } from '../../../agent/rooms/index.ts'
+import type { TakeoverRun } from '../../../agent/runs/index.ts'
 import type { TakeoverContext, WorkContext } from '../service/context.ts'
 
 /** In the name of the conversation from which the job was taken over, and in the words that were said there. */

@@ -1,6 +1,5 @@
 import { buildInjectedPromptPrefix } from '../../../../contracts/conversation/injectedPromptContext.ts'
-import type { VerifiedRoom } from '../../../agent/rooms/roomResolver.ts'
-import type { RoomTakeover } from '../../../agent/rooms/store/takeoverView.ts'
+import type { RoomTakeover, VerifiedRoom } from '../../../agent/rooms/index.ts'
 import { clipLine } from '../clip.ts'
 import { stripAssistantSelfLabel } from './takeoverMarker.ts'
 

@@ -1,9 +1,14 @@
 import { WorkError } from '../../../../contracts/work/workError.ts'
-import type { RoomQuestion } from '../../../agent/rooms/answers/participantExecutor.ts'
-import type { Rooms } from '../../../agent/rooms/index.ts'
-import type { VerifiedRoom } from '../../../agent/rooms/roomResolver.ts'
-import type { RoomTakeover, TakeoverEffect } from '../../../agent/rooms/store/takeoverView.ts'
-import type { RoomScope, RoomTakeoverKind, RoomTakeoverState } from '../../../agent/rooms/vocabulary.ts'
+import type {
+  RoomQuestion,
+  RoomScope,
+  Rooms,
+  RoomTakeover,
+  RoomTakeoverKind,
+  RoomTakeoverState,
+  TakeoverEffect,
+  VerifiedRoom,
+} from '../../../agent/rooms/index.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { type Clock, isoOf } from '../../routines/clock.ts'

@@ -1,6 +1,6 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import type { UserDb } from '../../../host/accounts/userDb.ts'
+import type { UserDb } from '../../../host/accounts/index.ts'
 import type { KavroDb } from '../../../host/identity/index.ts'
 import type { Cloud } from '../../cloud/index.ts'
 import { type AccessTokenState, type CloudAccessIdentity, createAccessTokens } from './accessTokens.ts'

@@ -1,7 +1,7 @@
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import { textOf } from '../../../base/jsonValues.ts'
-import type { Ownership } from '../../../host/identity/ownership.ts'
+import type { Ownership } from '../../../host/identity/index.ts'
 import { refusal } from '../refusal.ts'
 import {
   type ConnectorActor,

@@ -3,7 +3,7 @@ import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
 import { finishReplacements } from '../../../base/replaceFolder.ts'
-import type { Locks } from '../../cloud/locks.ts'
+import type { Locks } from '../../cloud/index.ts'
 import {
   buildServerConfigFromDefinition,
   createPresetCatalogue,

@@ -12,8 +12,7 @@ import {
   textOf,
 } from '../../../base/jsonValues.ts'
 import { mapInOrder } from '../../../base/mapInOrder.ts'
-import type { Routines } from '../../../office/routines/index.ts'
-import type { RunArtifact } from '../../../office/routines/store/runRows.ts'
+import type { Routines, RunArtifact } from '../../../office/routines/index.ts'
 import { looksLikeArtifact, unwrapArtifactCandidates } from '../gateway/envelope.ts'
 import { readGatewayIssues } from '../gateway/issueLog.ts'
 import { normalizeWorkspacePath, toRelativePath } from '../gateway/workspacePaths.ts'

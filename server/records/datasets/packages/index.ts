@@ -1,4 +1,4 @@
-import type { CapabilitySnapshot } from '../../../agent/intents/runRequest.ts'
+import type { CapabilitySnapshot } from '../../../agent/intents/index.ts'
 import type { Environment } from '../../../base/environment.ts'
 import type { DatasetCatalogue } from '../catalogue/datasetCatalogue.ts'
 import type { ActiveRecords } from '../reads/activeRecords.ts'

@@ -1,5 +1,4 @@
-import type { DeliveryContract } from '../../../office/skills/declarations/deliveryShape.ts'
-import type { Skills } from '../../../office/skills/index.ts'
+import type { DeliveryContract, Skills } from '../../../office/skills/index.ts'
 import { scopeOfDeclaration } from '../declaration/scopes.ts'
 import { DELIVERY_ERROR_CODES } from '../deliveryError.ts'
 import type { DeliveryEvents } from '../events.ts'

@@ -1,7 +1,7 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import type { BoundOrganisation } from '../../ledger/boundOrganisation.ts'
 import { textOrNull } from '../../ledger/facts/normalise.ts'
+import type { BoundOrganisation } from '../../ledger/index.ts'
 import type { FileBlobs } from '../blobs/fileBlobs.ts'
 import type { FileVersionBytes } from '../contents/versionBytes.ts'
 import { citeFile } from '../store/citeFile.ts'

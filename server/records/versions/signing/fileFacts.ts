@@ -1,4 +1,4 @@
-import type { FactTypes } from '../../ledger/facts/factTypes.ts'
+import type { FactTypes } from '../../ledger/index.ts'
 
 /** Accounts of the ledger that only the files write. */
 export const FILE_FINALIZED = 'ledger.file_finalized'

@@ -1,10 +1,13 @@
 import { toFingerprint } from '../../../base/canonicalJson.ts'
 import { AppError } from '../../../base/errors.ts'
-import type { AuditContext } from '../../ledger/facts/audit.ts'
-import type { Fact, Provenance } from '../../ledger/facts/fact.ts'
-import type { FactTypes } from '../../ledger/facts/factTypes.ts'
-import type { FactWrites } from '../../ledger/facts/factWrites.ts'
-import type { FactQueries } from '../../ledger/reads/factQueries.ts'
+import type {
+  AuditContext,
+  Fact,
+  FactQueries,
+  FactTypes,
+  FactWrites,
+  Provenance,
+} from '../../ledger/index.ts'
 import type { FileVersionBytes } from '../contents/versionBytes.ts'
 import type { FileRegistration, RegistrationContext } from '../registration/registerFile.ts'
 import { citeFile } from '../store/citeFile.ts'

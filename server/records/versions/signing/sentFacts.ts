@@ -1,9 +1,6 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import type { Fact, Provenance } from '../../ledger/facts/fact.ts'
-import type { FactTypes } from '../../ledger/facts/factTypes.ts'
-import type { FactWrites } from '../../ledger/facts/factWrites.ts'
-import type { FactQueries } from '../../ledger/reads/factQueries.ts'
+import type { Fact, FactQueries, FactTypes, FactWrites, Provenance } from '../../ledger/index.ts'
 import type { FileReads } from '../store/fileReads.ts'
 import { ensureFileFactTypes, FILE_SENT } from './fileFacts.ts'
 

@@ -1,6 +1,6 @@
 import type { Prepare } from '../../../base/preparedStatements.ts'
 import { hasTable } from '../../datasets/recordsDatabase.ts'
-import type { LedgerDatabase } from '../../ledger/ledgerDatabase.ts'
+import type { LedgerDatabase } from '../../ledger/index.ts'
 import { fileSchema } from './schema.ts'
 
 export interface FilesDatabaseNeeds {

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { SdkMcpToolDefinition } from '../../../live/agentSdk.ts'
-import type { AskAnswer, SessionBridges } from '../../../live/sessions/sessionBridges.ts'
+import type { AskAnswer, SessionBridges } from '../../../live/index.ts'
 import { toolAnswer } from '../../../tools/builtInTool.ts'
 import { ASK_TOOL } from './interactiveTools.ts'
 

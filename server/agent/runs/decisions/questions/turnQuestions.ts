@@ -1,5 +1,5 @@
 import { codeOf } from '../../../../base/errors.ts'
-import type { BridgeImplementations } from '../../../live/sessions/sessionBridges.ts'
+import type { BridgeImplementations } from '../../../live/index.ts'
 import type { TellPage } from '../../request/runEvents.ts'
 import type { RunState } from '../../types.ts'
 import { newId } from '../newId.ts'

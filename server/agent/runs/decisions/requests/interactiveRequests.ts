@@ -4,13 +4,13 @@ import {
   decisionAnswerFingerprint,
   decisionAnswerSummary,
 } from '../../../progress/decisions/decisionAnswers.ts'
-import type { DecisionClock } from '../../../progress/decisions/decisionClock.ts'
 import type {
+  DecisionClock,
   DecisionOwner,
   DecisionRequest,
   DecisionResolution,
   WaitResult,
-} from '../../../progress/state/progressEvent.ts'
+} from '../../../progress/index.ts'
 import type { RunState } from '../../types.ts'
 import { conversationAborted, decisionUnavailable, toolCallStopped } from '../errors.ts'
 import type { Answer } from '../questions/answers.ts'

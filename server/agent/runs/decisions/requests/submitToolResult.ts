@@ -2,10 +2,10 @@ import type { Log } from '../../../../base/log.ts'
 import { decisionAnswerFingerprint } from '../../../progress/decisions/decisionAnswers.ts'
 import type {
   AssertDecisionOwnership,
+  Decision,
   DecisionCaller,
-} from '../../../progress/decisions/decisionOwnership.ts'
-import type { ProgressReading } from '../../../progress/sessions/progressReading.ts'
-import type { Decision } from '../../../progress/state/progressState.ts'
+  ProgressReading,
+} from '../../../progress/index.ts'
 import type { ToolResultPayload, ToolResultRequest } from '../../request/runRequest.ts'
 import { createInteractiveRequestExpiredError, foreignRequest } from '../errors.ts'
 import { toAnswer } from '../questions/answers.ts'

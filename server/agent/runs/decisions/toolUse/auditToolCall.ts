@@ -1,4 +1,4 @@
-import type { createPermissionAudit } from '../../../permissions/audit/permissionAudit.ts'
+import type { createPermissionAudit } from '../../../permissions/index.ts'
 import type { RunState } from '../../types.ts'
 
 export interface AuditNeeds {

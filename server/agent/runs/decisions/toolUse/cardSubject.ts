@@ -7,11 +7,11 @@ import {
   toToolInput,
 } from '../../../permissions/approval/toolInput.ts'
 import { isMcpTool } from '../../../permissions/approval/toolLists.ts'
-import type { createMcpCardLabels } from '../../../permissions/cards/mcpCardLabels.ts'
 import {
   CONNECTOR_ACTIVATION_TOOL,
   type ConfirmationPlan,
 } from '../../../permissions/confirmation/confirmationPlan.ts'
+import type { createMcpCardLabels } from '../../../permissions/index.ts'
 import { filePathOf } from '../../../permissions/paths/pathScope.ts'
 
 /** What a call does, on its permission card. */

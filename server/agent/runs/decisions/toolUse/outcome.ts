@@ -1,5 +1,5 @@
 import type { PermissionUpdate } from '../../../live/agentSdk.ts'
-import type { ApprovalSource } from '../../../permissions/confirmation/confirmationPlan.ts'
+import type { ApprovalSource } from '../../../permissions/index.ts'
 
 /** What was decided about a tool call, and by whom. */
 export type Outcome =

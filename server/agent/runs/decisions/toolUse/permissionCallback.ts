@@ -1,6 +1,5 @@
 import { codeOf, messageOf } from '../../../../base/errors.ts'
 import type { CanUseTool, PermissionResult } from '../../../live/agentSdk.ts'
-import type { ProactiveRun } from '../../../permissions/actors/proactiveToolDenial.ts'
 import { type ToolDenial, untrustedToolDenial } from '../../../permissions/actors/untrustedChannel.ts'
 import {
   isMcpTool,
@@ -9,17 +8,17 @@ import {
   PLAN_MODE_ALLOWED_TOOLS,
 } from '../../../permissions/approval/toolLists.ts'
 import { toolRuleMatches } from '../../../permissions/approval/toolRules.ts'
-import type { ApprovalSource } from '../../../permissions/confirmation/confirmationPlan.ts'
-import type { ConfirmationPlans } from '../../../permissions/confirmation/confirmationPlans.ts'
 import type {
+  ApprovalSource,
+  ClassifyToolUse,
+  ConfirmationPlans,
   EnforceLocalToolUse,
   HostDecision,
-} from '../../../permissions/enforcement/enforceLocalToolUse.ts'
-import type { ClassifyToolUse } from '../../../permissions/risk/classifyToolUse.ts'
+  ProactiveRun,
+} from '../../../permissions/index.ts'
 import { evaluateWorkspaceRuntimePolicy } from '../../../permissions/runtimePolicy/workspaceRuntimePolicy.ts'
-import type { Tools } from '../../../tools/index.ts'
+import type { SystemToolImpact, Tools } from '../../../tools/index.ts'
 import { mcpToolName } from '../../../tools/registry/mcpToolName.ts'
-import type { SystemToolImpact } from '../../../tools/registry/toolImpact.ts'
 import type { RunCapabilities } from '../../request/runCapabilities.ts'
 import type { InteractionSettings, RunState, ToolSettings } from '../../types.ts'
 import { decisionOver } from '../errors.ts'

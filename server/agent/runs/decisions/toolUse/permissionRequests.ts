@@ -16,7 +16,7 @@ import {
 import { redactConfirmationPreview } from '../../../permissions/confirmation/confirmationInput.ts'
 import { confirmationScopeOf } from '../../../permissions/confirmation/targetGrant.ts'
 import { waitForDecisionGroup } from '../../../progress/decisions/waitForDecisionGroup.ts'
-import type { DecisionRequest } from '../../../progress/state/progressEvent.ts'
+import type { DecisionRequest } from '../../../progress/index.ts'
 import type { TellPage } from '../../request/runEvents.ts'
 import type { RunState } from '../../types.ts'
 import { buildExternalFileGrantRules, normalizePermissionRules } from '../grants/grantRules.ts'

@@ -1,8 +1,6 @@
 import type { CanUseTool } from '../../../live/agentSdk.ts'
-import type { ConfirmationContext } from '../../../permissions/confirmation/confirmationContext.ts'
-import type { ConfirmationPlan } from '../../../permissions/confirmation/confirmationPlan.ts'
-import type { ToolRiskDecision } from '../../../permissions/risk/toolRiskDecision.ts'
-import type { SystemToolImpact } from '../../../tools/registry/toolImpact.ts'
+import type { ConfirmationContext, ConfirmationPlan, ToolRiskDecision } from '../../../permissions/index.ts'
+import type { SystemToolImpact } from '../../../tools/index.ts'
 
 /** A tool call that the engine has brought to the host, with what the host thinks of it. */
 export interface ToolCall {

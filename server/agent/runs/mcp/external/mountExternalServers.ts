@@ -1,11 +1,11 @@
 import type { Environment } from '../../../../base/environment.ts'
 import { messageOf } from '../../../../base/errors.ts'
 import type { Mcp } from '../../../../outside/mcp/index.ts'
-import type { ConnectorActivation } from '../../../intents/runRequest.ts'
+import type { ConnectorActivation } from '../../../intents/index.ts'
 import type { McpServerConfig } from '../../../live/agentSdk.ts'
 import { isUntrustedExternalChannel } from '../../../permissions/actors/untrustedChannel.ts'
-import type { ToolRule } from '../../../permissions/approval/approvalOptions.ts'
-import type { RuntimeToolProjection } from '../../../tools/projection/runtimeToolProjection.ts'
+import type { ToolRule } from '../../../permissions/index.ts'
+import type { RuntimeToolProjection } from '../../../tools/index.ts'
 import {
   PRESET_MCP_SERVER_NAMES,
   SYSTEM_MCP_SERVER_NAMES,

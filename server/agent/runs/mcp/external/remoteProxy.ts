@@ -2,8 +2,7 @@ import type { Environment } from '../../../../base/environment.ts'
 import type { Variables } from '../../../../base/processes.ts'
 import type { Mcp } from '../../../../outside/mcp/index.ts'
 import type { McpServerConfig } from '../../../live/agentSdk.ts'
-import type { AgentVariables } from '../../../live/environment/agentVariables.ts'
-import type { AgentRuntime } from '../../../live/processes/agentRuntime.ts'
+import type { AgentRuntime, AgentVariables } from '../../../live/index.ts'
 import { type ConfiguredMcpServer, toAgentEntry, transportOf } from './configuredServer.ts'
 
 /** A remote server of the organisation that a run may use. */

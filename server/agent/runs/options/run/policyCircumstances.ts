@@ -1,4 +1,4 @@
-import type { PolicyCircumstances } from '../../../permissions/runtimePolicy/readRules.ts'
+import type { PolicyCircumstances } from '../../../permissions/index.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
 import type { SessionTurnRef } from '../../request/sessionTurnRef.ts'
 

@@ -1,7 +1,6 @@
 import { resolve } from 'node:path'
 import { AppError } from '../../../../base/errors.ts'
-import type { TrustedActorContext } from '../../../permissions/actors/actorScope.ts'
-import type { Permissions } from '../../../permissions/index.ts'
+import type { Permissions, TrustedActorContext } from '../../../permissions/index.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
 
 /** Where a run works and as whom. */

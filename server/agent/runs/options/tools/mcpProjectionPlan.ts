@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { canonicalJson, contentHash } from '../../../../base/canonicalJson.ts'
-import type { RuntimeToolProjection } from '../../../tools/projection/runtimeToolProjection.ts'
+import type { RuntimeToolProjection } from '../../../tools/index.ts'
 
 type Maybe<T> = T | null | undefined
 type Version = string | number

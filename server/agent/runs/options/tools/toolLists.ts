@@ -1,7 +1,6 @@
 import type { Permissions } from '../../../permissions/index.ts'
-import type { AllowedTools } from '../../../tools/allowedTools.ts'
+import type { AllowedTools, SystemToolEntry } from '../../../tools/index.ts'
 import { mcpToolName } from '../../../tools/registry/mcpToolName.ts'
-import type { SystemToolEntry } from '../../../tools/registry/systemToolEntry.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
 import type { InteractionSettings, ToolSettings } from '../../types.ts'
 import type { ToolSurface } from './toolSurface.ts'

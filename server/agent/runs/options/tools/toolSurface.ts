@@ -1,17 +1,20 @@
 import { isRecord } from '../../../../../contracts/isRecord.ts'
 import type { Variables } from '../../../../base/processes.ts'
 import type { Sessions } from '../../../../workspaces/sessions/index.ts'
-import type { Intents } from '../../../intents/index.ts'
 import type {
   CapabilitySnapshot,
   ConnectorActivation,
   RunRequest as IntentRun,
-} from '../../../intents/runRequest.ts'
-import type { RuntimeHint } from '../../../intents/runtimeHints.ts'
-import type { InvokedSkill } from '../../../tools/capabilities/skills.ts'
-import type { WorkspaceCapabilitySnapshot } from '../../../tools/capabilities/workspaceCapabilitySnapshot.ts'
-import type { Tools } from '../../../tools/index.ts'
-import type { RuntimeToolProjection, WordsFrom } from '../../../tools/projection/runtimeToolProjection.ts'
+  Intents,
+  RuntimeHint,
+} from '../../../intents/index.ts'
+import type {
+  InvokedSkill,
+  RuntimeToolProjection,
+  Tools,
+  WordsFrom,
+  WorkspaceCapabilitySnapshot,
+} from '../../../tools/index.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
 import type { EmployeeContext } from '../../types.ts'
 import type { RunPlace } from '../run/runPlace.ts'

@@ -4,11 +4,11 @@ import { withTimeout } from '../../../../base/withTimeout.ts'
 import type { Catalogue } from '../../../../workspaces/catalogue/index.ts'
 import type { WorkspaceSnapshotService } from '../../../../workspaces/snapshots/index.ts'
 import type { SpawnedProcess } from '../../../live/agentSdk.ts'
+import type { LiveSessions } from '../../../live/index.ts'
 import {
   escalateChildTermination,
   FORCE_KILL_DELAY_MS,
 } from '../../../live/processes/escalateChildTermination.ts'
-import type { LiveSessions } from '../../../live/sessions/index.ts'
 import type { Progress } from '../../../progress/index.ts'
 import type { Decisions } from '../../decisions/index.ts'
 import type { ConversationRegistry } from '../../request/conversationRegistry.ts'

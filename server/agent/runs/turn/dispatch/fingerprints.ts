@@ -1,7 +1,7 @@
 import { contentHash } from '../../../../base/canonicalJson.ts'
 import { messageOf } from '../../../../base/errors.ts'
 import type { ClaimOptions, Options } from '../../../live/agentSdk.ts'
-import type { Fingerprint } from '../../../live/fingerprint.ts'
+import type { Fingerprint } from '../../../live/index.ts'
 import { buildProviderFingerprint } from '../../../live/pools/providerFingerprint.ts'
 import { changeableSettings, stableHash } from '../../../live/sessions/reconcile.ts'
 import { isUntrustedExternalChannel } from '../../../permissions/actors/untrustedChannel.ts'

@@ -1,6 +1,5 @@
 import type { Log } from '../../../../base/log.ts'
-import type { LiveSessions } from '../../../live/sessions/index.ts'
-import type { AppliedReconcile } from '../../../live/sessions/reconcile.ts'
+import type { AppliedReconcile, LiveSessions } from '../../../live/index.ts'
 import { createLiveSessionBusyError, runAborted, throwIfRunAborted } from '../errors.ts'
 import type { Turn } from '../openRun.ts'
 import type { RunReports } from '../runReports.ts'

@@ -2,11 +2,14 @@ import { randomUUID } from 'node:crypto'
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
 import type { Options, SDKMessage, SDKUserMessage, SpawnedProcess } from '../../../live/agentSdk.ts'
+import type {
+  AgentQuery,
+  BackgroundSink,
+  LiveSessionRuntime,
+  LiveSessions,
+  SessionBridges,
+} from '../../../live/index.ts'
 import { FORCE_KILL_DELAY_MS } from '../../../live/processes/escalateChildTermination.ts'
-import type { BackgroundSink } from '../../../live/sessions/backgroundFrames.ts'
-import type { LiveSessions } from '../../../live/sessions/index.ts'
-import type { AgentQuery, LiveSessionRuntime } from '../../../live/sessions/liveSessionRuntime.ts'
-import type { SessionBridges } from '../../../live/sessions/sessionBridges.ts'
 import { isUntrustedExternalChannel } from '../../../permissions/actors/untrustedChannel.ts'
 import type { Progress } from '../../../progress/index.ts'
 import type { Decisions } from '../../decisions/index.ts'

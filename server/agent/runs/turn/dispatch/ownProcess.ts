@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../base/errors.ts'
 import { loadAgentSdk } from '../../../live/agentSdk.ts'
-import type { McpStartupService, PrewarmResult } from '../../../live/pools/warmRuntimes.ts'
+import type { McpStartupService, PrewarmResult } from '../../../live/index.ts'
 import type { Decisions } from '../../decisions/index.ts'
 import { throwIfRunAborted } from '../errors.ts'
 import type { OpenRun, Turn } from '../openRun.ts'

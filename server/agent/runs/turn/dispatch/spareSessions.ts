@@ -4,12 +4,7 @@ import { withTimeout } from '../../../../base/withTimeout.ts'
 import type { Settings } from '../../../../host/settings/index.ts'
 import type { SpareProcess } from '../../../live/agentSdk.ts'
 import { loadAgentSdk } from '../../../live/agentSdk.ts'
-import type {
-  PreparedSpare,
-  SpareOwner,
-  SpareProcessPool,
-  SpareResult,
-} from '../../../live/pools/spareProcessPool.ts'
+import type { PreparedSpare, SpareOwner, SpareProcessPool, SpareResult } from '../../../live/index.ts'
 import type { Permissions } from '../../../permissions/index.ts'
 import type { RunCapabilities } from '../../request/runCapabilities.ts'
 import type { RunPayload, RunRequest } from '../../request/runRequest.ts'

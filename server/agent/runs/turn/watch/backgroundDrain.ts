@@ -1,7 +1,7 @@
 import { AppError } from '../../../../base/errors.ts'
 import type { SDKMessage } from '../../../live/agentSdk.ts'
+import type { BridgeImplementations } from '../../../live/index.ts'
 import { FORCE_KILL_DELAY_MS } from '../../../live/processes/escalateChildTermination.ts'
-import type { BridgeImplementations } from '../../../live/sessions/sessionBridges.ts'
 import type { Turn } from '../openRun.ts'
 import type { RunReports } from '../runReports.ts'
 

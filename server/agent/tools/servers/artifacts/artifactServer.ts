@@ -9,7 +9,7 @@ import {
   textOf,
 } from '../../../../base/jsonValues.ts'
 import type { Artifacts } from '../../../../records/artifacts/index.ts'
-import type { MakeTools, ToolServerRun } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { MakeTools, ToolServerRun } from '../../../runs/index.ts'
 import { sessionIdOf } from '../frame/sessionIdOf.ts'
 import { createDeclareTool, createToolCallLog, READ_ONLY } from '../frame/toolCallLog.ts'
 import { fittingArtifactAnswer } from './fittingArtifactAnswer.ts'

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import type { Environment } from '../../../../base/environment.ts'
 import { recordOf } from '../../../../base/jsonValues.ts'
-import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { MakeTools } from '../../../runs/index.ts'
 import { createDeclareTool, createToolCallLog } from '../frame/toolCallLog.ts'
 import { createPdfDocuments } from './pdf/pdfDocuments.ts'
 

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import type { Log } from '../../../../base/log.ts'
 import type { Connectors } from '../../../../outside/connectors/index.ts'
-import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { MakeTools } from '../../../runs/index.ts'
 import { type BuiltInTool, defineBuiltInTool, type ToolAnnotations } from '../../builtInTool.ts'
 import { sessionIdOf } from '../frame/sessionIdOf.ts'
 import { createToolCallLog, READ_ONLY } from '../frame/toolCallLog.ts'

@@ -1,4 +1,4 @@
-import type { ToolServerRun } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { ToolServerRun } from '../../../runs/index.ts'
 
 /**
  * The name that the present conversation keeps. In its first turn the agent program gives it one only after the

@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import { codeOf, messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
-import type { ToolServerRun } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { ToolServerRun } from '../../../runs/index.ts'
 import {
   type BuiltInTool,
   defineBuiltInTool,

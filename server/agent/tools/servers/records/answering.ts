@@ -1,6 +1,6 @@
 import { AppError, codeOf, messageOf } from '../../../../base/errors.ts'
+import type { RecordError } from '../../../../records/datasets/index.ts'
 import { MAX_IMPORT_ROWS } from '../../../../records/datasets/writes/recordWrites.ts'
-import type { RecordError } from '../../../../records/datasets/writes/validateRecordPayload.ts'
 import { type BuiltInTool, type ToolAnswer, toolAnswer } from '../../builtInTool.ts'
 import { type CallEnd, errorAnswer } from '../frame/toolCallLog.ts'
 

@@ -1,5 +1,5 @@
 import type { Environment } from '../../../../base/environment.ts'
-import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { MakeTools } from '../../../runs/index.ts'
 import { mcpToolName } from '../../registry/mcpToolName.ts'
 import { createToolCallLog } from '../frame/toolCallLog.ts'
 import { answering } from './answering.ts'

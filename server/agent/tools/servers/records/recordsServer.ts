@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../../contracts/isRecord.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import type { CollectedDatasets } from '../../../../records/datasets/index.ts'
-import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { MakeTools } from '../../../runs/index.ts'
 import type { ToolAnswer } from '../../builtInTool.ts'
 import { type CallEnd, createToolCallLog } from '../frame/toolCallLog.ts'
 import { answering } from './answering.ts'

@@ -2,7 +2,7 @@ import type { AppPaths } from '../../../../base/appPaths.ts'
 import type { Datasets } from '../../../../records/datasets/index.ts'
 import type { Ledger } from '../../../../records/ledger/index.ts'
 import type { Permissions } from '../../../permissions/index.ts'
-import type { ToolServerActor } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { ToolServerActor } from '../../../runs/index.ts'
 
 export const RECORDS_MCP_SERVER_NAME = 'records'
 

@@ -6,8 +6,7 @@ import {
   summarizeSchedule,
   versionOf,
 } from '../../../../../contracts/routines/routine.ts'
-import type { RoutinePayload } from '../../../../office/routines/definitions/normalizeRoutine.ts'
-import type { RunRow } from '../../../../office/routines/store/runRows.ts'
+import type { RoutinePayload, RunRow } from '../../../../office/routines/index.ts'
 
 export interface RoutineMailNeeds {
   mail: {

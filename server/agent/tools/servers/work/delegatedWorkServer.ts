@@ -2,9 +2,8 @@ import { submissionSchema } from '../../../../../contracts/work/submission.ts'
 import { WorkError } from '../../../../../contracts/work/workError.ts'
 import { reviseWorkContractInputSchema } from '../../../../../contracts/work/workInputs.ts'
 import type { Log } from '../../../../base/log.ts'
-import type { WorkService } from '../../../../office/work/service/index.ts'
-import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
-import type { RunCapabilities, WorkRun } from '../../../runs/request/runCapabilities.ts'
+import type { WorkService } from '../../../../office/work/index.ts'
+import type { MakeTools, RunCapabilities, WorkRun } from '../../../runs/index.ts'
 import { declareWorkTools } from './workTools.ts'
 
 export interface DelegatedWorkServerNeeds {

@@ -6,13 +6,15 @@ import {
   reviseWorkInputSchema,
 } from '../../../../../contracts/work/workInputs.ts'
 import type { Log } from '../../../../base/log.ts'
-import type { HandoffService } from '../../../../office/work/handoff/handoffService.ts'
-import type { WorkContext, WorkService } from '../../../../office/work/service/index.ts'
-import type { ReadRoomRequests } from '../../../../office/work/takeover/roomRequests.ts'
-import type { TakeoverService } from '../../../../office/work/takeover/takeoverService.ts'
-import type { TakeoverEffect } from '../../../rooms/store/takeoverView.ts'
-import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
-import type { RunCapabilities, TakeoverRun } from '../../../runs/request/runCapabilities.ts'
+import type {
+  HandoffService,
+  ReadRoomRequests,
+  TakeoverService,
+  WorkContext,
+  WorkService,
+} from '../../../../office/work/index.ts'
+import type { TakeoverEffect } from '../../../rooms/index.ts'
+import type { MakeTools, RunCapabilities, TakeoverRun } from '../../../runs/index.ts'
 import { REVISE_DESCRIPTION } from './workServer.ts'
 import { declareWorkTools } from './workTools.ts'
 

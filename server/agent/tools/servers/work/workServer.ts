@@ -6,11 +6,9 @@ import {
 } from '../../../../../contracts/work/workInputs.ts'
 import type { Log } from '../../../../base/log.ts'
 import { userIdText } from '../../../../base/userId.ts'
-import type { WorkContext, WorkService } from '../../../../office/work/service/index.ts'
-import type { TakeoverService } from '../../../../office/work/takeover/takeoverService.ts'
+import type { TakeoverService, WorkContext, WorkService } from '../../../../office/work/index.ts'
 import type { Permissions } from '../../../permissions/index.ts'
-import type { MakeTools, ToolServerRun } from '../../../runs/mcp/toolServers/toolServerRun.ts'
-import type { RunCapabilities, TakeoverRun } from '../../../runs/request/runCapabilities.ts'
+import type { MakeTools, RunCapabilities, TakeoverRun, ToolServerRun } from '../../../runs/index.ts'
 import { declareWorkTools } from './workTools.ts'
 
 export interface WorkServerNeeds {

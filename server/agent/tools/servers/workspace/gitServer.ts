@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import type { Log } from '../../../../base/log.ts'
 import type { GitGateway } from '../../../../workspaces/git/index.ts'
-import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { MakeTools } from '../../../runs/index.ts'
 import { createDeclareTool, createToolCallLog } from '../frame/toolCallLog.ts'
 
 export interface GitServerNeeds {

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
 import type { Live } from '../../../live/index.ts'
-import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { MakeTools } from '../../../runs/index.ts'
 import type { RuntimeState } from '../../runtimeState.ts'
 import { createDeclareTool, createToolCallLog } from '../frame/toolCallLog.ts'
 

@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import { AppError } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
-import type { WorkspaceSnapshotService } from '../../../../workspaces/snapshots/service.ts'
+import type { WorkspaceSnapshotService } from '../../../../workspaces/snapshots/index.ts'
 import type { Confirmations } from '../../../permissions/index.ts'
-import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { MakeTools } from '../../../runs/index.ts'
 import { type BuiltInTool, toolAnswer } from '../../builtInTool.ts'
 import { createToolCallLog, READ_ONLY } from '../frame/toolCallLog.ts'
 

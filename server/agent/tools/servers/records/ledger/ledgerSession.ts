@@ -2,14 +2,12 @@ import { describeFactInUserWords } from '../../../../../../contracts/records/fac
 import { describeRecordConclusion } from '../../../../../../contracts/records/recordConclusion.ts'
 import { messageOf } from '../../../../../base/errors.ts'
 import type { Log } from '../../../../../base/log.ts'
-import type { FactRecordBlock } from '../../../../../records/datasets/confirmation/factRecords.ts'
-import type { Datasets } from '../../../../../records/datasets/index.ts'
+import type { Datasets, FactRecordBlock } from '../../../../../records/datasets/index.ts'
 import { type NameOf, signerNameOf } from '../../../../../records/ledger/actorNames.ts'
 import { buildFactCite } from '../../../../../records/ledger/cites.ts'
-import type { Fact } from '../../../../../records/ledger/facts/fact.ts'
-import type { Ledger } from '../../../../../records/ledger/index.ts'
+import type { Fact, Ledger } from '../../../../../records/ledger/index.ts'
 import type { Catalogue } from '../../../../../workspaces/catalogue/index.ts'
-import type { ToolServerActor } from '../../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { ToolServerActor } from '../../../../runs/index.ts'
 
 export const LEDGER_MCP_SERVER_NAME = 'ledger'
 

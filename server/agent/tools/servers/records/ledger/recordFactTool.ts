@@ -1,10 +1,10 @@
 import { z } from 'zod'
 import { AppError, codeOf } from '../../../../../base/errors.ts'
 import { listOf, recordOf } from '../../../../../base/jsonValues.ts'
-import type { FactTypeDeclaration } from '../../../../../records/datasets/packages/declarations/skillDeclarations.ts'
+import type { FactTypeDeclaration } from '../../../../../records/datasets/index.ts'
 import { getLedgerContractSchema } from '../../../../../records/ledger/contract/ledgerContract.ts'
-import type { RecordFactInput } from '../../../../../records/ledger/facts/factWrites.ts'
-import type { ToolServerActor } from '../../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { RecordFactInput } from '../../../../../records/ledger/index.ts'
+import type { ToolServerActor } from '../../../../runs/index.ts'
 import { type BuiltInTool, defineBuiltInTool, toolAnswer } from '../../../builtInTool.ts'
 import { DISABLED_REASON } from '../answering.ts'
 import {

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import type { Dataset } from '../../../../../records/datasets/catalogue/dataset.ts'
+import type { Dataset } from '../../../../../records/datasets/index.ts'
 import { normalizeDatasetId } from '../../../../../records/ledger/cites.ts'
 import { type BuiltInTool, defineBuiltInTool, type ToolAnswer, toolAnswer } from '../../../builtInTool.ts'
 import { READ_ONLY } from '../../frame/toolCallLog.ts'

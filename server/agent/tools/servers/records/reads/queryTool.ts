@@ -5,20 +5,21 @@ import { setImmediate } from 'node:timers/promises'
 import { z } from 'zod'
 import { writeFileAtomic } from '../../../../../base/atomicFile.ts'
 import { isPathInside, resolveLinks } from '../../../../../base/pathInside.ts'
-import type { Dataset } from '../../../../../records/datasets/catalogue/dataset.ts'
+import type {
+  Dataset,
+  DatasetRecord,
+  Payload,
+  RecordPage,
+  RecordQuery,
+  SnapshotRecord,
+} from '../../../../../records/datasets/index.ts'
 import {
   fitRecordsToBudget,
   QUERY_FILE_DEFAULT_LIMIT,
   QUERY_INLINE_HARD_CAP_BYTES,
 } from '../../../../../records/datasets/reads/queryBudget.ts'
-import type {
-  RecordPage,
-  RecordQuery,
-  SnapshotRecord,
-} from '../../../../../records/datasets/reads/queryRecords.ts'
-import type { DatasetRecord, Payload } from '../../../../../records/datasets/writes/record.ts'
-import type { NameOf } from '../../../../../records/ledger/actorNames.ts'
 import { buildRecordCite } from '../../../../../records/ledger/cites.ts'
+import type { NameOf } from '../../../../../records/ledger/index.ts'
 import { type BuiltInTool, defineBuiltInTool, toolAnswer } from '../../../builtInTool.ts'
 import { READ_ONLY } from '../../frame/toolCallLog.ts'
 import { rejection } from '../answering.ts'

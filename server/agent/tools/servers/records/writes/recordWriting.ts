@@ -1,4 +1,4 @@
-import type { WritableDataset } from '../../../../../records/datasets/writes/writeGate.ts'
+import type { WritableDataset } from '../../../../../records/datasets/index.ts'
 import type { DeclareConfirmationTool, ToolInput } from '../../../../permissions/index.ts'
 import { type ToolAnswer, toolAnswer } from '../../../builtInTool.ts'
 import { rejection, writeRejection } from '../answering.ts'

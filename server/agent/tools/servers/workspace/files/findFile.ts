@@ -1,8 +1,7 @@
 import type { Ledger } from '../../../../../records/ledger/index.ts'
-import type { Versions } from '../../../../../records/versions/index.ts'
-import type { FileObject } from '../../../../../records/versions/store/fileRecords.ts'
+import type { FileObject, Versions } from '../../../../../records/versions/index.ts'
 import type { Catalogue } from '../../../../../workspaces/catalogue/index.ts'
-import type { ToolServerRun } from '../../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { ToolServerRun } from '../../../../runs/index.ts'
 
 /** By whom and in which conversation a file or a version became known. */
 export interface FileProvenance {
