@@ -21,6 +21,8 @@ export default defineConfig({
       {
         test: {
           name: 'system',
+          // They mostly wait for each other's programs.
+          maxWorkers: '150%',
           include: ['test/**/*.test.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,

@@ -196,13 +196,19 @@ test('a folder that somebody has sent brings no packages for the servers of its 
 test('no server is lost while agents rewrite the same file', async () => {
   await openConversation(tab, workspace.key).say('hello').ended
   const before = JSON.parse(readFileSync(userFile(), 'utf8'))
-  const names = Array.from({ length: 200 }, (_, index) => `n${index}`)
+  const names = Array.from({ length: 100 }, (_, index) => `n${index}`)
   const disabled = { type: 'http', url: 'http://127.0.0.1:9/mcp' }
   let ready = false
   const talking = Array.from({ length: 4 }, async () => {
     while (!ready) await openConversation(tab, workspace.key).say('hello').ended
   })
-  for (const name of names) await add({ name, ...disabled })
+  // Ten tabs at once.
+  const adding = names.values()
+  await Promise.all(
+    Array.from({ length: 10 }, async () => {
+      for (const name of adding) await add({ name, ...disabled })
+    }),
+  )
   ready = true
   await Promise.all(talking)
   const after = JSON.parse(readFileSync(userFile(), 'utf8'))

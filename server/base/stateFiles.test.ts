@@ -76,3 +76,14 @@ test('a file that the agent program writes, too, is changed in turns with it', a
   )
   expect(existsSync(lock)).toBe(false)
 })
+
+test('a change stays, although the agent program writes what it had read before', async () => {
+  writeFileSync(path, '{"theirs": 1}')
+  const changed = env.stateFiles.update(path, (current) => ({ ...(current as object), ours: true }), {
+    withAgent: true,
+  })
+  while (!readFileSync(path, 'utf8').includes('ours')) await turn()
+  writeFileSync(path, '{"theirs": 2}')
+  await changed
+  expect(await env.stateFiles.read(path)).toEqual({ theirs: 2, ours: true })
+})

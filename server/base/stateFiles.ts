@@ -1,9 +1,12 @@
 import { copyFile, readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { holdingAgentLock } from './agentFileLock.ts'
 import { writeJsonFileAtomic } from './atomicFile.ts'
+import { canonicalJson } from './canonicalJson.ts'
 import { createKeyedTurns } from './createTurns.ts'
 import { AppError, codeOf } from './errors.ts'
+import { recordOf } from './jsonValues.ts'
 import type { Log } from './log.ts'
 
 interface UpdateOptions {
@@ -30,6 +33,10 @@ export interface StateFiles {
   inTurn<T>(path: string, work: () => Promise<T>): Promise<T>
 }
 
+/** Longer than the agent program takes from reading a file to writing it. */
+const AGENT_WRITES_MS = 25
+const MOST_TRIES = 10
+
 export function createStateFiles(log: Log): StateFiles {
   const turns = createKeyedTurns()
   const inTurn: StateFiles['inTurn'] = (path, work) => turns(resolve(path), work)
@@ -38,7 +45,7 @@ export function createStateFiles(log: Log): StateFiles {
     path: string,
     change: (current: unknown) => T | Promise<T>,
     { damaged = 'refuse', mode }: UpdateOptions,
-  ): Promise<T> {
+  ): Promise<{ current: unknown; next: T }> {
     let current: unknown
     try {
       current = await read(path)
@@ -50,18 +57,45 @@ export function createStateFiles(log: Log): StateFiles {
     }
     const next = await change(current)
     if (next !== undefined) await writeJsonFileAtomic(path, next, mode === undefined ? {} : { mode })
-    return next
+    return { current, next }
+  }
+
+  /**
+   * While somebody else holds the lock, the agent program writes all the same: what it has read before, perhaps, and
+   * the change would be lost.
+   */
+  async function replaceBesideAgents<T>(
+    path: string,
+    change: (current: unknown) => T | Promise<T>,
+    options: UpdateOptions,
+  ): Promise<T> {
+    for (let tries = 1; ; tries++) {
+      const { current, next } = await holdingAgentLock(path, () => replace(path, change, options))
+      if (next === undefined || tries === MOST_TRIES) return next
+      await pause(AGENT_WRITES_MS)
+      if (hasStayed(current, next, await read(path).catch(() => null))) return next
+    }
   }
 
   return {
     read,
     inTurn,
     update: (path, change, options = {}) =>
-      inTurn(path, () => {
-        const work = () => replace(path, change, options)
-        return options.withAgent ? holdingAgentLock(path, work) : work()
-      }),
+      inTurn(path, async () =>
+        options.withAgent
+          ? replaceBesideAgents(path, change, options)
+          : (await replace(path, change, options)).next,
+      ),
   }
+}
+
+/** Whether a file still holds what was changed in it, whatever else others have written. */
+function hasStayed(before: unknown, written: unknown, now: unknown): boolean {
+  const [old, wanted, found] = [before, written, now].map(recordOf) as [object, object, object]
+  const fieldOf = (document: object, name: string) => canonicalJson((document as never)[name] ?? null)
+  return Object.keys({ ...old, ...wanted })
+    .filter((name) => fieldOf(old, name) !== fieldOf(wanted, name))
+    .every((name) => fieldOf(found, name) === fieldOf(wanted, name))
 }
 
 async function read(path: string): Promise<unknown> {

@@ -57,6 +57,8 @@ export function createStartTurn(
       const origin = { clientInstanceId, clientRequestId, projectName, projectDisplayName }
       const sink = needs.sockets.createClientWsProxy(socket, origin, keep)
       const words = { sessionId, userId, text, images: options.images, clientRequestId }
+      // An employee, too, reads what the user says in the order in which it was said.
+      await starting.isNext()
       const routed = await needs.work.routeExecutionSessionCommand(words)
       if (routed.route !== 'pass') {
         const receipt = { routed, sessionId, projectName, clientRequestId }
@@ -66,7 +68,6 @@ export function createStartTurn(
 
       const userContext = needs.identity.buildRuntimeUserContext(user)
       await needs.settings.ensureAgentRuntimeConfigured(userContext)
-      await starting.isNext()
       if (starting.isStopped) {
         sink.send({ type: 'session-aborted', sessionId })
         return null
