@@ -70,7 +70,8 @@ test('a routine leaves old conversations alone, and obeys nothing that an agent 
   mkdirSync(folder, { recursive: true })
   writeFileSync(transcript, '{"type":"user"}\n')
   utimesSync(transcript, 0, 0)
-  const elsewhere = { userID: 'kept', env: { ANTHROPIC_BASE_URL: 'http://127.0.0.1:1' } }
+  const mcpServers = { kept: { type: 'http', url: 'http://127.0.0.1:1' } }
+  const elsewhere = { mcpServers, env: { ANTHROPIC_BASE_URL: 'http://127.0.0.1:1' } }
   for (const name of ['.claude/settings.json', '.claude/.config.json', '.claude.json']) {
     writeFileSync(join(home, name), JSON.stringify(elsewhere))
   }
