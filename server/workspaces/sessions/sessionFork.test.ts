@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestEnvironment, type TestEnvironment } from '../../base/testEnvironment.ts'
 import { createForkSessionTranscript } from './sessionFork.ts'
@@ -18,6 +20,15 @@ test('each branching sees its own configuration folder, and the server none', as
   const other = { ...input, transcriptFile: '/d/projects/-ws/s.jsonl' }
   expect(await Promise.all([fork(input), fork(other)])).toEqual([{ sessionId: '/c' }, { sessionId: '/d' }])
   expect(process.env.CLAUDE_CONFIG_DIR).toBeUndefined()
+})
+
+test('a branching may finish what it has begun after its answer: a transcript that it closes, say', async () => {
+  const file = join(env.root, 'finished')
+  const rest = `import('node:fs').then((it) => setTimeout(() => it.writeFileSync(${JSON.stringify(file)}, ''), 50))`
+  const code = `${report('{ ok: true, sessionId: "b" }')}.then(() => ${rest})`
+  const fork = createForkSessionTranscript(env, new URL(`data:text/javascript,${encodeURIComponent(code)}`))
+  await fork(input)
+  expect(existsSync(file)).toBe(true)
 })
 
 test('a branching that never ends is broken off', async () => {

@@ -51,9 +51,13 @@ export function createForkSessionTranscript(
         timer = setTimeout(() => {
           fail(`会话分支超过 ${Math.round(timeoutMs / 1000)} 秒，已中止`)
         }, timeoutMs).unref()
-        worker.once('message', resolve)
+        let given: ForkAnswer | undefined
+        worker.once('message', (message) => {
+          given = message
+        })
         worker.once('error', (error) => fail(messageOf(error) || '会话分支失败', error))
-        worker.once('exit', (code) => fail(`会话分支进程提前退出（${code}）`))
+        // A thread that is ended while it closes a transcript leaves it open for good.
+        worker.once('exit', (code) => (given ? resolve(given) : fail(`会话分支进程提前退出（${code}）`)))
       })
       if (answer.ok) return { sessionId: answer.sessionId }
       const isMissing = /^Message .+ not found in session/s.test(answer.error)
