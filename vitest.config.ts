@@ -5,6 +5,8 @@ export default defineConfig({
     // Every run hears that the question tool needs no permission, which is what it is for.
     execArgv: ['--disable-warning=CLAUDE_SDK_CAN_USE_TOOL_SHADOWED'],
     reporters: ['./test/kit/closingLineReporter.ts'],
+    // On a machine that is busy with other things, too.
+    expect: { poll: { timeout: 20_000 } },
     globalSetup: ['./test/kit/temporaryFolder.ts'],
     projects: [
       {
@@ -12,7 +14,6 @@ export default defineConfig({
           name: 'unit',
           include: ['{server,contracts,desktop,bench}/**/*.test.ts'],
           isolate: false,
-          // On a machine that is busy with other things, too.
           testTimeout: 30_000,
           hookTimeout: 30_000,
           sequence: { groupOrder: 0 },

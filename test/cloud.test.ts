@@ -169,7 +169,7 @@ test('somebody else takes the installation over only after they have confirmed i
   }
   await server.json('POST', '/api/mcp/cli/add', tool)
   openConversation(page, key).say(ENDLESS)
-  await expect.poll(() => endless, { timeout: 20_000 }).toBe('begun')
+  await expect.poll(() => endless).toBe('begun')
   cloud.member = { sub: 'm-2', org_id: 'org-2', email: 'ben@example.com' }
   const browser = openBrowser()
   const refusal = await browser.open(login())

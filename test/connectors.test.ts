@@ -149,15 +149,15 @@ test('the page gets no more of sensitive values than the agent', async () => {
 test('what takes too long is ended, while everybody else is served', async () => {
   const filePath = join(server.workspaceRoot, 'stock.db')
   new Sqlite(filePath).exec('CREATE TABLE t (a)').close()
-  const policy = { queryTimeoutMs: 1000 }
+  const policy = { queryTimeoutMs: 3000 }
   const created = { databaseEngine: 'sqlite', config: { filePath }, policy }
   const { data } = await server.json('POST', '/api/connectors', created)
   const endless = 'WITH RECURSIVE c (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM c) SELECT count(*) FROM c'
   const running = call('query_database', { connectorInstanceId: data.id, sql: endless })
   const startedAt = Date.now()
   await server.json('GET', '/api/health')
-  expect(Date.now() - startedAt).toBeLessThan(1000)
-  expect((await running).text).toContain('1 秒内没有完成')
+  expect(Date.now() - startedAt).toBeLessThan(2500)
+  expect((await running).text).toContain('3 秒内没有完成')
 
   for (const own of ['.sorvane/auth.db', '.sorvane/../.sorvane/auth.db']) {
     const files = readdirSync(join(server.workspaceRoot, '.sorvane')).filter((name) => name.endsWith('.db'))

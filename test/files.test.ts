@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { request as httpRequest } from 'node:http'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type RunningServer, startServer } from './kit/startServer.ts'
 
 let server: RunningServer
@@ -75,11 +75,11 @@ test('an upload under way is in no protection point, and leaves nothing when it 
   const upload = httpRequest(server.url + at(key, '/upload-files'), { method: 'POST', headers })
   upload.on('error', () => {})
   upload.write(Buffer.concat([Buffer.from(head), Buffer.alloc(3_000_000)]))
-  await vi.waitFor(() => expect(readdirSync(folder)).toHaveLength(2))
+  await expect.poll(() => readdirSync(folder)).toHaveLength(2)
 
   const { commitId } = await server.json('POST', at(key, '/snapshots'), {})
   upload.destroy()
-  await vi.waitFor(() => expect(readdirSync(folder)).toEqual(['名单.txt']))
+  await expect.poll(() => readdirSync(folder)).toEqual(['名单.txt'])
   await server.json('POST', at(key, `/snapshots/${commitId}/rollback`), {})
   expect(readdirSync(folder)).toEqual(['名单.txt'])
 })

@@ -12,7 +12,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
@@ -96,7 +96,7 @@ test('a quiet turn starts git no more than once, and the end of a run clears old
   const talk = openConversation(tab, key)
   await talk.say('please write b.txt "b"').ended
   const areLeft = () => old.filter((archive) => existsSync(archive)).length
-  await vi.waitFor(() => expect(areLeft()).toBe(old.length - 1), 20_000)
+  await expect.poll(() => areLeft()).toBe(old.length - 1)
 
   writeFileSync(starts, '')
   await talk.say('hello').ended
@@ -136,10 +136,10 @@ test('a rollback that was cut off is finished at the next start', async () => {
   const { commitId } = await server.json('POST', at(key))
   write('new')
   const rollback = server.request('POST', at(key, `/${commitId}/rollback`)).catch(() => null)
-  await vi.waitFor(() => expect(read()).toContain('old'), { timeout: 30_000, interval: 1 })
+  await expect.poll(() => read(), { timeout: 30_000, interval: 1 }).toContain('old')
   await server.kill()
   await rollback
   server = await server.restart()
   await server.signIn()
-  await vi.waitFor(() => expect([...read()]).toEqual(['old']), 30_000)
+  await expect.poll(() => [...read()]).toEqual(['old'])
 })

@@ -248,7 +248,7 @@ test('definitions that nobody can read are refused, and their bytes stay', async
 
   // Whoever repairs the file by hand needs no restart.
   writeFileSync(file, whole.replace('"09:00"', '"10:00"'))
-  await expect.poll(nextOf, { timeout: 10_000 }).toMatch(/T02:00:00.000Z$/)
+  await expect.poll(nextOf).toMatch(/T02:00:00.000Z$/)
 })
 
 test('a server that is killed, or stops, has its runs told as interrupted, and begins those that waited', async () => {

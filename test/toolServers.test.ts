@@ -111,7 +111,7 @@ test('a remote server gets the files of the workspace, and hears of a stop', asy
   expect(proxies()).toBe(true)
   await server.json('DELETE', '/api/mcp/cli/remove/notes')
   await talk.say('go on').ended
-  await expect.poll(proxies, { timeout: 10_000 }).toBe(false)
+  await expect.poll(proxies).toBe(false)
   await hub.close()
 })
 

@@ -51,9 +51,7 @@ test('a file that the agent wrote is signed, and its signed version outlives cha
   expect([refused.status, await refused.json()]).toMatchObject([409, { code: 'FILE_CHANGED' }])
 
   await server.json('DELETE', at(key, '/file'), { filePath: 'out/报告.md' })
-  await vi.waitFor(async () =>
-    expect(await resolveFile(key, 'out/报告.md')).toMatchObject({ presence: 'missing' }),
-  )
+  await expect.poll(() => resolveFile(key, 'out/报告.md')).toMatchObject({ presence: 'missing' })
   const download = await server.request('GET', `/api/files/${id}/versions/1/download`)
   expect([download.headers.get('content-length'), await download.text()]).toEqual(['3', 'one'])
 })

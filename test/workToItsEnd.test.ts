@@ -29,7 +29,7 @@ afterEach(() => {
 })
 afterAll(() => house.end())
 
-const poll = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 })
+const poll = <T>(read: () => T) => expect.poll(read)
 const silence = () => new Promise<string>(() => {})
 const employeeRequests = () => house.model.requests.filter(isEmployee).length
 const runsOf = async (workId: string) => {
@@ -118,9 +118,7 @@ test.each([
     }
     await pass(100)
     await house.press(workId, 'cancel')
-    await expect
-      .poll(async () => (await house.work(workId)).executionStatus, { timeout: 10_000 })
-      .toBe('canceled')
+    await expect.poll(async () => (await house.work(workId)).executionStatus).toBe('canceled')
     const left = () => [employeeRequests(), size()]
     const written = left()
     await pass(1500)

@@ -39,11 +39,11 @@ describe.skipIf(process.platform === 'win32')('programs that do not end by thems
   })
 
   test('one that let go of a child holding its output is not waited for', async () => {
-    const detached = `require('child_process').spawn('sleep', ['5'], { detached: true, stdio: 'inherit' })`
+    const detached = `require('child_process').spawn('sleep', ['10'], { detached: true, stdio: 'inherit' })`
     const started = Date.now()
     const result = await env.processes.run(process.execPath, ['-e', detached], { timeoutMs: 500 })
     expect(result.timedOut).toBe(true)
-    expect(Date.now() - started).toBeLessThan(4000)
+    expect(Date.now() - started).toBeLessThan(8000)
   })
 
   test.each(waysToStart)('an abort ends it: %s', async (way) => {

@@ -44,9 +44,9 @@ test('secrets are found by their names at any depth and in quoted answers', () =
 })
 
 test('no text from outside takes long', () => {
-  const started = performance.now()
+  const started = process.threadCpuUsage()
   for (const part of ['a.', 'a-b+', 'x://', '"a":"', '\\"', '?token']) redact(part.repeat(50_000))
-  expect(performance.now() - started).toBeLessThan(1000)
+  expect(process.threadCpuUsage(started).user).toBeLessThan(1_000_000)
 })
 
 test('a log line tells why an error came about, and objects that know one another do not hold it up', () => {
@@ -54,9 +54,9 @@ test('a log line tells why an error came about, and objects that know one anothe
   const log = createLog((level, line) => lines.push(`${level} ${line}`))
   const parent: { children: unknown[] } = { children: [] }
   for (let index = 0; index < 2000; index++) parent.children.push({ index, parent })
-  const started = performance.now()
+  const started = process.threadCpuUsage()
   log.error('[Mail] not sent:', new Error('outer', { cause: new Error('refused by /x?token=abc') }), parent)
-  expect(performance.now() - started).toBeLessThan(500)
+  expect(process.threadCpuUsage(started).user).toBeLessThan(500_000)
   expect(lines[0]).toMatch(
     /^error \[Mail\] not sent: Error: outer[\s\S]*caused by Error: refused by \/x\?token=REDACTED\n/,
   )

@@ -74,7 +74,7 @@ it('follows at once when the call took longer than the window', async () => {
   test.endpoint.say({ text: answerOf('第一步已完成'), delayMs: 2 * WINDOW_MS })
   turnEnds('第一轮')
   turnEnds('第二轮')
-  await expect.poll(() => test.endpoint.requests.length, { timeout: 5000 }).toBe(2)
+  await expect.poll(() => test.endpoint.requests.length).toBe(2)
   expect(stored).toHaveLength(1)
 })
 

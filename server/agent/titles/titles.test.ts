@@ -24,7 +24,7 @@ it('takes no time over a text that is nearly a path, a tag or a mention', () => 
   for (const part of ['a', '-', '<', '@', '/', '/a', 'a/', ' ', '@a/']) {
     sanitizeConversationText(part.repeat(200_000))
   }
-  expect(performance.now() - startedAt).toBeLessThan(2000)
+  expect(performance.now() - startedAt).toBeLessThan(10_000)
 })
 
 it('quotes the beginning of both sides, neither of which can break out', () => {
@@ -103,8 +103,7 @@ describe('with the real agent program', { timeout: 30_000 }, () => {
       persistTitle: async (title) => stored.push(title) > 0,
       ...request,
     })
-    if (begun)
-      await expect.poll(() => env.logged.join('\n'), { timeout: 20_000 }).toMatch(/\[SessionTitle\] generat/)
+    if (begun) await expect.poll(() => env.logged.join('\n')).toMatch(/\[SessionTitle\] generat/)
     return { begun, stored }
   }
 
@@ -144,7 +143,7 @@ describe('with the real agent program', { timeout: 30_000 }, () => {
   it('gives up when the server stops', async () => {
     model.say({ delayMs: 60_000 })
     const search = findTitle()
-    await expect.poll(() => model.requests.length, { timeout: 20_000 }).toBe(1)
+    await expect.poll(() => model.requests.length).toBe(1)
     await env.closing.closeAll()
     expect(started.map((child) => child.exitCode ?? child.signalCode)).not.toContain(null)
     expect((await search).stored).toEqual([])

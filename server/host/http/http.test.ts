@@ -222,9 +222,12 @@ test('the page learns how it reaches the server, also through a proxy', async ()
 })
 
 test('a stop lets running requests finish, and waits neither for idle connections nor for streams', async () => {
+  const begun = Promise.withResolvers<void>()
+  const goOn = Promise.withResolvers<void>()
   const slow: FastifyPluginAsync = async (app) => {
     app.get('/slow', async () => {
-      await pause(300)
+      begun.resolve()
+      await goOn.promise
       return 'saved'
     })
     app.get('/endless', async (_request, reply) =>
@@ -254,12 +257,13 @@ test('a stop lets running requests finish, and waits neither for idle connection
   await ask('/api/health')
   expect(await ask('/endless')).toBe('open')
   const saved = ask('/slow')
-  await pause(100)
+  await begun.promise
 
-  const startedAt = Date.now()
-  await http.close()
+  const closed = http.close()
+  await pause(100)
+  goOn.resolve()
   expect(await saved).toBe('saved')
-  expect(Date.now() - startedAt).toBeLessThan(1500)
+  await closed
   expect(await ask('/api/health')).toBe('broken off')
   agent.destroy()
 })

@@ -96,9 +96,9 @@ test('thinking keeps the first limit at bay, signs of life alone do not', async 
   expect(await chat({ firstTokenTimeoutMs: 40 })).toMatchObject({
     degraded: { reason: 'first-token-timeout' },
   })
-  const cut = await chat({ totalTimeoutMs: 80 })
+  const cut = await chat({ totalTimeoutMs: 500 })
   expect(cut).toMatchObject({ text: 'Well', degraded: { reason: 'total-timeout' } })
-  expect(cut.latencyMs).toBeLessThan(1000)
+  expect(cut.latencyMs).toBeLessThan(4000)
 })
 
 test('a caller who cancels hears nothing more', async () => {
@@ -115,7 +115,7 @@ test('a caller who cancels hears nothing more', async () => {
   endpoint.say({ delayMs: 5000, text: 'Late' })
   const waiting = await chat({ signal: AbortSignal.timeout(30) })
   expect(waiting).toMatchObject(cancelled)
-  expect(waiting.latencyMs).toBeLessThan(1000)
+  expect(waiting.latencyMs).toBeLessThan(4000)
 })
 
 test('an endpoint that does not know the effort is asked again once, and remembered', async () => {

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import type { Variables } from '../../base/processes.ts'
 import { createTestSockets, type TestSockets } from './testSockets.ts'
 import {
@@ -40,13 +40,13 @@ test('a tab that connects anew replaces its older connection', async () => {
   await newer.next('now')
   older.socket.resume()
   expect(await older.closed).toEqual({ code: 4000, reason: 'Replaced by new connection' })
-  await vi.waitFor(() => expect(sockets.connectedClients.size).toBe(2))
+  await expect.poll(() => sockets.connectedClients.size).toBe(2)
 
   sockets.broadcastToUser(1, { type: 'later' })
   await newer.next('later')
   expect(older.frames).toEqual([])
   await newer.close()
-  await vi.waitFor(() => expect(sockets.countChatClients(1)).toBe(0))
+  await expect.poll(() => sockets.countChatClients(1)).toBe(0)
   // The tab was there all the time: the end of its older connection is no news.
   expect(presence).toEqual(['tab open, 1 open', 'tab open, 1 open', 'tab open, 1 open', 'tab close, 0 open'])
   expect(ofAnother.socket.readyState).toBe(ofAnother.socket.OPEN)
@@ -77,7 +77,7 @@ test('a turn speaks to every tab in the name of the one that started it, also wh
   turn.send('17')
   turn.send('plain words')
 
-  await vi.waitFor(() => expect(other.frames).toHaveLength(3))
+  await expect.poll(() => other.frames).toHaveLength(3)
   const stamp = { clientInstanceId: 'starter', clientRequestId: 'r1', projectDisplayName: '销售' }
   expect(other.frames).toEqual([
     { type: 'claude-complete', projectName: 'own', ...stamp },
@@ -108,7 +108,7 @@ test.each([
   const answer = { jsonrpc: '2.0', id: 1, result: 'done' }
   sockets.broadcastToUser(1, { type: 'a' })
   sockets.broadcastToUser(1, answer)
-  await vi.waitFor(() => expect(page.frames).toHaveLength(2))
+  await expect.poll(() => page.frames).toHaveLength(2)
   const notification = { jsonrpc: '2.0', method: 'claude.event', params: { type: 'a' } }
   expect(page.frames).toEqual([isFramed ? notification : { type: 'a' }, answer])
 })
@@ -124,14 +124,14 @@ test('a client that speaks JSON-RPC gets answers to what it asks, and the rest a
   expect(send(createRpcResponse(undefined, {}))).toBe(false)
   expect(send(createRpcError(null, { code: 1, message: '' }))).toBe(false)
   expect(send({ type: 'a' })).toBe(true)
-  await vi.waitFor(() => expect(page.frames).toHaveLength(3))
+  await expect.poll(() => page.frames).toHaveLength(3)
   expect(page.frames).toEqual([
     { jsonrpc: '2.0', id: 0, result: { ok: true } },
     { jsonrpc: '2.0', id: 'a', error: { code: -32601, message: 'No such method' } },
     { jsonrpc: '2.0', method: 'claude.event', params: { type: 'a' } },
   ])
   await page.close()
-  await vi.waitFor(() => expect(socket!.readyState).toBe(socket!.CLOSED))
+  await expect.poll(() => socket!.readyState).toBe(socket!.CLOSED)
   expect(send({ type: 'b' })).toBe(false)
 })
 

@@ -58,7 +58,7 @@ test('tabs at two server processes get each message once, again after the store 
     for (const from of [one, two]) from.sockets.broadcastToUser(1, { type: round })
     for (const from of [one, two]) from.sockets.broadcastToUser(1, { type: `end of ${round}` })
     for (const page of [atOne, atTwo]) {
-      await vi.waitFor(() => expect(heard(page, `end of ${round}`)).toHaveLength(2), PATIENCE)
+      await expect.poll(() => heard(page, `end of ${round}`), PATIENCE).toHaveLength(2)
       expect(heard(page, round)).toHaveLength(2)
     }
     await stopStore(store)

@@ -56,7 +56,7 @@ test('a workspace is added, seen, described and renamed, and every page hears of
   await call('PUT', `${url}/metadata`, { workspace: { icon: { abbr: '财' } }, gitBranch: 'dev' })
   await call('PUT', `${url}/config`, { banner: 'b.webp', description: 'd', other: 1 })
   expect((await call('PUT', `${url}/rename`, { displayName: ' 财务部 ' })).body).toEqual({ success: true })
-  await vi.waitFor(() => expect(it.sent).toHaveLength(4))
+  await expect.poll(() => it.sent).toHaveLength(4)
   expect(it.sent.map(({ userId, message }) => [userId, message.type, message.changeType])).toEqual([
     [1, 'projects_updated', 'project-added'],
     [1, 'projects_updated', 'project-metadata'],

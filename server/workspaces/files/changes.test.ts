@@ -1,6 +1,6 @@
 import { chmodSync, linkSync, lstatSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { SnapshotResult } from '../snapshots/takeSnapshot.ts'
 import { createTestFiles, type TestFiles } from './testFiles.ts'
 
@@ -26,7 +26,7 @@ test('a saved file is replaced as a whole and stays what it was otherwise', asyn
   expect((await it.ask('GET', '/file?filePath=run.sh')).body.content).toBe(content)
   expect((await it.ask('PUT', '/file', { filePath: 'sub\\new.txt', content: '' })).status).toBe(200)
   expect(it.list()).toEqual(['run.sh', 'sub', 'sub/a.txt', 'sub/new.txt'])
-  await vi.waitFor(() => expect(it.called).toHaveLength(2))
+  await expect.poll(() => it.called).toHaveLength(2)
   expect(it.called[0]).toEqual([
     'edited',
     {
@@ -64,7 +64,7 @@ test('files and folders are deleted, and the versions learn of it', async () => 
   expect(removed.body).toMatchObject({ success: true, snapshot: { error: 'git is missing' } })
   expect(it.list()).toEqual(['empty', 'empty/x'])
   expect(snapshots()).toEqual(['auto pre-delete file', 'auto pre-delete directory'])
-  await vi.waitFor(() => expect(it.called.filter(([what]) => what === 'deleted')).toHaveLength(2))
+  await expect.poll(() => it.called.filter(([what]) => what === 'deleted')).toHaveLength(2)
   expect(it.called.at(-1)).toEqual([
     'deleted',
     { workspaceId: it.name, items: [{ path: 'sub', isDirectory: true }] },
@@ -253,7 +253,7 @@ test('a name with a blank at its end is not taken for its neighbour', async () =
 test('after a restore the versions are brought up to date, where there are any', async () => {
   it.files.reconcileFilesAfterRestore(it.name, '7', 'a/b.txt')
   it.files.reconcileFilesAfterRestore(it.name, '7')
-  await vi.waitFor(() => expect(it.called).toHaveLength(2))
+  await expect.poll(() => it.called).toHaveLength(2)
   const input = { workspaceId: it.name, workspacePath: it.folder, userId: '7' }
   expect(it.called).toEqual([
     ['reconciled', { ...input, relPath: 'a/b.txt' }],
@@ -266,5 +266,5 @@ test('after a restore the versions are brought up to date, where there are any',
   it.files.reconcileFilesAfterRestore(it.name, '7')
   it.needs.versions.hasRegisteredFiles = () => true
   it.files.trackEditedFile(it.name, '7', 'x')
-  await vi.waitFor(() => expect(it.env.logged).toEqual(['warn Could not follow files: must not be asked']))
+  await expect.poll(() => it.env.logged).toEqual(['warn Could not follow files: must not be asked'])
 })

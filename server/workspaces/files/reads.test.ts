@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { chmodSync, mkdirSync, readdirSync, readlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { get, type IncomingMessage } from 'node:http'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { readEntryData } from '../../base/zip/readEntryData.ts'
 import { readZipEntries } from '../../base/zip/readZipEntries.ts'
 import { createTestFiles, type TestFiles } from './testFiles.ts'
@@ -176,7 +176,7 @@ test.runIf(process.platform === 'linux')('a download that is broken off holds no
     await once(answer, 'data')
     expect(opened()).toHaveLength(1)
     request.destroy()
-    await vi.waitFor(() => expect(opened()).toEqual([]), 20_000)
+    await expect.poll(() => opened()).toEqual([])
   }
 })
 

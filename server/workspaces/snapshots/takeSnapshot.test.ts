@@ -209,7 +209,7 @@ test('at the time limit git is ended, and stands in nobody’s way', async () =>
   const late = it.snapshots.createRunSnapshot(it.name, { phase: 'pre', limitMs: 1000 })
   await expect(late).rejects.toMatchObject({ code: 'SNAPSHOT_TIMEOUT' })
   // Otherwise the next one would wait for it.
-  await vi.waitFor(() => expect(existsSync(lock)).toBe(false), 20_000)
+  await expect.poll(() => existsSync(lock)).toBe(false)
   it.write({ slow: null, b: '1' })
   expect(await pathsAt(await it.take())).toEqual(['a', 'b'])
 })
@@ -306,7 +306,7 @@ test('asks git for changes only when a file looks different, and then finds them
       expect(await look()).toMatchObject({ committed: false })
       return start.mock.calls.length
     }
-    await expect.poll(countGit, { timeout: 20_000 }).toBe(0)
+    await expect.poll(countGit).toBe(0)
     const { atime, mtime } = statSync(join(it.folder, 'a/b'))
     writeFileSync(join(it.folder, 'a/b'), 'two')
     utimesSync(join(it.folder, 'a/b'), atime, mtime)

@@ -43,7 +43,7 @@ describe('with real agents', () => {
     else await expect.poll(() => house.children.length).toBe(1)
     house.pools.shutdownSpareProcessPool('server_shutdown')
     expect((await preparation).prepared).toBe(state === 'waits')
-    await expect.poll(house.alive, { timeout: 5000 }).toBe(0)
+    await expect.poll(house.alive).toBe(0)
     const later = await house.pools.spareProcessPool.prepare(ben, house.createSpare)
     expect(later).toEqual({ prepared: false, reason: 'server_shutdown' })
     expect(house.children).toHaveLength(1)

@@ -55,7 +55,7 @@ describe.each(['waits', 'starts'])('a process that %s', (state) => {
     await end()
     expect((await warming).reason).toBe(state === 'waits' ? 'ready' : 'startup_failed')
     expect(house.pools.acquireWarmMcpRuntime(runOf('run-1'))).toBeNull()
-    await expect.poll(house.alive, { timeout: 5000 }).toBe(0)
+    await expect.poll(house.alive).toBe(0)
   })
 })
 

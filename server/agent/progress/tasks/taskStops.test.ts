@@ -31,7 +31,7 @@ test('the owner stops a task, once', async () => {
   expect(stop({}, 2)).toMatchObject({ ok: false, reason: 'not_found' })
   expect(stop()).toEqual({ type: 'task-stop-result', requestId: 'r1', ok: true, state: 'requested' })
   expect(lastTask().actions.stop).toEqual({ available: false, reason: 'stopping' })
-  await vi.waitFor(() => expect(lastTask().control!.state).toBe('dispatched'))
+  await expect.poll(() => lastTask().control!.state).toBe('dispatched')
 
   expect(stop()).toMatchObject({ ok: true, state: 'dispatched' })
   expect(stop({ requestId: 'r2' })).toMatchObject({ ok: false, reason: 'stopping' })

@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createRooms } from '../index.ts'
 import type { RoomParticipant } from '../participants.ts'
 import { getSessionRoomDbPath } from '../store/sessionRoomStore.ts'
@@ -153,7 +153,7 @@ test('a deletion, a second sending and a cancel at the same moment leave nothing
   const join = Promise.withResolvers<Joined>()
   it.needs.sessions.upsertSessionParticipant = () => join.promise
   const first = send()
-  await vi.waitFor(() => expect(rows()).toHaveLength(2))
+  await expect.poll(() => rows()).toHaveLength(2)
   const messageId = rows()[1]!.message_id
 
   const second = send()

@@ -76,7 +76,7 @@ describe.skipIf(process.platform !== 'linux')('nothing is left over', () => {
     const command = await commandOf(run.workingDir)
     run.handle.process?.kill('SIGKILL')
     await reading
-    await expect.poll(() => isAlive(command), { timeout: 5000 }).toBe(false)
+    await expect.poll(() => isAlive(command)).toBe(false)
   }, 20_000)
 
   it('of a server that was killed', async () => {
@@ -94,7 +94,7 @@ describe.skipIf(process.platform !== 'linux')('nothing is left over', () => {
     const pids = [...told.split(' ').map(Number), await commandOf(join(env.root, 'w'))]
     expect(pids.map(isAlive)).toEqual([true, true, true])
     server.kill('SIGKILL')
-    await expect.poll(() => pids.map(isAlive), { timeout: 10_000 }).toEqual([false, false, false])
+    await expect.poll(() => pids.map(isAlive)).toEqual([false, false, false])
   }, 30_000)
 })
 

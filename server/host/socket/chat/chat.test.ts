@@ -1,5 +1,5 @@
 import Fastify from 'fastify'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { ChatSocket as TestSocket } from '../../../../test/kit/chatSocket.ts'
 import type { RequestUser } from '../../../base/http/requestUser.ts'
 import { buildCompactCommand } from './jsonRpc.ts'
@@ -106,7 +106,7 @@ test('a message that is sent again has one turn, and its page hears what came of
   // Nobody but this user, and no other words, are meant by that name.
   send(await it.open(2))
   send(tab, { command: 'pay twice' })
-  await vi.waitFor(() => expect(it.ofName('run')).toHaveLength(3))
+  await expect.poll(() => it.ofName('run')).toHaveLength(3)
 })
 
 test.each([
@@ -122,7 +122,7 @@ test.each([
     const message = { type: 'claude-command', command: 'pay', clientRequestId: 'r1' }
     tab.send(message)
     await tab.next('claude-complete')
-    await vi.waitFor(() => expect(it.env.logged.join()).toContain('A turn failed'))
+    await expect.poll(() => it.env.logged.join()).toContain('A turn failed')
     tab.send(message)
     await tab.next('claude-complete')
     expect(it.ofName('run')).toHaveLength(runs)
@@ -204,16 +204,16 @@ test('a stop right after a message is in time, and messages keep their order', a
   it.held.check = check.promise
   say({ sessionId: 's1' })
   tab.send({ type: 'abort-session', sessionId: 's1' })
-  await vi.waitFor(() => expect(it.ofName('stop intent')).toHaveLength(1))
+  await expect.poll(() => it.ofName('stop intent')).toHaveLength(1)
   // The second is checked faster than the first of its conversation.
   say({ sessionId: 's2', model: 'first' })
-  await vi.waitFor(() => expect(it.ofName('guard')).toHaveLength(2))
+  await expect.poll(() => it.ofName('guard')).toHaveLength(2)
   it.held.check = Promise.resolve()
   say({ sessionId: 's2', model: 'second' })
-  await vi.waitFor(() => expect(it.ofName('guard')).toHaveLength(3))
+  await expect.poll(() => it.ofName('guard')).toHaveLength(3)
   check.resolve()
   expect(await tab.next('session-aborted')).toMatchObject({ sessionId: 's1', clientRequestId: 'r1' })
-  await vi.waitFor(() => expect(it.ofName('run')).toHaveLength(2))
+  await expect.poll(() => it.ofName('run')).toHaveLength(2)
   expect(it.ofName('run')).toMatchObject([{ model: 'first' }, { model: 'second' }])
 })
 

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import type { Variables } from '../../../base/processes.ts'
 import type { RoutinePayload } from '../definitions/normalizeRoutine.ts'
 import { createTestRoutines, says, type TestRoutines, type TestTurn } from '../testRoutines.ts'
@@ -28,7 +28,7 @@ async function start(turns: TestTurn[], definition: RoutinePayload = {}, variabl
     eventsOf,
     folder: fullPath,
     cancel: () => it.routines.cancelTaskRun({ projectName: 'sales', runId: id }),
-    ended: () => vi.waitFor(() => expect(row().status).not.toMatch(/queued|running/)),
+    ended: () => expect.poll(() => row().status).not.toMatch(/queued|running/),
   }
 }
 
@@ -203,9 +203,9 @@ test('a loop of failing calls ends the run, also across sessions', async () => {
 
 test('one time limit covers an attempt, and an agent that never answers holds no place', async () => {
   const run = await start([quota, hangs], { timeoutSec: 90 })
-  await vi.waitFor(() => expect(run.eventsOf('upstream-retry')).toHaveLength(1))
+  await expect.poll(() => run.eventsOf('upstream-retry')).toHaveLength(1)
   it.clock.pass(60_000)
-  await vi.waitFor(() => expect(it.requests).toHaveLength(2))
+  await expect.poll(() => it.requests).toHaveLength(2)
   it.clock.pass(29_000)
   expect(run.row().status).toBe('running')
   it.clock.pass(1000)
@@ -214,12 +214,12 @@ test('one time limit covers an attempt, and an agent that never answers holds no
   await run.ended()
   expect(run.row()).toMatchObject({ status: 'timeout', failure_phase: 'attempted' })
   const next = await it.routines.enqueueTaskRun({ projectName: 'sales', taskId: 'duty' })
-  await vi.waitFor(() => expect(run.store.getRun(next.id)?.status).toBe('success'))
+  await expect.poll(() => run.store.getRun(next.id)?.status).toBe('success')
 })
 
 test('a stop reaches a run wherever it is, and nothing follows', async () => {
   const early = await start([hangs])
-  await vi.waitFor(() => expect(it.requests).toHaveLength(1))
+  await expect.poll(() => it.requests).toHaveLength(1)
   await early.cancel()
   // Before the agent has named its session, only our own id reaches it.
   expect(it.aborted).toEqual([it.requests[0]!.conversationId])
@@ -231,13 +231,13 @@ test('a stop reaches a run wherever it is, and nothing follows', async () => {
       tell({ type: 'session-created', sessionId: 'too-late' })
     },
   ])
-  await vi.waitFor(() => expect(it.aborted).toContain('too-late'))
+  await expect.poll(() => it.aborted).toContain('too-late')
   await it.end()
 
   const waiting = await start([quota])
-  await vi.waitFor(() => expect(waiting.eventsOf('upstream-retry')).toHaveLength(1))
+  await expect.poll(() => waiting.eventsOf('upstream-retry')).toHaveLength(1)
   await waiting.cancel()
-  await vi.waitFor(() => expect(waiting.eventsOf('canceled')).toContain('canceled-during-upstream-wait'))
+  await expect.poll(() => waiting.eventsOf('canceled')).toContain('canceled-during-upstream-wait')
   expect(it.requests).toHaveLength(1)
   await it.end()
 
@@ -247,7 +247,7 @@ test('a stop reaches a run wherever it is, and nothing follows', async () => {
     await sending.cancel()
     return deliverRoutineMail(mail)
   }
-  await vi.waitFor(() => expect(sending.eventsOf('terminal-conflict')).toEqual(['canceled']))
+  await expect.poll(() => sending.eventsOf('terminal-conflict')).toEqual(['canceled'])
   expect(sending.store.getRunOutcome(sending.id)).toMatchObject({
     execution: 'canceled',
     delivery: 'delivered',
@@ -257,7 +257,7 @@ test('a stop reaches a run wherever it is, and nothing follows', async () => {
 
 test('an orderly stop of the server leaves the run to the next start', async () => {
   const run = await start([hangs])
-  await vi.waitFor(() => expect(it.requests).toHaveLength(1))
+  await expect.poll(() => it.requests).toHaveLength(1)
   await it.routines.stopTaskRuntime()
   expect(run.row().status).toBe('running')
   await it.routines.startTaskRuntime()

@@ -35,7 +35,7 @@ test('what runs write beside the definitions is no change of them', async () => 
   one.write('tasks.db-wal', 'x')
   const before = other.heard
   other.write('tasks.json', 'changed')
-  await expect.poll(() => other.heard, { timeout: 10_000 }).toBeGreaterThan(before)
+  await expect.poll(() => other.heard).toBeGreaterThan(before)
   expect(one.heard).toBe(heard)
   await Promise.all([one.stop(), other.stop()])
   await env.end()

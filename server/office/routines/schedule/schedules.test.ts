@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { Workspace } from '../../../workspaces/catalogue/workspace.ts'
 import { createTestRoutines, type TestRoutines } from '../testRoutines.ts'
 
@@ -34,7 +34,7 @@ const listRuns = (id: string, workspace = sales) =>
 
 /** Once each has ended. */
 async function runsOf(id: string, workspace = sales): Promise<string[]> {
-  await vi.waitFor(() => expect(listRuns(id, workspace).join()).not.toMatch(/queued|running/))
+  await expect.poll(() => listRuns(id, workspace).join()).not.toMatch(/queued|running/)
   return listRuns(id, workspace)
 }
 
@@ -71,7 +71,7 @@ test('who asks while the server is still starting is served when it has', async 
   it.needs.catalogue.listProjectsMetadata = () => list.promise.then(() => listProjectsMetadata())
   const started = it.routines.startTaskRuntime()
   const created = create('early', NINE)
-  await vi.waitFor(async () => expect(await it.routines.getRoutine(sales.fullPath, 'early')).not.toBeNull())
+  await expect.poll(() => it.routines.getRoutine(sales.fullPath, 'early')).not.toBeNull()
   list.resolve()
   await Promise.all([created, started])
   it.clock.pass(DAY)

@@ -31,11 +31,9 @@ const gap = (more: object = {}) => ({
 /** Where a work stands when nothing moves any more, and why. */
 async function settled(workId: string) {
   const { store } = it
-  await vi.waitFor(() =>
-    expect(it.phaseOf(workId)).toMatch(
-      /^(?:succeeded|incomplete|failed|canceled|waiting_input|handover_pending)$/,
-    ),
-  )
+  await expect
+    .poll(() => it.phaseOf(workId))
+    .toMatch(/^(?:succeeded|incomplete|failed|canceled|waiting_input|handover_pending)$/)
   const work = store.getWorkForHost(workId)!
   const result = work.resultOutcomeId ? (store.getOutcome(work.resultOutcomeId)!.body as ResultBody) : null
   return {
@@ -242,7 +240,7 @@ describe('what comes while an attempt', () => {
     const begun = await it.begin(turn)
     // A changed contract lets the next attempt begin by itself.
     it.turns.push(it.declares({}, {}, says('Done', 'session-2')))
-    await vi.waitFor(() => expect(it.phaseOf(begun.workId)).toBe(OUTCOMES[event]))
+    await expect.poll(() => it.phaseOf(begun.workId)).toBe(OUTCOMES[event])
     expect(it.rows.getRun(begun.runId)!.status).toBe('canceled')
     const asked = moment === 'chooses its session' ? 0 : 1
     expect(it.requests).toHaveLength(asked + (event === 'revise' ? 1 : 0))
@@ -256,9 +254,9 @@ describe('what comes while an attempt', () => {
 
   test('an agent that doesn’t stop keeps the next one away, until the user says so', async () => {
     const { workId } = await it.begin(hangs)
-    await vi.waitFor(() => expect(it.store.getWorkForHost(workId)!.providerSessionRef).toBe('session-1'))
+    await expect.poll(() => it.store.getWorkForHost(workId)!.providerSessionRef).toBe('session-1')
     EVENTS.revise(workId)
-    await vi.waitFor(() => expect(it.aborted).toContain('session-1'))
+    await expect.poll(() => it.aborted).toContain('session-1')
     it.clock.pass(5000)
     await new Promise((resolve) => setTimeout(resolve, 20))
     expect(it.phaseOf(workId)).toBe('attempt_stopping')
@@ -269,7 +267,7 @@ describe('what comes while an attempt', () => {
 
   test.each(['stop', 'revise'] as const)('has its result taken in: %s', async (event) => {
     const { workId, runId } = await it.begin(it.declares({}, { status: 'pending' }))
-    await vi.waitFor(() => expect(it.phaseOf(workId)).toBe('finalizing'))
+    await expect.poll(() => it.phaseOf(workId)).toBe('finalizing')
     EVENTS[event](workId)
     it.turns.push(it.declares({ summary: '第二版' }, {}, says('Done', 'session-2')))
     it.deliveries.get(`request-of-${runId}`)!.status = 'published'
@@ -277,7 +275,7 @@ describe('what comes while an attempt', () => {
       it.clock.pass(2000)
       expect(it.phaseOf(workId)).toBe(OUTCOMES[event])
       if (event === 'revise') expect(it.store.getWorkForHost(workId)!.contractRevision).toBe(2)
-    })
+    }, 20_000)
     const results = it.store.listOutcomes(workId, { kind: 'result' }).map(({ body }) => body)
     if (event === 'stop') expect(results).toMatchObject([{ phase: 'canceled', stoppedBy: 'user_button' }])
     else {
@@ -315,13 +313,13 @@ describe('what comes while an attempt', () => {
 
   test('is stopped before it has an agent: the next one hears what has arrived for it', async () => {
     const { workId } = await it.begin(lacksFile())
-    await vi.waitFor(() => expect(it.phaseOf(workId)).toBe('waiting_input'))
+    await expect.poll(() => it.phaseOf(workId)).toBe('waiting_input')
     MOMENTS['chooses its session']!(() => EVENTS.pause(workId))
     await bring(workId, { items: [item], text: '一共 42 笔' }, 'run-2')
-    await vi.waitFor(() => expect(it.store.getOpenBlocker(workId)?.kind).toBe('paused'))
+    await expect.poll(() => it.store.getOpenBlocker(workId)?.kind).toBe('paused')
     it.turns.push(it.declares({}))
     await bring(workId, { continue: true }, 'run-3')
-    await vi.waitFor(() => expect(it.phaseOf(workId)).toBe('succeeded'))
+    await expect.poll(() => it.phaseOf(workId)).toBe('succeeded')
     expect(it.requests).toHaveLength(2)
     expect(it.requests[1]!.command).toMatch(/用户补充的文件 inbox\/销售.csv.*「一共 42 笔」/s)
   })
@@ -339,14 +337,14 @@ describe('what comes while an attempt', () => {
     const gaps = [gap({ resolvableBy: [{ kind: 'file' }] })]
     it.turns.push(it.declares({ outcome: 'partial', gaps }, {}, says('Done', 's1')))
     await bring(workId, { continue: true }, 'run-2')
-    await vi.waitFor(() => expect(it.store.getOpenBlocker(workId)?.kind).toBe('missing_input'))
+    await expect.poll(() => it.store.getOpenBlocker(workId)?.kind).toBe('missing_input')
     const [request] = it.requests
     expect(request).toMatchObject({ providerConversationRef: 's1', resumeMode: 'resume_by_id' })
     expect(request!.command).toMatch(/先核对进展再接着做.*「差旅费单独列」/s)
 
     it.turns.push(it.declares({}, {}, says('Done', 's1')))
     await bring(workId, { items: [item] }, 'run-3')
-    await vi.waitFor(() => expect(it.phaseOf(workId)).toBe('succeeded'))
+    await expect.poll(() => it.phaseOf(workId)).toBe('succeeded')
     expect(it.requests[1]).toMatchObject({ providerConversationRef: 's1' })
     // It keeps the name that it has.
     expect(name).not.toHaveBeenCalled()
@@ -372,7 +370,7 @@ describe('what comes while an attempt', () => {
   test.each(Object.entries(SUPPLIED))('%s: new material', async (_, turn) => {
     const { workId } = await it.begin(turn())
     it.turns.push(it.declares({}, {}, says('Done', 'session-2')))
-    await vi.waitFor(() => expect(it.phaseOf(workId)).toBe('succeeded'))
+    await expect.poll(() => it.phaseOf(workId)).toBe('succeeded')
     const isTold = it.requests.map(({ command }) => String(command).includes('用户补充的文件 inbox/销售.csv'))
     expect(isTold).toEqual([false, true])
   })

@@ -153,7 +153,7 @@ test.each(Object.entries(LEFT))('a server died when %s', async (_, { leave, acti
   it.turns.push(hangs, hangs)
   const workId = leave()
   expect(await it.recovery.reconcileContinuousWork()).toEqual({ [action]: 1 })
-  await vi.waitFor(() => expect(it.phaseOf(workId)).toBe(phase))
+  await expect.poll(() => it.phaseOf(workId)).toBe(phase)
   // Neither the next look nor the next start does anything twice.
   await it.recovery.sweepWorks()
   await it.recovery.reconcileContinuousWork()
@@ -179,7 +179,7 @@ test('a work that nobody comes back to ends with what there is, however often it
   vi.spyOn(it.needs.routines, 'resolveRoutineApprovalPreset').mockReturnValue('ask')
   it.store.supplyWork({ workId, source: 'mivo_turn', body: { material: true, items: [] } })
   expect(await it.recovery.sweepWorks()).toEqual({ queued: 1 })
-  await vi.waitFor(() => expect(it.store.getOpenBlocker(workId)?.kind).toBe('resource_unavailable'))
+  await expect.poll(() => it.store.getOpenBlocker(workId)?.kind).toBe('resource_unavailable')
 
   it.clock.set(EXPIRES_AT)
   expect(await it.recovery.sweepWorks()).toEqual({ expired: 1 })

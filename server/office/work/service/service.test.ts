@@ -22,7 +22,7 @@ const codeOf = (work: Promise<unknown>) =>
     () => null,
     ({ code }) => code,
   )
-const until = (workId: string, phase: string) => vi.waitFor(() => expect(it.phaseOf(workId)).toBe(phase))
+const until = (workId: string, phase: string) => expect.poll(() => it.phaseOf(workId)).toBe(phase)
 
 /** A work whose employee has said that something is missing. */
 async function waiting(): Promise<string> {
@@ -117,7 +117,7 @@ test('a work that was stored when the server ended goes on when its message come
   const delegation = { scope, origin, args, requestFingerprint: 'f' }
   const ended = new Promise<void>(() => {})
   void service.acceptDelegation({ ...delegation, beforeEnqueue: () => ended })
-  await vi.waitFor(() => expect(store.findWorkByOrigin(scope, 'm1')).toBeTruthy())
+  await expect.poll(() => store.findWorkByOrigin(scope, 'm1')).toBeTruthy()
   expect(it.rows.listRuns()).toEqual([])
 
   it.turns.push(hangs)
@@ -135,7 +135,7 @@ test('an agent that nobody saw end is ended before its work counts as stopped', 
     tell({ type: 'session-created', sessionId: 's1' })
     return agent.promise
   })
-  await vi.waitFor(() => expect(it.store.getActiveExecutionSession(workId)).toBe('s1'))
+  await expect.poll(() => it.store.getActiveExecutionSession(workId)).toBe('s1')
   const unconfirmed = blocker('execution_interrupted', 'stop_unconfirmed')
   const wait = { blocker: unconfirmed, expiresAt: EXPIRES_AT, attemptEndState: 'interrupted' } as const
   it.store.parkWaiting(workId, wait)
@@ -143,7 +143,7 @@ test('an agent that nobody saw end is ended before its work counts as stopped', 
     'WORK_PERMISSION_REQUIRED',
   )
   const stopping = it.service.cancelWork(it.ctx('停下'), { workId }, { source: 'user_button' })
-  await vi.waitFor(() => expect(it.aborted).toContain('s1'))
+  await expect.poll(() => it.aborted).toContain('s1')
   expect(it.phaseOf(workId)).toBe('cancel_requested')
   agent.resolve()
   expect(await stopping).toMatchObject({ status: 'canceled', displayLabel: '已停止' })
@@ -152,12 +152,12 @@ const toolStop = { source: 'mivo_tool', requireUserIntent: true }
 
 test('a stop reaches the agent, also when its run can’t be written to', async () => {
   const { workId } = await it.begin(hangs)
-  await vi.waitFor(() => expect(it.store.getActiveExecutionSession(workId)).toBe('s1'))
+  await expect.poll(() => it.store.getActiveExecutionSession(workId)).toBe('s1')
   it.needs.routines.cancelTaskRun = async () => {
     throw new Error('The disk is full')
   }
   await it.service.pauseWork(it.ctx(), { workId })
-  await vi.waitFor(() => expect(it.aborted).toEqual(['s1']))
+  await expect.poll(() => it.aborted).toEqual(['s1'])
 })
 
 test('a work that waits takes what is missing, or less to do, at the user’s word', async () => {
@@ -286,7 +286,7 @@ test('the employee changes the agreement only at words that it has heard itself'
   }
   const revise = () => service.reviseWorkFromExecution({ workId, runId, contractHash }, change)
   expect(await codeOf(revise())).toBe('WORK_PERMISSION_REQUIRED')
-  await vi.waitFor(() => expect(store.getActiveExecutionSession(workId)).toBe('s1'))
+  await expect.poll(() => store.getActiveExecutionSession(workId)).toBe('s1')
   const steer = (userId: number) =>
     sessions.recordExecutionSessionSupplement({
       sessionIds: ['new-session-1', 's1'],

@@ -21,7 +21,7 @@ const codeOf = (work: Promise<unknown>) =>
 
 async function finish(sessionId: string) {
   const begun = await it.begin(it.declares({}, {}, says('Done', sessionId)))
-  await vi.waitFor(() => expect(it.phaseOf(begun.workId)).toBe('succeeded'))
+  await expect.poll(() => it.phaseOf(begun.workId)).toBe('succeeded')
   return begun
 }
 
@@ -51,7 +51,7 @@ test('of a work’s results only its own are read, by its user, and as what they
 
   // What an attempt has published before it was stopped is there, and no result.
   const stopped = await it.begin(hangs)
-  await vi.waitFor(() => expect(it.store.getActiveExecutionSession(stopped.workId)).toBe('s1'))
+  await expect.poll(() => it.store.getActiveExecutionSession(stopped.workId)).toBe('s1')
   it.deliveries.set('part', { runId: stopped.runId, deliveryId: 'part', revision: 1 })
   await service.cancelWork(ctx(), { workId: stopped.workId }, { source: 'user_button' })
   const { work } = (await service.getWork(ctx(), stopped.workId)) as { work: object }
@@ -75,7 +75,7 @@ test('a room knows the work that is done in it, and those that it has given away
   }
   const done = await finish('s0')
   const { workId } = await it.begin(hangs)
-  await vi.waitFor(() => expect(store.getActiveExecutionSession(workId)).toBe('s1'))
+  await expect.poll(() => store.getActiveExecutionSession(workId)).toBe('s1')
   expect(await snapshotOf('s1', 'finance')).toEqual([workId, undefined, []])
   expect(await snapshotOf('s0', 'finance')).toEqual([undefined, done.workId, []])
   expect(await snapshotOf('origin-1', 'mivo')).toEqual([undefined, undefined, [workId]])

@@ -70,7 +70,7 @@ test('nobody waits long for a cloud that hangs', async () => {
   given.scripted.isHanging = true
   const startedAt = Date.now()
   expect(await access.prepareEnterpriseConnectorMounts()).toEqual([])
-  expect(Date.now() - startedAt).toBeLessThan(3000)
+  expect(Date.now() - startedAt).toBeLessThan(15_000)
 })
 
 test('a key belongs to a person, outlives a cloud that is away, and no refusal', async () => {

@@ -123,7 +123,7 @@ test('results are kept as long as there is room for them', async () => {
   writeFileSync(fileOf('query-results.json'), '{"torn')
   const result = (queryId: string, size: number) => ({ queryId, rows: [{ a: 'x'.repeat(size) }] }) as never
   for (const id of ['a', 'b', 'c']) connectors.saveQueryResult(result(id, 6_000_000))
-  await expect.poll(() => connectors.getQueryResult('a'), { timeout: 20_000 }).toBeNull()
+  await expect.poll(() => connectors.getQueryResult('a')).toBeNull()
   connectors.saveQueryResult(result('d', 1))
   await given.env.closing.closeAll()
   expect(Object.keys(JSON.parse(read('query-results.json')))).toEqual(['b', 'c', 'd'])

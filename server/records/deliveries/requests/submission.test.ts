@@ -191,7 +191,7 @@ test('a handle keeps its folder for its run, and ends with it', async () => {
   expect(prepare('other/inner', 'r-2').status).toBe('open')
   const next = it.start().deliveries
   next.startDeliveryRecoveryLoop()
-  await expect.poll(() => it.store.listRequestsByPhase(['open']).length, { timeout: 10_000 }).toBe(0)
+  await expect.poll(() => it.store.listRequestsByPhase(['open']).length).toBe(0)
 })
 
 test('an undo that begins during a capture ends the request', async () => {

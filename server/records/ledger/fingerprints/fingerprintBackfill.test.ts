@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { recordContentHash } from '../../datasets/writes/record.ts'
 import { createTestLedger } from '../testLedger.ts'
 
@@ -62,7 +62,7 @@ test('at the start it runs beside other work, once at a time', async () => {
   expect(first).toBe(second)
   expect(await first).toMatchObject({ ok: true, total: 11 })
   expect(await ledger.scheduleFingerprintBackfill()).toMatchObject({ ok: true, total: 0 })
-  await vi.waitFor(() => expect(it.env.logged.join()).toContain('✅ 内容指纹回填：'))
+  await expect.poll(() => it.env.logged.join()).toContain('✅ 内容指纹回填：')
 })
 
 test('a server that stops ends it, and the next start goes on', async () => {

@@ -2,7 +2,7 @@ import { readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { request as httpRequest } from 'node:http'
 import { join } from 'node:path'
 import Fastify from 'fastify'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestFiles, type TestFiles } from '../testFiles.ts'
 import { createUploadParser } from './receiveUploads.ts'
 
@@ -52,7 +52,7 @@ test('pictures land at the top of the workspace and come back in the answer', as
   expect(fourth.path).toBe('hidden.png')
   expect(it.list()).toEqual([...body.images.map((image: { path: string }) => image.path), '凭证.png'].sort())
   expect(it.read('凭证.png')).toBe('first')
-  await vi.waitFor(() => expect(it.called).toHaveLength(1))
+  await expect.poll(() => it.called).toHaveLength(1)
   const relPaths = ['凭证-1.png', 'escape_.png', third.path, 'hidden.png']
   expect(it.called[0]).toEqual([
     'uploaded',
@@ -177,8 +177,8 @@ test('an upload that is broken off leaves nothing behind, and neither does a kil
     '--b\r\nContent-Disposition: form-data; name="images"; filename="a.png"\r\nContent-Type: image/png\r\n\r\n',
   )
   request.write('x'.repeat(100_000))
-  await vi.waitFor(() => expect(it.list().filter((name) => ![old, recent].includes(name))).toHaveLength(1))
+  await expect.poll(() => it.list().filter((name) => ![old, recent].includes(name))).toHaveLength(1)
   expect(it.list()).not.toContain(old)
   request.destroy()
-  await vi.waitFor(() => expect(it.list()).toEqual([recent]))
+  await expect.poll(() => it.list()).toEqual([recent])
 })

@@ -46,5 +46,5 @@ test('a repository is still tidied up after a commit', async () => {
     .slice(0, 3)
   it.write(Object.fromEntries(texts.map((text) => [text, text])))
   await it.post('commit', { message: 'much', files: texts })
-  await expect.poll(() => it.run('.', 'count-objects', '-v'), { timeout: 10_000 }).toMatch(/^packs: 1$/m)
+  await expect.poll(() => it.run('.', 'count-objects', '-v')).toMatch(/^packs: 1$/m)
 })

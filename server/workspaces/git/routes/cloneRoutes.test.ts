@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { replaceEmptyRepository } from '../repositories/replaceEmptyRepository.ts'
 import { createTestGit, type TestGit } from '../testGit.ts'
 import { startTestRemote, type TestRemote } from '../testRemote.ts'
@@ -42,7 +42,7 @@ test('a clone becomes a workspace of its own', async () => {
   const clone = (projectName: string, url = remote.url) => it.post('clone-new-project', { url, projectName })
   const folder = join(it.env.root, 'app')
   const cloning = clone('app')
-  await vi.waitFor(() => expect(remote.logins).not.toEqual([]), { interval: 1 })
+  await expect.poll(() => remote.logins, { interval: 1 }).not.toEqual([])
   // A kill would leave half a workspace, whose name nobody could use again.
   expect(existsSync(folder)).toBe(false)
   expect(await cloning).toMatchObject({ status: 200, projectPath: folder, projectName: 'app' })

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AuditEntry } from '../../../../office/assistant/organisation/mivoAuditLogger.ts'
 import { createTestRoutines, type TestRoutines } from '../../../../office/routines/testRoutines.ts'
 import { createTestPermissions } from '../../../permissions/testPermissions.ts'
@@ -114,7 +114,7 @@ test('nothing starts, switches or teaches a routine unless somebody is there', a
   const start = async () =>
     (await server.call('trigger_routine_run', { routineId: 'report' })).data?.run.status
   expect(await start()).toBe('queued')
-  await vi.waitFor(() => expect(it.routines.getRunStore(workspacePath).listRuns()[0]?.status).toBe('success'))
+  await expect.poll(() => it.routines.getRunStore(workspacePath).listRuns()[0]?.status).toBe('success')
   const { confirmationContext } = server.turnRef
   Object.assign(server.turnRef, { confirmationContext: { ...confirmationContext!, interactive: false } })
   expect(await start()).toBe('awaiting_approval')
