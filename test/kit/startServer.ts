@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdirSync } from 'node:fs'
 import { createServer } from 'node:net'
@@ -121,14 +122,26 @@ export async function startServer(given: Record<string, string | undefined> = {}
   }
 }
 
+const FIRST_PORT = 10_000
+const PORTS_OF_WORKER = 1000
+
+/**
+ * None that the system gives to whoever asks for any, or a server that begins or comes back could find it taken; and
+ * each worker of a test run has its own.
+ */
 export async function findFreePort(): Promise<number> {
-  const probe = createServer()
-  probe.listen(0, '127.0.0.1')
-  await once(probe, 'listening')
-  const { port } = probe.address() as { port: number }
-  probe.close()
-  await once(probe, 'close')
-  return port
+  const first = FIRST_PORT + (Number(process.env.VITEST_POOL_ID ?? 0) % 20) * PORTS_OF_WORKER
+  for (;;) {
+    const port = first + randomInt(PORTS_OF_WORKER)
+    const probe = createServer()
+    const isFree = await new Promise<boolean>((resolve) => {
+      probe.once('error', () => resolve(false)).listen(port, '127.0.0.1', () => resolve(true))
+    })
+    if (!isFree) continue
+    probe.close()
+    await once(probe, 'close')
+    return port
+  }
 }
 
 /** By its own words: whatever answers at the address may be another server. */
