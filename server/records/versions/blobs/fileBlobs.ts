@@ -1,5 +1,4 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { createWriteStream } from 'node:fs'
 import { mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
@@ -141,11 +140,9 @@ export function createFileBlobs(env: Environment): FileBlobs {
       }
       try {
         await mkdir(incoming, { recursive: true })
-        await pipeline(
-          stream,
-          measured,
-          createWriteStream(temporary, { flags: 'wx', mode: MODE, flush: true }),
-        )
+        // Opened by now: a stream that is broken off at once would still make the file after it was discarded.
+        const file = (await open(temporary, 'wx', MODE)).createWriteStream({ flush: true })
+        await pipeline(stream, measured, file)
       } catch (error) {
         await discard()
         if (size > maxBytes) return { stored: false, reason: 'too_large', size }
