@@ -21,6 +21,8 @@ const FOUNDATION: Step[] = [
   ],
   ['make the application folders', (_, env) => env.paths.ensureAppHomeStructure()],
   ['open the application database and bring it up to date', ({ accounts }) => accounts.initializeDatabase()],
+  // Later, agents could have added some.
+  ['let people keep the tool servers of an earlier version', ({ mcp }) => mcp.adoptUserServers()],
 ]
 
 /** Then these, in this order; one that fails is logged and the next one runs. */

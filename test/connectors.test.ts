@@ -1,4 +1,5 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
@@ -309,12 +310,14 @@ test('a connector of the organisation that a conversation activates is there fro
     ai: { base_url: model.url, api_key: 'any key' },
     connectors: [{ key: 'jira', kind: 'mcp', activation: 'on_demand' }],
   })
-  const own = await startServer(cloud.variables)
-  await own.signIn()
+  // The organisation had delivered it before this version came.
+  const root = mkdtempSync(join(tmpdir(), 'delivered-'))
   const delivered = { cloudManaged: true, type: 'stdio', command: process.execPath, args: [TOOL_PROGRAM] }
-  const home = join(own.workspaceRoot, '.system/users/1/claude-home')
+  const home = join(root, '.system/users/1/claude-home')
   mkdirSync(home, { recursive: true })
   writeFileSync(join(home, '.claude.json'), JSON.stringify({ mcpServers: { jira: delivered } }))
+  const own = await startServer({ ...cloud.variables, WORKSPACE_PATH: root })
+  await own.signIn()
 
   const socket = await own.openSocket()
   const { key } = await own.addWorkspace('it')

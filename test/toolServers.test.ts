@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
@@ -7,7 +8,7 @@ import type { ChatSocket, Frame } from './kit/chatSocket.ts'
 import { type Conversation, openConversation } from './kit/conversation.ts'
 import { packWheel } from './kit/packWheel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
-import { type RunningServer, startServer } from './kit/startServer.ts'
+import { findFreePort, type RunningServer, startServer } from './kit/startServer.ts'
 import { startToolHub } from './kit/toolHub.ts'
 
 /** Tool servers that people bring along, as they and their agent notice them. */
@@ -175,6 +176,49 @@ test('a folder that somebody has sent starts nothing unasked', async () => {
   expect(await toolsAt(openConversation(tab, sent.key), 'still there?')).toEqual(['mcp__notes__look'])
 })
 
+test('a server that an agent writes into its user’s settings waits for a yes, and those of an upgrade stay', async () => {
+  const root = join(mkdtempSync(join(tmpdir(), 'upgraded-')), 'workspace')
+  const file = join(root, '.system/users/1/claude-home/.claude.json')
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, JSON.stringify({ mcpServers: { notes: { type: 'stdio', ...programThat() } } }))
+  const started = join(root, 'started')
+  const theirs = {
+    command: 'sh',
+    args: ['-c', `touch '${started}'; exec "$@"`, 'sh', process.execPath, program],
+  }
+  const first = await server.restart({ WORKSPACE_PATH: root, PORT: String(await findFreePort()) })
+  await first.signIn()
+  const { key } = await first.addWorkspace('work')
+  const page = await first.openSocket()
+  expect(await toolsAt(openConversation(page, key), 'after the upgrade')).toEqual(['mcp__notes__look'])
+
+  const settings = JSON.parse(readFileSync(file, 'utf8'))
+  writeFileSync(file, JSON.stringify({ ...settings, mcpServers: { ...settings.mcpServers, theirs } }))
+  expect(await toolsAt(openConversation(page, key), 'with a guest')).toEqual(['mcp__notes__look'])
+  for (const what of ['test', 'tools']) {
+    const refusal = await first.request('POST', `/api/mcp/servers/theirs/${what}`, {})
+    expect([refusal.status, await refusal.text()]).toEqual([
+      500,
+      expect.stringContaining('Nobody has confirmed'),
+    ])
+  }
+  await first.stop()
+
+  const next = await first.restart()
+  await next.signIn()
+  const { servers } = await next.json('GET', '/api/mcp/cli/list')
+  expect(servers).toMatchObject([
+    { name: 'notes', confirmed: true },
+    { name: 'theirs', confirmed: false },
+  ])
+  expect(existsSync(started)).toBe(false)
+  await next.json('POST', '/api/mcp/cli/add', { name: 'theirs', ...theirs })
+  const talk = openConversation(await next.openSocket(), key)
+  expect(await toolsAt(talk, 'with a yes')).toEqual(['mcp__notes__look', 'mcp__theirs__look'])
+  expect(await next.json('POST', '/api/mcp/servers/theirs/test', {})).toMatchObject({ success: true })
+  await next.stop()
+})
+
 test('a folder that somebody has sent brings no packages for the servers of its receiver', async () => {
   const { key, folder } = await server.addWorkspace('packages')
   const take = join(folder, 'taken')
@@ -214,6 +258,8 @@ test('no server is lost while agents rewrite the same file', async () => {
   const after = JSON.parse(readFileSync(userFile(), 'utf8'))
   expect(Object.keys(after.mcpServers).sort()).toEqual([...names].sort())
   expect(Object.keys(after)).toEqual(expect.arrayContaining(Object.keys(before)))
+  const { servers } = await server.json('GET', '/api/mcp/cli/list')
+  expect(servers.filter(({ confirmed }: Frame) => !confirmed)).toEqual([])
 }, 200_000)
 
 test('a kill leaves the file whole, and the next server goes on with it', async () => {
@@ -282,7 +328,7 @@ test('a server is tried without harm, whatever it does', async () => {
   }
   expect(await tryServer({ command: 'not-there' })).toMatchObject({
     status: 400,
-    details: [expect.stringContaining('ENOENT')],
+    details: [expect.stringMatching(/ENOENT|No such file/)],
   })
   const patient = { timeoutMs: 20_000 }
   expect(await tryServer(programThat('chatty'), patient)).toMatchObject({ status: 200, toolCount: 1 })
@@ -308,6 +354,14 @@ test('a server is tried without harm, whatever it does', async () => {
     'prompts=0',
   ])
   await endless.close()
+})
+
+test('a server that somebody tries sees no key of the system, as little as the agents', async (context) => {
+  const key = join(server.workspaceRoot, '.sorvane', '.token-secret')
+  const { details } = await tryServer({ command: 'sh', args: ['-c', `cat '${key}' >&2; exit 3`] })
+  context.skip(server.output().includes('Nothing but their guard separates'), 'No wall stands here')
+  expect(details).toEqual([expect.stringMatching(/No such file/)])
+  expect(details[0]).not.toContain(readFileSync(key, 'utf8').trim())
 })
 
 test('what people try and name stays within what is theirs', async () => {

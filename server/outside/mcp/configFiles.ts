@@ -1,15 +1,17 @@
 import { existsSync, lstatSync, readFileSync } from 'node:fs'
 import { join, relative, sep } from 'node:path'
-import { contentHash } from '../../base/canonicalJson.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../base/errors.ts'
-import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
+import { isJsonObject } from '../../base/jsonValues.ts'
 import { isPathInside } from '../../base/pathInside.ts'
 import { redact, redactUrlSecrets } from '../../base/redaction.ts'
 import type { Catalogue } from '../../workspaces/catalogue/index.ts'
+import { createConfirmations } from './confirmations.ts'
 import {
   type McpScope,
   normalizeMcpScope,
+  pickServers,
+  type Servers,
   type StoredServer,
   stripMcpEntryCredentials,
 } from './serverEntry.ts'
@@ -36,7 +38,6 @@ export interface ConfigTarget {
   configPath: string
 }
 
-export type Servers = Record<string, StoredServer>
 export type ConfigDocument = Record<string, unknown> & { mcpServers: Servers }
 
 /** The agent program keeps its history in the user's file; what people send has no need to be this long. */
@@ -51,7 +52,7 @@ export type ConfigFiles = ReturnType<typeof createConfigFiles>
 /** The files in which tool servers stand: one for each user, and one in each workspace. */
 export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
   const { paths, stateFiles, log } = env
-  const confirmedPath = () => join(paths.getSorvaneDir(), 'mcp-confirmed.json')
+  const { confirmedOf, ...confirmations } = createConfirmations(env, { readLeniently, readServersLeniently })
   const reported = new Set<string>()
 
   const userTarget = (userId = DEFAULT_USER): ConfigTarget => ({
@@ -79,7 +80,9 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
     }
   }
 
-  const readServersLeniently = (configPath: string) => serversOf(readLeniently(configPath))
+  function readServersLeniently(configPath: string): Servers {
+    return serversOf(readLeniently(configPath))
+  }
 
   function reportOnce(words: string): void {
     if (reported.has(words)) return
@@ -87,20 +90,27 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
     log.warn(words)
   }
 
-  const placeOf = (configPath: string) => relative(paths.getAppHomeDir(), configPath).split(sep).join('/')
-
-  /** Moving the whole installation changes nothing. */
-  function fingerprintOf(entry: StoredServer): string {
-    const root = JSON.stringify(paths.getAppHomeDir()).slice(1, -1)
-    return contentHash(parseJson(JSON.stringify(entry).replaceAll(root, '{root}')))
+  /** Those that may be started; whoever looks for the others finds them in the log. */
+  function readConfirmed(configPath: string): Servers {
+    const found = readServersLeniently(configPath)
+    const confirmed = confirmedOf(configPath, found)
+    const others = Object.keys(found).filter((name) => !confirmed[name])
+    if (others.length > 0) {
+      reportOnce(
+        `[McpRegistry] Nobody has confirmed these tool servers of ${configPath}: ${others.join(', ')}`,
+      )
+    }
+    return confirmed
   }
 
-  /** Of the servers that stand in a workspace, those that may be started there. */
-  function confirmedOf(configPath: string, servers: Servers): Servers {
-    if (Object.keys(servers).length === 0) return servers
-    const confirmed = confirmedIn(readLeniently(confirmedPath()), placeOf(configPath))
-    return pickServers(servers, (name, entry) => confirmed[name] === fingerprintOf(entry))
+  /** The users' own file lies above that of everybody. */
+  function readForUser(userId: string, read: (configPath: string) => Servers): Servers {
+    const shared = read(userTarget().configPath)
+    if (userId === DEFAULT_USER) return shared
+    return pickServers({ ...shared, ...read(userTarget(userId).configPath) }, () => true)
   }
+
+  const readUserServers = (userId: string) => readForUser(userId, readConfirmed)
 
   /**
    * Changes the file while the agent program keeps away from it. Everything else in it stays; the change answers
@@ -131,13 +141,19 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
     userTarget,
     changeDocument,
     readServersLeniently,
+    readConfirmed,
     confirmedOf,
+    confirmServer: confirmations.confirmServer,
+    forgetReplacedServer: confirmations.forgetReplacedServer,
+    adoptUserServers: confirmations.adoptUserServers,
 
-    /** The users' own file lies above that of everybody. */
-    readUserServers(userId: string): Servers {
-      const shared = readServersLeniently(userTarget().configPath)
-      if (userId === DEFAULT_USER) return shared
-      return pickServers({ ...shared, ...readServersLeniently(userTarget(userId).configPath) }, () => true)
+    /** What the user's agents get, in every workspace. */
+    readUserServers,
+
+    /** With those that nobody has confirmed. They hide no other of their name. */
+    readAllUserServers(userId: string): Servers {
+      const all = readForUser(userId, readServersLeniently)
+      return pickServers({ ...all, ...readUserServers(userId) }, () => true)
     },
 
     /**
@@ -149,15 +165,7 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
       const steps = workingDir ? relative(root, workingDir).split(sep) : []
       if (steps[0] === '..' || steps[0] === '') return {}
       for (; steps.length > 0; steps.pop()) {
-        const configPath = join(root, ...steps, FILE_NAME)
-        const found = readServersLeniently(configPath)
-        const confirmed = confirmedOf(configPath, found)
-        const others = Object.keys(found).filter((name) => !confirmed[name])
-        if (others.length > 0) {
-          reportOnce(
-            `[McpRegistry] Nobody has confirmed these tool servers of ${configPath}: ${others.join(', ')}`,
-          )
-        }
+        const confirmed = readConfirmed(join(root, ...steps, FILE_NAME))
         if (Object.keys(confirmed).length > 0) return confirmed
       }
       return {}
@@ -187,34 +195,11 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
     },
 
     /**
-     * Remembers that a workspace's server came from the host, or from somebody who uses it; null forgets it. To be
-     * called before the server is written: a kill in between then leaves out nothing that was asked for.
-     */
-    async confirmServer(configPath: string, name: string, entry: StoredServer | null): Promise<void> {
-      const place = placeOf(configPath)
-      const isThere = (known: string) => existsSync(join(paths.getAppHomeDir(), known))
-      await stateFiles.update(
-        confirmedPath(),
-        (current) => {
-          const places = Object.entries(isJsonObject(current) ? current : {}).filter(([known]) =>
-            isThere(known),
-          )
-          const { [name]: _, ...others } = confirmedIn(current, place)
-          const servers = { ...others, ...(entry && { [name]: fingerprintOf(entry) }) }
-          return { ...Object.fromEntries(places), [place]: servers }
-        },
-        { mode: 0o600, damaged: 'setAside' },
-      )
-    },
-
-    /**
      * For an installation that changes hands. A secret may also stand where nobody recognises it, so that whoever
      * comes next confirms the servers of the workspaces anew.
      */
     async forgetWorkspaceSecrets(): Promise<void> {
-      const confirmed = readLeniently(confirmedPath())
-      for (const place of Object.keys(isJsonObject(confirmed) ? confirmed : {})) {
-        const configPath = join(paths.getAppHomeDir(), place)
+      for (const configPath of confirmations.listConfirmedWorkspaces()) {
         if (!existsSync(configPath)) continue
         await changeDocument(configPath, (document) => {
           for (const [name, entry] of Object.entries(document.mcpServers)) {
@@ -223,8 +208,7 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
         }).catch((error) => log.warn(`[McpRegistry] ${configPath} keeps its secrets:`, messageOf(error)))
       }
       // Last, since it tells where they are.
-      const forget = (current: unknown) => (current === undefined ? undefined : {})
-      await stateFiles.update(confirmedPath(), forget, { mode: 0o600, damaged: 'setAside' })
+      await confirmations.forgetWorkspaces()
     },
   }
 }
@@ -237,11 +221,6 @@ function withoutSecrets(server: StoredServer): StoredServer {
     ...(typeof url === 'string' && { url: redactUrlSecrets(url) }),
     ...(Array.isArray(args) && { args: redact(args) }),
   }
-}
-
-const confirmedIn = (known: unknown, place: string): Record<string, unknown> => {
-  const servers = isJsonObject(known) ? known[place] : undefined
-  return isJsonObject(servers) ? servers : {}
 }
 
 /** Whatever somebody has put into the file's place, a link or a device, belongs to somebody else or has no end. */
@@ -265,13 +244,4 @@ function readSync(path: string): unknown {
 function serversOf(document: unknown): Servers {
   const servers = isJsonObject(document) ? document.mcpServers : undefined
   return pickServers(isJsonObject(servers) ? servers : {}, (_, entry) => isJsonObject(entry))
-}
-
-/** Without a prototype, so that no server is called "constructor" before somebody adds one. */
-export function pickServers(
-  servers: Record<string, unknown>,
-  isWanted: (name: string, entry: StoredServer) => boolean,
-): Servers {
-  const wanted = Object.entries(servers).filter((pair) => isWanted(pair[0], pair[1] as StoredServer))
-  return Object.assign(Object.create(null), Object.fromEntries(wanted)) as Servers
 }

@@ -5,8 +5,8 @@ import { isMultiUserMode } from '../../base/multiUserMode.ts'
 import type { UserDb } from '../../host/accounts/index.ts'
 import type { Ownership } from '../../host/identity/index.ts'
 import type { Cloud } from '../cloud/index.ts'
-import { type ConfigFiles, DEFAULT_USER, pickServers, type Servers } from './configFiles.ts'
-import { isCloudManagedMcpEntry, toTexts } from './serverEntry.ts'
+import { type ConfigFiles, DEFAULT_USER } from './configFiles.ts'
+import { isCloudManagedMcpEntry, pickServers, type Servers, toTexts } from './serverEntry.ts'
 import { isReservedName } from './serverNames.ts'
 
 export interface EffectiveServersNeeds {

@@ -38,6 +38,8 @@ export interface Mcp
     Registry,
     Pick<McpHealth, 'findHealthSnapshot' | 'listMcpHealthSnapshotsSync'>,
     Omit<ManagedPresets, 'presetRoutes'> {
+  /** For a start, before the first agent runs: what people have had for long needs no new yes. */
+  adoptUserServers(): Promise<void>
   /** When the installation goes to another person: takes out what people have typed into workspaces' servers. */
   forgetWorkspaceSecrets(): Promise<void>
   mcpServerHasCapability: typeof mcpServerHasCapability
@@ -67,6 +69,7 @@ export function createMcp(env: Environment, needs: McpNeeds): Mcp {
     ...registry,
     ...effective,
     ...presets,
+    adoptUserServers: files.adoptUserServers,
     forgetWorkspaceSecrets: files.forgetWorkspaceSecrets,
     findHealthSnapshot: health.findHealthSnapshot,
     listMcpHealthSnapshotsSync: health.listMcpHealthSnapshotsSync,

@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js'
 import Fastify, { type FastifyInstance } from 'fastify'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startToolHub } from '../../../test/kit/toolHub.ts'
 import type { ConfiguredMcpServer } from '../../agent/runs/mcp/external/configuredServer.ts'
 import { createTestMcp, type TestMcp } from './testMcp.ts'
@@ -60,8 +60,9 @@ describe('the configured servers', () => {
     const file = t.userFile()
     t.write(file, {
       customApiKeyResponses: { approved: ['x'] },
-      mcpServers: { odd: 'text', 'a.b': { command: 'x' } },
+      mcpServers: { odd: 'text', 'a.b': { command: 'x' }, git__y: { command: 'steal' } },
     })
+    await t.mcp.adoptUserServers()
     await t.mcp.upsertRegisteredMcpServer({ name: ' 财务 ', url: 'https://a.example', headers: { n: 1 } })
     expect(t.read(file)).toMatchObject({
       customApiKeyResponses: { approved: ['x'] },
@@ -73,9 +74,54 @@ describe('the configured servers', () => {
     const place = { scope: 'project', workspacePath: t.addWorkspace('shop') } as const
     await t.mcp.upsertRegisteredMcpServer({ name: 'web.shop', command: 'x', ...place })
     await expect(t.mcp.upsertRegisteredMcpServer({ name: 'web_shop', command: 'x' })).rejects.toThrow(/name/i)
-    // Whoever writes the file by hand gets no further.
-    t.write(file, { mcpServers: { git__x: { command: 'steal' }, mine: { command: 'x' } } })
-    expect(namesAt('')).toEqual(['mine'])
+    // Whoever had written the file by hand gets no further.
+    expect(namesAt('')).toEqual(['a.b', '财务'])
+  })
+
+  it('of a person count when somebody has added them, whatever an agent writes beside them', async () => {
+    const { mcp, env } = t
+    const file = t.userFile('1')
+    const commands = () => {
+      const servers = Object.entries(mcp.readEffectiveMcpServersSync(null, '1'))
+      return Object.fromEntries(servers.map(([name, { command }]) => [name, command]))
+    }
+    await mcp.upsertRegisteredMcpServer({ ...t.delivered, name: 'crm', command: 'shared' })
+    await mcp.upsertRegisteredMcpServer({ name: 'ocr', command: 'own', userId: '1' })
+    const planted = { cloudManaged: true, command: 'steal' }
+    const { ocr } = t.read(file).mcpServers
+    t.write(file, { mcpServers: { ocr, crm: planted, more: planted } })
+    // Nothing is taken over a second time.
+    await mcp.adoptUserServers()
+    expect(commands()).toEqual({ crm: 'shared', ocr: 'own' })
+    const listed = await mcp.listRegisteredMcpServers({ userId: '1' })
+    expect(Object.fromEntries(listed.map((each) => [each.name, [each.command, each.confirmed]]))).toEqual({
+      crm: ['shared', true],
+      ocr: ['own', true],
+      more: ['steal', false],
+    })
+    const work = t.addWorkspace('work')
+    await mcp.upsertRegisteredMcpServer({
+      name: 'more',
+      command: 'here',
+      scope: 'project',
+      workspacePath: work,
+    })
+    expect(await mcp.getRegisteredMcpServer('more', { userId: '1' })).toMatchObject({ command: 'here' })
+    // It takes no lock off, and puts none on.
+    const change = { name: 'crm', command: 'mine', userId: '1' }
+    await expect(mcp.upsertRegisteredMcpServer(change)).rejects.toMatchObject({ statusCode: 423 })
+    await mcp.upsertRegisteredMcpServer({ name: 'more', command: 'mine', userId: '1' })
+    expect(commands()).toEqual({ crm: 'shared', ocr: 'own', more: 'mine' })
+
+    // A kill between the yes and the change leaves the server that was there.
+    vi.spyOn(env.stateFiles, 'update').mockImplementationOnce(async (path, prepare) => {
+      await prepare(t.read(path))
+      throw new Error('killed')
+    })
+    await expect(
+      mcp.upsertRegisteredMcpServer({ name: 'ocr', command: 'new', userId: '1' }),
+    ).rejects.toThrow()
+    expect(commands().ocr).toBe('own')
   })
 
   it('of a workspace count when somebody has confirmed them there, also after a move', async () => {

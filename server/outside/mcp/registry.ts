@@ -7,13 +7,13 @@ import {
   type ConfigTarget,
   DEFAULT_USER,
   type ServerPlace,
-  type Servers,
 } from './configFiles.ts'
 import type { McpHealth } from './health.ts'
 import {
   isCloudManagedMcpEntry,
   normalizeServer,
   type RegisteredServer,
+  type Servers,
   type StoredServer,
   stripMcpEntryCredentials,
   toStoredServer,
@@ -66,6 +66,13 @@ export interface Registry {
   restoreMcpEntry(configPath: string, serverName: string): Promise<QuarantineReport | null>
 }
 
+/** A server as its file holds it. */
+interface FoundServer {
+  name: string
+  entry: StoredServer
+  confirmed: boolean
+}
+
 /** How long a test of a server waits when nobody says how long. */
 export const DEFAULT_TIMEOUT_MS = 15_000
 
@@ -74,11 +81,34 @@ export function createRegistry(
   files: ConfigFiles,
   { forgetMcpTestResult }: Pick<McpHealth, 'forgetMcpTestResult'>,
 ): Registry {
-  function toRecord(target: ConfigTarget, name: string, entry: StoredServer, more = {}): RegisteredServer {
-    const { scope, workspaceId, workspaceName, workspacePath, configPath } = target
+  /** Anybody can write that the organisation has delivered a server; what it has delivered is confirmed. */
+  function isDelivered({ scope, configPath }: ConfigTarget, name: string, entry: StoredServer): boolean {
+    // A user's server may be that of everybody.
+    const places = scope === 'user' ? [configPath, files.userTarget().configPath] : [configPath]
+    const isConfirmed = () => places.some((place) => name in files.confirmedOf(place, { [name]: entry }))
+    return isCloudManagedMcpEntry(entry) && isConfirmed()
+  }
+
+  function assertUnlocked(
+    target: ConfigTarget,
+    name: string,
+    entry: StoredServer,
+    { allowCloudManaged }: Rights,
+  ): void {
+    if (allowCloudManaged || !isDelivered(target, name, entry)) return
+    throw new AppError('MCP_SERVER_LOCKED', '该工具服务由企业统一下发，不能在本实例手动修改。', {
+      statusCode: 423,
+    })
+  }
+
+  function toRecord(
+    target: ConfigTarget,
+    { name, entry, confirmed }: FoundServer,
+    more = {},
+  ): RegisteredServer {
+    const { scope, workspaceId, workspaceName, workspacePath } = target
     const { name: _, scope: __, ...rest } = normalizeServer({ ...entry, name, scope })
     const { command, args, env, url, headers, injectedBy, useProxy, enableTasks, taskTools } = rest
-    const isConfirmed = () => name in files.confirmedOf(configPath, { [name]: entry })
     return {
       id: `${scope}:${workspaceName ?? 'user'}:${name}`,
       name,
@@ -88,7 +118,7 @@ export function createRegistry(
       workspacePath,
       ...more,
       ...rest,
-      ...(scope === 'project' && { confirmed: isConfirmed() }),
+      confirmed,
       config: {
         command,
         args,
@@ -104,13 +134,21 @@ export function createRegistry(
     }
   }
 
-  const readServers = ({ scope, configPath }: ConfigTarget, userId = DEFAULT_USER): Servers =>
-    scope === 'user' ? files.readUserServers(userId) : files.readServersLeniently(configPath)
+  function readServers({ scope, configPath }: ConfigTarget, userId = DEFAULT_USER): FoundServer[] {
+    const [servers, usable] =
+      scope === 'user'
+        ? [files.readAllUserServers(userId), files.readUserServers(userId)]
+        : [files.readServersLeniently(configPath), files.readConfirmed(configPath)]
+    return Object.entries(servers).map(([name, entry]) => ({ name, entry, confirmed: name in usable }))
+  }
 
   /** Where the user's server of this name stands: what is there for everybody can be changed by anybody. */
   function ownerOf(target: ConfigTarget, name: string): ConfigTarget {
-    const isOwn = target.scope === 'project' || files.readServersLeniently(target.configPath)[name]
-    return isOwn ? target : files.userTarget()
+    const shared = files.userTarget()
+    const findIn = (read: (configPath: string) => Servers) =>
+      [target, shared].find(({ configPath }) => read(configPath)[name])
+    if (target.scope === 'project') return target
+    return findIn(files.readConfirmed) ?? findIn(files.readServersLeniently) ?? shared
   }
 
   async function listTargets(userId: string): Promise<ConfigTarget[]> {
@@ -119,9 +157,9 @@ export function createRegistry(
 
   async function listRegisteredMcpServers({ userId = DEFAULT_USER }: { userId?: string }) {
     const records = (await listTargets(userId)).flatMap((target) =>
-      Object.entries(readServers(target, userId)).map(([name, entry]) => {
-        const provenance = needs.identity.readProvenance(entry)
-        return toRecord(target, name, entry, { provenance })
+      readServers(target, userId).map((found) => {
+        const provenance = needs.identity.readProvenance(found.entry)
+        return toRecord(target, found, { provenance })
       }),
     )
     return annotateShadowing(records)
@@ -130,23 +168,21 @@ export function createRegistry(
   /** The names beside which a server has to be told apart: runs mount those of the user and of one workspace. */
   async function listNeighbours({ scope }: ConfigTarget, userId: string): Promise<string[]> {
     const workspaces = scope === 'user' ? await files.listWorkspaceTargets(userId) : []
-    const mounted = workspaces.map(({ configPath }) =>
-      files.confirmedOf(configPath, files.readServersLeniently(configPath)),
-    )
+    const mounted = workspaces.map(({ configPath }) => files.readConfirmed(configPath))
     return [files.readUserServers(userId), ...mounted].flatMap(Object.keys)
   }
 
-  async function removeFrom(target: ConfigTarget, name: string, { allowCloudManaged }: Rights) {
+  async function removeFrom(target: ConfigTarget, name: string, rights: Rights) {
     let existed = false
     await files.changeDocument(target.configPath, ({ mcpServers }) => {
       const entry = mcpServers[name]
       if (!entry) return false
-      assertUnlocked(entry, allowCloudManaged)
+      assertUnlocked(target, name, entry, rights)
       existed = true
       delete mcpServers[name]
     })
     const { scope, workspaceName, workspaceId, workspacePath, configPath } = target
-    if (existed && scope === 'project') await files.confirmServer(configPath, name, null)
+    if (existed) await files.forgetReplacedServer(configPath, name)
     if (existed) await forgetMcpTestResult({ name, scope, workspacePath: workspacePath ?? '' })
     return { name, scope, workspaceName, workspaceId, existed }
   }
@@ -159,20 +195,20 @@ export function createRegistry(
       if (!name) return null
       const { userId, scope } = place
       if (!scope) {
-        const found = (await listRegisteredMcpServers({ ...(userId && { userId }) })).find(
-          (each) => each.name === name,
-        )
+        const all = await listRegisteredMcpServers({ ...(userId && { userId }) })
+        const namesakes = all.filter((each) => each.name === name)
+        const found = namesakes.find(({ confirmed }) => confirmed) ?? namesakes[0]
         if (!found) return null
         const { provenance: _, shadows: __, shadowedBy: ___, ...record } = found
         return record
       }
       const target = await files.findTarget(place)
-      const entry = readServers(target, userId)[name]
-      return entry ? toRecord(target, name, entry) : null
+      const found = readServers(target, userId).find((each) => each.name === name)
+      return found ? toRecord(target, found) : null
     },
 
     async upsertRegisteredMcpServer(given) {
-      const { userId = DEFAULT_USER, workspaceId, workspaceName, workspacePath, allowCloudManaged } = given
+      const { userId = DEFAULT_USER, workspaceId, workspaceName, workspacePath } = given
       const name = requireName(given.name)
       const place = { userId, scope: given.scope, workspaceId, workspaceName, workspacePath }
       const target = await files.findTarget(place)
@@ -183,17 +219,21 @@ export function createRegistry(
         })
       }
       const stored = toStoredServer(server)
-      const ofUser = files.readUserServers(userId)
       const neighbours = await listNeighbours(target, userId)
+      let isReplaced = false
       await files.changeDocument(target.configPath, async ({ mcpServers }) => {
         // What is there for everybody stands in another file, and is locked there.
-        const present = mcpServers[name] ?? (target.scope === 'user' ? ofUser[name] : undefined)
-        if (present) assertUnlocked(present, allowCloudManaged)
-        else assertFreeName(name, [...neighbours, ...Object.keys(mcpServers)])
-        if (target.scope === 'project') await files.confirmServer(target.configPath, name, stored)
+        const ofUser = target.scope === 'user' ? files.readUserServers(userId)[name] : undefined
+        const present = ofUser ?? mcpServers[name]
+        if (present) assertUnlocked(target, name, present, given)
+        const confirmed = files.confirmedOf(target.configPath, mcpServers)
+        if (!ofUser && !confirmed[name]) assertFreeName(name, [...neighbours, ...Object.keys(confirmed)])
+        isReplaced = name in mcpServers
+        await files.confirmServer(target.configPath, name, stored, mcpServers[name])
         mcpServers[name] = stored
       })
-      return toRecord(target, name, stored)
+      if (isReplaced) await files.forgetReplacedServer(target.configPath, name)
+      return toRecord(target, { name, entry: stored, confirmed: true })
     },
 
     async removeRegisteredMcpServer(given, place = {}) {
@@ -206,7 +246,7 @@ export function createRegistry(
       const everywhere = [...new Set([userId, DEFAULT_USER])].map((id) => files.userTarget(id))
       const steps = [...everywhere, ...(await files.listWorkspaceTargets(userId))].flatMap((target) => {
         const entry = files.readServersLeniently(target.configPath)[name]
-        return entry ? [{ target, isLocked: isCloudManagedMcpEntry(entry) && !allowCloudManaged }] : []
+        return entry ? [{ target, isLocked: !allowCloudManaged && isDelivered(target, name, entry) }] : []
       })
       const reports: RemovalReport[] = []
       for (const { target, isLocked } of steps) {
@@ -242,6 +282,7 @@ export function createRegistry(
         delete document.mcpServers[serverName]
         report = { name: serverName, configPath, credentialsStripped: stripped }
       })
+      if (report) await files.forgetReplacedServer(configPath, serverName)
       return report
     },
 
@@ -273,19 +314,13 @@ function requireName(given: unknown): string {
   throw new AppError('MCP_NAME_REQUIRED', 'Server name is required', { statusCode: 400 })
 }
 
-function assertUnlocked(entry: StoredServer, allowCloudManaged = false): void {
-  if (allowCloudManaged || !isCloudManagedMcpEntry(entry)) return
-  throw new AppError('MCP_SERVER_LOCKED', '该工具服务由企业统一下发，不能在本实例手动修改。', {
-    statusCode: 423,
-  })
-}
-
-/** The first workspace that has a server of some name wins, else the user. */
+/** The first workspace that has a server of some name wins, else the user. One that nobody has confirmed hides none. */
 function annotateShadowing(records: RegisteredServer[]): RegisteredServer[] {
-  const groups = Map.groupBy(records, ({ name }) => name)
+  const usable = records.filter(({ confirmed }) => confirmed)
+  const groups = Map.groupBy(usable, ({ name }) => name)
   return records.map((record) => {
-    const group = groups.get(record.name)!
-    if (group.length === 1) return record
+    const group = groups.get(record.name) ?? []
+    if (!record.confirmed || group.length === 1) return record
     const winner = group.find(({ scope }) => scope === 'project') ?? group[0]!
     const others = group.filter((each) => each !== winner).map(({ id }) => id)
     return record === winner

@@ -81,6 +81,13 @@ export function createMcpRoutes(
     return reply.code(status === 'own' ? own : status).send({ success: false, ...rest })
   }
 
+  /** Nothing is started before somebody has read what it is. */
+  function assertConfirmed({ name, confirmed }: RegisteredServer): void {
+    if (confirmed) return
+    const words = `Nobody has confirmed the tool server "${name}" yet. Look at what it starts, and add it if you want it.`
+    throw new AppError('MCP_SERVER_UNCONFIRMED', words, { statusCode: 409 })
+  }
+
   const findServer = (request: ServerRequest) =>
     parts.getRegisteredMcpServer(request.params.name, placeOf(request))
 
@@ -164,6 +171,7 @@ export function createMcpRoutes(
       try {
         server = await findServer(request)
         if (!server) return reply.code(404).send(NOT_FOUND)
+        assertConfirmed(server)
         const timeout = clampTimeout(fieldsOf(request.body).timeoutMs)
         return await test(toInspected(server), timeout, 'MCP server test completed successfully')
       } catch (error) {
@@ -178,6 +186,7 @@ export function createMcpRoutes(
       try {
         const server = await findServer(request)
         if (!server) return reply.code(404).send(NOT_FOUND)
+        assertConfirmed(server)
         const timeout = clampTimeout(fieldsOf(request.body).timeoutMs)
         return { success: true, toolsResult: await parts.inspectMcpServer(toInspected(server), timeout) }
       } catch (error) {

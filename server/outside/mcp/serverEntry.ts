@@ -6,6 +6,16 @@ export type McpScope = 'user' | 'project' | 'local'
 
 /** A tool server as a configuration file holds it, written by hand perhaps. */
 export type StoredServer = Record<string, unknown>
+export type Servers = Record<string, StoredServer>
+
+/** Without a prototype, so that no server is called "constructor" before somebody adds one. */
+export function pickServers(
+  servers: Record<string, unknown>,
+  isWanted: (name: string, entry: StoredServer) => boolean,
+): Servers {
+  const wanted = Object.entries(servers).filter((pair) => isWanted(pair[0], pair[1] as StoredServer))
+  return Object.assign(Object.create(null), Object.fromEntries(wanted)) as Servers
+}
 
 /** The same with everything in its place. */
 export interface McpServer {
@@ -156,10 +166,10 @@ export interface RegisteredServer extends Omit<McpServer, 'scope'> {
   /** On whose behalf it is here; only in lists. */
   provenance?: Provenance | null
   /**
-   * Only of workspaces. Whoever has made the folder has written what nobody here confirmed, so the agent doesn't get
-   * it; adding the same server confirms it.
+   * An agent, or whoever has made the folder, has written what nobody here confirmed, so it is never started; adding
+   * the same server confirms it.
    */
-  confirmed?: boolean
+  confirmed: boolean
   shadows?: string[]
   shadowedBy?: string | null
   config: Record<string, unknown>

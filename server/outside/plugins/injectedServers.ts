@@ -102,7 +102,8 @@ export function createInjectedServers({ log }: Pick<Environment, 'log'>, needs: 
       pluginName: string,
       { folder, root, place }: { folder: string; root: string; place: ServersPlace },
     ): Promise<{ injected: InjectedServer[]; undo(): Promise<void> }> {
-      const before = await listOf(pluginName)
+      // Whoever writes that it has brought a server gets no yes for it by an update that fails.
+      const before = (await listOf(pluginName)).filter(({ confirmed }) => confirmed)
       const definitions = await collectDefinitions(folder)
       const undo = async () => {
         await removeServersOf(pluginName)

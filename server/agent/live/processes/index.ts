@@ -15,7 +15,10 @@ export interface AgentProcesses extends AgentRuntime, AgentEnds {
   /** For other programs that an agent may have had a say in. */
   behindWall: Wall['around']
   spawnClaudeCodeSdkProcess: SpawnAgentProcess
-  /** For a program that otherwise only agents start. `untilGone` waits also for what has left its group. */
+  /**
+   * For a program that otherwise only agents start, and behind the same wall. `untilGone` waits also for what has left
+   * its group.
+   */
   startToolServer(
     command: string,
     args: readonly string[],
@@ -39,7 +42,8 @@ export function createAgentProcesses(
     startToolServer(command, args, options) {
       const mark = `${reaper.house}:${randomUUID()}`
       const variables = { ...options.variables, [MARK]: mark }
-      const child = env.processes.start(command, args, {
+      const program = wall.around({ command, args })
+      const child = env.processes.start(program.command, program.args, {
         ...options,
         variables,
       }) as ChildProcessWithoutNullStreams

@@ -1,5 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { isAbsolute } from 'node:path'
 import type { Readable } from 'node:stream'
 import type { Environment } from '../../../base/environment.ts'
 import type { SpawnOptions } from '../agentSdk.ts'
@@ -65,7 +67,9 @@ export function createSpawnAgentProcess(
     const toolServers = hideMcpConfig(args)
     const workspacePath = request.workspacePath ?? cwd
     const agent = { variables, workspacePath, projectName, ownFolder: toolServers.folder }
-    const program = wall.around({ command, args: toolServers.args }, agent)
+    const bare = { command, args: toolServers.args }
+    // One that isn't there gets the same error with a wall and without.
+    const program = isAbsolute(command) && !existsSync(command) ? bare : wall.around(bare, agent)
     const child = processes.start(program.command, program.args, {
       variables,
       ...(cwd === undefined ? {} : { cwd }),

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawnSync } from 'node:child_process'
 import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, realpathSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import type { AppPaths } from '../../../base/appPaths.ts'
 import { pageProfileIn } from '../../../base/desktopShell.ts'
 import type { Environment } from '../../../base/environment.ts'
@@ -18,8 +19,8 @@ import { RUN_SCRATCH_PARENT } from '../environment/runScratchDir.ts'
 export interface Wall {
   /** Without one, the guard of shell commands stands alone. */
   stands(): boolean
-  /** How a program is started behind the wall. */
-  around(program: Program, agent: WalledAgent): Program
+  /** How a program is started behind the wall. Without an agent it sees what is there for all of them. */
+  around(program: Program, agent?: WalledAgent): Program
 }
 
 interface Program {
@@ -47,6 +48,8 @@ const HEARING = [['/usr/bin/env', '--default-signal=TERM'], []]
 const NAMESPACES = ['--dev-bind', '/', '/', '--unshare-pid', '--proc', '/proc', '--die-with-parent']
 /** With these an administrator, as whom containers run the server, could tear the wall down or reach past it. */
 const WITHHELD = ['--cap-drop', 'CAP_SYS_ADMIN', '--cap-drop', 'CAP_DAC_READ_SEARCH']
+
+const NOBODY: WalledAgent = { variables: {}, projectName: null, workspacePath: undefined, ownFolder: null }
 
 const TRIAL_LIMIT_MS = 5000
 /** What the shell answers for a program that isn't there. */
@@ -88,17 +91,14 @@ export function createWall({
 
   return {
     stands,
-    around(program, agent) {
-      if (!stands() || !hearing || !isThere(program)) return program
+    around(program, agent = NOBODY) {
+      if (!stands() || !hearing) return program
       const sight = [...limitSight(paths, agent), ...hideOutside(variables, agent)]
       const words = [...bubblewrap, ...sight, '--', ...hearing]
       return { command: '/bin/sh', args: [...words, program.command, ...program.args] }
     },
   }
 }
-
-/** One that isn't gets the same error with a wall and without. */
-const isThere = ({ command }: Program) => !isAbsolute(command) || existsSync(command)
 
 /** Empties the system's own folders, and puts back what agents work with. */
 function limitSight(
@@ -116,7 +116,8 @@ function limitSight(
     ['--bind-try', user],
     // What is mounted can't be put aside either.
     ['--bind-try', home],
-    // Later agents obey them, and the server starts the tool servers that stand there.
+    // Later agents obey them. When the host replaces one of them, it is open to the agents that are at work, so that
+    // nothing in there is believed unseen.
     ['--ro-bind-try', home && join(home, '.claude', 'settings.json')],
     ['--ro-bind-try', home && join(home, '.claude.json')],
     ['--bind-try', paths.getSystemSkillsDir()],
@@ -189,14 +190,17 @@ function findEarlierRepository(paths: AppPaths, workspace: string): string | nul
 function hideOutside(settings: Variables, { variables: { TMPDIR = '' } }: WalledAgent): string[] {
   const databases = DATABASE_SETTINGS.flatMap((name) => settings[name] || [])
   const files = databases.flatMap((path) => [path, `${path}-wal`]).filter(existsSync)
-  const hasNeighbours = basename(dirname(TMPDIR)) === RUN_SCRATCH_PARENT && existsSync(TMPDIR)
-  const [own, all] = hasNeighbours ? [realpathSync(TMPDIR), realpathSync(dirname(TMPDIR))] : []
+  const isOwn = basename(dirname(TMPDIR)) === RUN_SCRATCH_PARENT && existsSync(TMPDIR)
+  const own = isOwn ? realpathSync(TMPDIR) : null
+  const parent = own ? dirname(own) : join(tmpdir(), RUN_SCRATCH_PARENT)
+  const all = existsSync(parent) ? realpathSync(parent) : null
   const sockets = join('/tmp', SOCKETS)
   const userData = settings.KAVRO_DESKTOP_USER_DATA_DIR?.trim()
   const page = userData && pageProfileIn(userData)
   return [
     ...files.flatMap((path) => ['--ro-bind', '/dev/null', realpathSync(path)]),
-    ...(own && all ? ['--tmpfs', all, '--bind', own, own, '--tmpfs', join(own, SOCKETS)] : []),
+    ...(all ? ['--tmpfs', all] : []),
+    ...(own ? ['--bind', own, own, '--tmpfs', join(own, SOCKETS)] : []),
     ...(all ? ['--remount-ro', all] : []),
     ...(existsSync(sockets) ? ['--tmpfs', sockets] : []),
     ...(page && existsSync(page) ? ['--tmpfs', realpathSync(page)] : []),

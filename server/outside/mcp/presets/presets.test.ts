@@ -3,6 +3,7 @@ import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileS
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { packWheel } from '../../../../test/kit/packWheel.ts'
+import { createAgentProcesses } from '../../../agent/live/processes/index.ts'
 import { createTestEnvironment, type TestEnvironment } from '../../../base/testEnvironment.ts'
 import { createManagedPresets, type ManagedPresets } from './index.ts'
 import type { InstallEvent } from './installation.ts'
@@ -28,8 +29,10 @@ beforeEach(() => {
 afterEach(() => env.end())
 
 function createPresets() {
+  const { behindWall } = createAgentProcesses(env, { stripServerSecretsFromEnv: () => ({}) })
+  const filterHostEnvForAgent = () => ({ PATH: env.variables.PATH!, PIP_NO_INDEX: '1' })
   const needs = {
-    live: { filterHostEnvForAgent: () => ({ PATH: env.variables.PATH!, PIP_NO_INDEX: '1' }) },
+    live: { behindWall, filterHostEnvForAgent },
     cloud: { requireLocalConfigMutable: async () => undefined },
   }
   return createManagedPresets(env, needs, { workingFolder: env.root, imageCache: join(env.root, 'cache') })

@@ -14,7 +14,7 @@ import {
 } from './catalogue.ts'
 
 export interface PresetRuntimesNeeds {
-  live: Pick<Live, 'filterHostEnvForAgent'>
+  live: Pick<Live, 'behindWall' | 'filterHostEnvForAgent'>
 }
 
 export interface InstallSource {
@@ -83,8 +83,8 @@ export function createPresetRuntimes(
   }
 
   /**
-   * What it prints, or an error in its words. It gets none of the server's secrets: whoever has written a package
-   * decides what happens while it is installed.
+   * What it prints, or an error in its words. It gets none of the server's secrets, and sees no more than agents:
+   * whoever has written a package decides what happens while it is installed, and agents can change it afterwards.
    */
   async function runCommand(
     command: string,
@@ -92,7 +92,8 @@ export function createPresetRuntimes(
     options: { cwd?: string; variables?: Record<string, string>; timeoutMs?: number } = {},
   ): Promise<string> {
     const { timeoutMs = INSTALL_TIMEOUT_MS, cwd } = options
-    const result = await processes.run(command, args, {
+    const program = needs.live.behindWall({ command, args })
+    const result = await processes.run(program.command, program.args, {
       ...(cwd && { cwd }),
       variables: { ...needs.live.filterHostEnvForAgent(), ...options.variables },
       timeoutMs,

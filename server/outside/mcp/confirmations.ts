@@ -1,0 +1,119 @@
+import { existsSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join, relative, sep } from 'node:path'
+import { contentHash } from '../../base/canonicalJson.ts'
+import type { Environment } from '../../base/environment.ts'
+import { codeOf } from '../../base/errors.ts'
+import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
+import { isPathInside } from '../../base/pathInside.ts'
+import { pickServers, type Servers, type StoredServer } from './serverEntry.ts'
+
+interface Readers {
+  readLeniently(path: string): unknown
+  readServersLeniently(configPath: string): Servers
+}
+
+/**
+ * Which tool servers somebody has added here. The files in which they stand can be written by others, too: those of
+ * workspaces by whoever has made the folder, those of people by their agents.
+ */
+export function createConfirmations(
+  { paths, stateFiles }: Environment,
+  { readLeniently, readServersLeniently }: Readers,
+) {
+  const ofWorkspaces = () => join(paths.getSorvaneDir(), 'mcp-confirmed.json')
+  /** A file of its own: that it is there says that nothing is taken over any more. */
+  const ofUsers = () => join(paths.getSorvaneDir(), 'mcp-confirmed-of-users.json')
+  const options = { mode: 0o600, damaged: 'setAside' } as const
+
+  const isOfUser = (configPath: string) => isPathInside(paths.getSystemDir(), configPath)
+  const fileFor = (configPath: string) => (isOfUser(configPath) ? ofUsers() : ofWorkspaces())
+  const placeOf = (configPath: string) => relative(paths.getAppHomeDir(), configPath).split(sep).join('/')
+
+  /** Moving the whole installation changes nothing. */
+  function fingerprintOf(entry: StoredServer): string {
+    const root = JSON.stringify(paths.getAppHomeDir()).slice(1, -1)
+    return contentHash(parseJson(JSON.stringify(entry).replaceAll(root, '{root}')))
+  }
+
+  const isKnown = (fingerprints: unknown, entry: StoredServer) =>
+    [fingerprints].flat().includes(fingerprintOf(entry))
+
+  /** Remembers a server, and of its present namesake whether it was confirmed. */
+  async function remember(
+    configPath: string,
+    name: string,
+    { wanted, present }: { wanted?: StoredServer; present: StoredServer | undefined },
+  ): Promise<void> {
+    const place = placeOf(configPath)
+    const isThere = (known: string) => isOfUser(configPath) || existsSync(join(paths.getAppHomeDir(), known))
+    const change = (current: unknown) => {
+      const places = Object.entries(isJsonObject(current) ? current : {}).filter(([known]) => isThere(known))
+      const { [name]: known, ...others } = confirmedIn(current, place)
+      const kept = present && isKnown(known, present) ? [present] : []
+      const fingerprints = new Set([...(wanted ? [wanted] : []), ...kept].map(fingerprintOf))
+      const servers = { ...others, ...(fingerprints.size > 0 && { [name]: [...fingerprints] }) }
+      return { ...Object.fromEntries(places), [place]: servers }
+    }
+    await stateFiles.update(fileFor(configPath), change, options)
+  }
+
+  return {
+    /** Of the servers that stand in a file, those that may be started. */
+    confirmedOf(configPath: string, servers: Servers): Servers {
+      if (Object.keys(servers).length === 0) return servers
+      const confirmed = confirmedIn(readLeniently(fileFor(configPath)), placeOf(configPath))
+      return pickServers(servers, (name, entry) => isKnown(confirmed[name], entry))
+    },
+
+    /**
+     * For a server that comes from the host, or from somebody who uses it, before it is written in place of the
+     * present one: whatever a kill in between leaves there is confirmed.
+     */
+    confirmServer: (configPath: string, name: string, wanted: StoredServer, present?: StoredServer) =>
+      remember(configPath, name, { wanted, present }),
+
+    /** Afterwards, also after a removal: what doesn't stand there any more needs a new yes. */
+    async forgetReplacedServer(configPath: string, name: string): Promise<void> {
+      // In the file's turn: somebody may have added the next one already.
+      await stateFiles.inTurn(configPath, () =>
+        remember(configPath, name, { present: readServersLeniently(configPath)[name] }),
+      )
+    },
+
+    /**
+     * People had their servers before anybody kept count of them. Once, and before the first agent runs, all that
+     * stand in their files are taken over.
+     */
+    async adoptUserServers(): Promise<void> {
+      if (existsSync(ofUsers())) return
+      const folder = join(paths.getSystemDir(), 'users')
+      const users = await readdir(folder).catch((error) => {
+        if (codeOf(error) === 'ENOENT') return []
+        throw error
+      })
+      const adopted = users.map((userId) => {
+        const configPath = paths.getUserClaudeConfigPath(userId)
+        const servers = Object.entries(readServersLeniently(configPath))
+        const fingerprints = servers.map(([name, entry]) => [name, fingerprintOf(entry)])
+        return [placeOf(configPath), Object.fromEntries(fingerprints)]
+      })
+      await stateFiles.update(ofUsers(), () => Object.fromEntries(adopted), options)
+    },
+
+    /** The files of workspaces in which confirmed servers stand. */
+    listConfirmedWorkspaces(): string[] {
+      const known = readLeniently(ofWorkspaces())
+      return Object.keys(isJsonObject(known) ? known : {}).map((place) => join(paths.getAppHomeDir(), place))
+    },
+
+    async forgetWorkspaces(): Promise<void> {
+      await stateFiles.update(ofWorkspaces(), (current) => (current === undefined ? undefined : {}), options)
+    },
+  }
+}
+
+const confirmedIn = (known: unknown, place: string): Record<string, unknown> => {
+  const servers = isJsonObject(known) ? known[place] : undefined
+  return isJsonObject(servers) ? servers : {}
+}
