@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createTestEnvironment, type TestEnvironment } from '../../../base/testEnvironment.ts'
 import { createAgentEnvironment } from '../environment/index.ts'
 import { type AgentProcesses, createAgentProcesses } from './index.ts'
+import { createWall } from './wall.ts'
 
 let env: TestEnvironment
 let agents: AgentProcesses
@@ -81,6 +82,21 @@ it('lets an agent write what is its own, and leaves the rest as it is', async ()
   const isThere = (folder: string) => existsSync(join(env.root, folder, 'made by the agent'))
   expect(made.filter((folder) => !isThere(folder))).toEqual([])
   expect(refused.filter(isThere)).toEqual([])
+})
+
+it('lets no agent change the program that runs it, unless that is its work', async () => {
+  const program = dirname(env.root)
+  mkdirSync(join(env.root, 'work'), { recursive: true })
+  const wall = createWall(env, program)
+  const writeFrom = async (workspacePath: string) => {
+    const agent = { variables: {}, projectName: null, workspacePath, ownFolder: null }
+    const script = `for place in '${program}' '${env.root}/work'; do rm -f "$place/new"; echo > "$place/new"; done`
+    const { command, args } = wall.around({ command: 'sh', args: ['-c', script] }, agent)
+    await env.processes.run(command, args)
+    return [program, join(env.root, 'work')].map((folder) => existsSync(join(folder, 'new')))
+  }
+  expect(await writeFrom(join(env.root, 'work'))).toEqual([false, true])
+  expect(await writeFrom(program)).toEqual([true, true])
 })
 
 it('lets no agent take away what the server keeps of its workspace', async () => {

@@ -2,6 +2,7 @@ import { type ChildProcess, spawnSync } from 'node:child_process'
 import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, realpathSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import type { AppPaths } from '../../../base/appPaths.ts'
 import { pageProfileIn } from '../../../base/desktopShell.ts'
 import type { Environment } from '../../../base/environment.ts'
@@ -55,11 +56,13 @@ const TRIAL_LIMIT_MS = 5000
 /** What the shell answers for a program that isn't there. */
 const NOT_INSTALLED = 127
 
-export function createWall({
-  log,
-  paths,
-  variables,
-}: Pick<Environment, 'log' | 'paths' | 'variables'>): Wall {
+/** The next start would run what an agent has written there, outside its wall. */
+const PROGRAM_FOLDER = fileURLToPath(new URL('../../../..', import.meta.url))
+
+export function createWall(
+  { log, paths, variables }: Pick<Environment, 'log' | 'paths' | 'variables'>,
+  programFolder = PROGRAM_FOLDER,
+): Wall {
   const bubblewrap = [
     ...['-c', DEAF, 'sh', 'bwrap', ...NAMESPACES],
     ...(process.getuid?.() === 0 ? WITHHELD : []),
@@ -93,11 +96,25 @@ export function createWall({
     stands,
     around(program, agent = NOBODY) {
       if (!stands() || !hearing) return program
-      const sight = [...limitSight(paths, agent), ...hideOutside(variables, agent)]
+      const sight = [
+        ...protectProgram(realpathSync(programFolder), paths, agent),
+        ...limitSight(paths, agent),
+        ...hideOutside(variables, agent),
+      ]
       const words = [...bubblewrap, ...sight, '--', ...hearing]
       return { command: '/bin/sh', args: [...words, program.command, ...program.args] }
     },
   }
+}
+
+function protectProgram(program: string, paths: AppPaths, { workspacePath }: WalledAgent): string[] {
+  const data = realpathSync(paths.getAppHomeDir())
+  const workspace = workspacePath && existsSync(workspacePath) ? realpathSync(workspacePath) : data
+  // Somebody may have this very program improved.
+  const isWorkedOn =
+    isPathInside(workspace, program) || (isPathInside(program, workspace) && !isPathInside(data, workspace))
+  if (isWorkedOn) return []
+  return ['--ro-bind', program, program, ...(isPathInside(program, data) ? ['--bind', data, data] : [])]
 }
 
 /** Empties the system's own folders, and puts back what agents work with. */
