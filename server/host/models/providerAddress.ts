@@ -3,7 +3,7 @@ import type { Log } from '../../base/log.ts'
 import type { Variables } from '../../base/processes.ts'
 import { buildAuthHeaders, isOfficialEndpoint, messagesEndpoint } from './messagesApi.ts'
 
-const CHECK_LIMIT_MS = 2000
+const CHECK_LIMIT_MS = 5000
 const TRUSTED_FOR_MS = 60 * 60 * 1000
 /** A provider that answers slowly shouldn't hold up every message. */
 const NOT_ASKED_AGAIN_FOR_MS = 60 * 1000
