@@ -213,6 +213,20 @@ function stopOnSignal(system: System, env: Environment): void {
     process.exit(0)
   }
   for (const signal of ['SIGTERM', 'SIGINT']) process.on(signal, () => void stop(signal))
+  onEndOfNpm(env, () => stopping || void stop('end-of-npm'))
+}
+
+const NPM_LOOK_MS = 500
+
+/**
+ * A signal to npm ends npm and the shell in which it runs the server, and never reaches the server. Only where both
+ * wait for it: whoever sends it to the background by another command wants it to go on alone.
+ */
+function onEndOfNpm({ variables }: Environment, listener: () => void): void {
+  const command = variables.npm_lifecycle_script ?? ''
+  if (!/^node [^&|;]*server\/main\.ts[^&|;]*$/.test(command)) return
+  const parent = process.ppid
+  setInterval(() => process.ppid !== parent && listener(), NPM_LOOK_MS).unref()
 }
 
 /** Every run hears that the question tool needs no permission, which is what it is for. */

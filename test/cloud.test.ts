@@ -48,7 +48,12 @@ beforeAll(async () => {
   })
   // The machine has a key of its own, which no member may use.
   const machine = { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'sk-of-the-machine' }
-  server = await startServer({ ...cloud.variables, ...machine, JWT_SECRET: SECRET })
+  server = await startServer({
+    ...cloud.variables,
+    ...machine,
+    JWT_SECRET: SECRET,
+    KAVRO_LOCAL_ROUTINES: '1',
+  })
 })
 afterAll(async () => {
   await server.stop()
@@ -148,6 +153,33 @@ test('an expired session goes on for as long as the cloud accepts the member', a
   expect(await ask(old)).toEqual({ status: 403, renewed: null })
   expect(await openBrowser().open(login())).toMatchObject({ status: 401 })
   cloud.dismissed.clear()
+})
+
+test('nothing runs by itself for a member whom the organisation has dismissed', async () => {
+  await server.signIn()
+  await server.addWorkspace('duties')
+  const path = '/api/workspace-tasks/duties'
+  const schedule = { type: 'daily', time: '09:00' }
+  await server.json('POST', `${path}/tasks`, {
+    id: 'greet',
+    name: 'greet',
+    schedule,
+    action: { prompt: 'good morning' },
+  })
+  const run = async () => {
+    const { id } = await server.json('POST', `${path}/tasks/greet/run`)
+    const find = () => server.json('GET', `${path}/runs/${id}`)
+    await expect.poll(async () => (await find()).status, { timeout: 30_000 }).toMatch(/success|failed/)
+    return find()
+  }
+  cloud.dismissed.add('m-1')
+  expect(await run()).toMatchObject({ status: 'failed', error_message: expect.stringContaining('不再接受') })
+  cloud.dismissed.clear()
+
+  await server.signIn()
+  cloud.isDown = true
+  expect(await run()).toMatchObject({ status: 'success' })
+  cloud.isDown = false
 })
 
 test('somebody else takes the installation over only after they have confirmed it', async () => {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import Sqlite from 'better-sqlite3'
+import jwt from 'jsonwebtoken'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Conversation, openConversation } from './kit/conversation.ts'
 import { startMailServer } from './kit/mailServer.ts'
@@ -14,6 +15,7 @@ import { type RunningServer, startServer } from './kit/startServer.ts'
 import { toolCaller } from './kit/toolCaller.ts'
 
 const TOOL_PROGRAM = fileURLToPath(new URL('./kit/toolProgram.ts', import.meta.url))
+const SECRET = 'a secret that only this test knows, and long'
 const SETUP = `
   CREATE TABLE users (id int PRIMARY KEY, name text, email text, path text);
   INSERT INTO users SELECT n, 'Customer ' || n, n || '@secret.example', '' FROM generate_series(1, 1000) n;
@@ -29,7 +31,11 @@ let database: string
 
 beforeAll(async () => {
   ;[model, postgres] = await Promise.all([startScriptedModel(toolCaller), startPostgres(SETUP)])
-  server = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' })
+  server = await startServer({
+    ANTHROPIC_BASE_URL: model.url,
+    ANTHROPIC_API_KEY: 'any key',
+    JWT_SECRET: SECRET,
+  })
   await server.signIn()
   workspace = await server.addWorkspace('销售')
   const { config, password } = postgres
@@ -97,6 +103,44 @@ test('a database belongs to its workspace, whatever else is changed about it', a
   const asMailbox = { connectorType: 'email', config: { kind: 'personal' } }
   const answer = await server.request('PUT', `/api/connectors/${database}`, asMailbox)
   expect(answer.status).toBe(400)
+})
+
+test('only the owner sees what others have switched on for themselves, and what they did', async () => {
+  const accounts = new Sqlite(join(server.workspaceRoot, '.sorvane/auth.db'))
+  accounts.exec("INSERT INTO users (username, password_hash) VALUES ('guest', '-')")
+  const { id: userId } = accounts.prepare("SELECT id FROM users WHERE username = 'guest'").get() as {
+    id: number
+  }
+  accounts.close()
+  const token = jwt.sign({ userId, username: 'guest', authMode: 'local' }, SECRET)
+  const asGuest = async (method: string, path: string, body?: object) =>
+    (
+      await server.request(method, `/api/capabilities${path}`, body, { authorization: `Bearer ${token}` })
+    ).json()
+
+  const bind = async (more: object) =>
+    (await server.json('POST', '/api/capabilities/bindings', { instanceId: database, ...more })).data.id
+  const own = await bind({ scope: 'user', subjectId: '1' })
+  const shared = await bind({ scope: 'workspace', workspacePath: workspace.folder })
+  const seen = async (ask: typeof server.json) => {
+    const { data } = await ask('GET', '/bindings')
+    const { data: lines } = await ask('GET', '/audit')
+    return [own, shared].map((id) => [
+      data.bindings.some((binding: { id: string }) => binding.id === id),
+      lines.some(({ bindingId }: { bindingId: string }) => bindingId === id),
+    ])
+  }
+  const asOwner: typeof server.json = (method, path) => server.json(method, `/api/capabilities${path}`)
+  expect(await seen(asOwner)).toEqual([
+    [true, true],
+    [true, true],
+  ])
+  expect(await seen(asGuest as typeof server.json)).toEqual([
+    [false, false],
+    [true, true],
+  ])
+  expect(await asGuest('DELETE', `/bindings/${own}`)).toMatchObject({ success: false })
+  for (const id of [own, shared]) await server.json('DELETE', `/api/capabilities/bindings/${id}`)
 })
 
 test('a change asks once, for exactly this change', async () => {

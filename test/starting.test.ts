@@ -1,10 +1,13 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { temporaryUploadName } from '../server/workspaces/files/temporaryFile.ts'
+import { cleanVariables } from './kit/cleanVariables.ts'
 import { findSmallDisk, onSmallDisk } from './kit/smallDisk.ts'
-import { type RunningServer, startServer } from './kit/startServer.ts'
+import { findFreePort, type RunningServer, startServer } from './kit/startServer.ts'
 
 let server: RunningServer
 beforeAll(async () => {
@@ -33,6 +36,23 @@ test('what a killed server has left half written is gone after the next start', 
   server = await server.restart()
   await expect.poll(() => left.filter(existsSync)).toEqual([])
   expect(theirs.filter(existsSync)).toEqual(theirs)
+})
+
+test.skipIf(process.platform === 'win32')('the server ends with the npm that has started it', async () => {
+  const npm = spawn('npm', ['start'], {
+    cwd: fileURLToPath(new URL('..', import.meta.url)),
+    env: cleanVariables({ PORT: String(await findFreePort()), npm_config_update_notifier: 'false' }),
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  let output = ''
+  npm.stdout.setEncoding('utf8').on('data', (text: string) => {
+    const isOpen = output.includes('is open at')
+    output += text
+    if (!isOpen && output.includes('is open at')) npm.kill('SIGTERM')
+  })
+  // The server holds it, too.
+  await once(npm.stdout, 'close')
+  expect(output).toContain('Graceful shutdown complete')
 })
 
 test('a lock that a crash has damaged still keeps a second server out', async () => {

@@ -1,4 +1,4 @@
-/** Lets each key through at most so many times in a sliding window. */
+/** Lets each key through at most so many times in a sliding window, by a clock that nobody can set. */
 export class RateLimiter {
   readonly #maxRequests: number
   readonly #windowMs: number
@@ -16,7 +16,7 @@ export class RateLimiter {
     const recent = this.#recent(key)
     this.#accepted.set(key, recent)
     if (recent.length >= this.#maxRequests) return false
-    recent.push(Date.now())
+    recent.push(performance.now())
     return true
   }
 
@@ -46,7 +46,7 @@ export class RateLimiter {
   }
 
   #recent(key: string): number[] {
-    const windowStart = Date.now() - this.#windowMs
+    const windowStart = performance.now() - this.#windowMs
     return (this.#accepted.get(key) ?? []).filter((time) => time > windowStart)
   }
 }

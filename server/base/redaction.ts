@@ -20,6 +20,9 @@ const memberInText = /"([\w-]+)"(\s*:\s*)"[^"\\]*(?:\\.[^"\\]*)*"/g
 const secretName =
   /pass(word|wd|phrase)?$|secret|token$|^authorization$|api[-_]?key|cookie|credential|private[-_]?key/i
 
+/** Whether a value is a secret, by the name that it is stored under. */
+export const isSecretName = (name: string): boolean => secretName.test(name)
+
 /** A URL or path as it may stand in a log: without the values that would let its reader in. */
 export function redactUrlSecrets(url = ''): string {
   // Every line of a log passes here, and few have anything to hide.
@@ -52,7 +55,7 @@ export function redact(value: unknown, depth = 0, copies = new Map<object, unkno
   const copy: Record<string, unknown> = {}
   copies.set(value, copy)
   for (const [name, member] of Object.entries(value)) {
-    const hidden = secretName.test(name) && (typeof member === 'string' || typeof member === 'object')
+    const hidden = isSecretName(name) && (typeof member === 'string' || typeof member === 'object')
     copy[name] = hidden && member ? '[REDACTED]' : redact(member, depth + 1, copies)
   }
   return copy
@@ -63,6 +66,6 @@ function redactText(text: string): string {
   return redactUrlSecrets(text)
     .replace(credentialInText, '$1 REDACTED')
     .replace(memberInText, (member, name: string, colon: string) =>
-      secretName.test(name) ? `"${name}"${colon}"[REDACTED]"` : member,
+      isSecretName(name) ? `"${name}"${colon}"[REDACTED]"` : member,
     )
 }

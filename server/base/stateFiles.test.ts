@@ -87,3 +87,30 @@ test('a change stays, although the agent program writes what it had read before'
   await changed
   expect(await env.stateFiles.read(path)).toEqual({ theirs: 2, ours: true })
 })
+
+test('what a newer release has added stays, unless what it belongs to is gone', async () => {
+  const entry = (id: string) => ({
+    id,
+    name: id,
+    colour: 'red',
+    auth: { kind: 'new', token: 'in the clear' },
+  })
+  const more = { theme: { dark: true }, apiKey: 'in the clear' }
+  writeFileSync(path, JSON.stringify({ entries: [entry('a'), entry('b')], retired: 1, ...more }))
+  const known = (stored: unknown) => {
+    const { entries } = stored as { entries: { id: string; name?: string }[] }
+    return { entries: entries.map(({ id, name }) => ({ id, name })), retired: 1 }
+  }
+  const change = (stored: unknown) => {
+    const [, b] = known(stored).entries
+    return { entries: [{ id: 'c', name: 'c' }, { id: b!.id }] }
+  }
+  await env.stateFiles.update(path, change, { known })
+  expect(await env.stateFiles.read(path)).toEqual({
+    theme: { dark: true },
+    entries: [
+      { id: 'c', name: 'c' },
+      { id: 'b', colour: 'red', auth: { kind: 'new' } },
+    ],
+  })
+})

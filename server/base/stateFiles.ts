@@ -8,11 +8,17 @@ import { createKeyedTurns } from './createTurns.ts'
 import { AppError, codeOf } from './errors.ts'
 import { recordOf } from './jsonValues.ts'
 import type { Log } from './log.ts'
+import { withUnknownFields } from './unknownFields.ts'
 
 interface UpdateOptions {
   /** What to do when the file is there but holds no JSON: refuse the change, or keep a copy and begin anew. */
   damaged?: 'refuse' | 'setAside'
   mode?: number
+  /**
+   * For whoever writes the file anew from what this release knows of it, and gives that: whatever else stands there was
+   * written by a newer one, and stays.
+   */
+  known?: (stored: unknown) => unknown
   /** The agent program writes the file, too: both hold the folder `<file>.lock` from reading to writing. */
   withAgent?: boolean
 }
@@ -44,7 +50,7 @@ export function createStateFiles(log: Log): StateFiles {
   async function replace<T>(
     path: string,
     change: (current: unknown) => T | Promise<T>,
-    { damaged = 'refuse', mode }: UpdateOptions,
+    { damaged = 'refuse', mode, known }: UpdateOptions,
   ): Promise<{ current: unknown; next: T }> {
     let current: unknown
     try {
@@ -55,7 +61,9 @@ export function createStateFiles(log: Log): StateFiles {
       await copyFile(path, copy)
       log.warn(`[StateFiles] ${path} could not be read; its contents are kept as ${copy}`)
     }
-    const next = await change(current)
+    // A copy, since the change may alter what it gets.
+    const stored = known && structuredClone(current)
+    const next = withUnknownFields(await change(current), stored, known?.(stored))
     if (next !== undefined) await writeJsonFileAtomic(path, next, mode === undefined ? {} : { mode })
     return { current, next }
   }

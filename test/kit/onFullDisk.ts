@@ -28,6 +28,17 @@ function leaveNoRoom(): void {
 leaveNoRoom()
 const again = await server.restart()
 await again.signIn()
+const long = 'x'.repeat(100_000)
+for (const [method, path, body] of [
+  ['PUT', `${at(letters)}/rename`, { displayName: long }],
+  ['PUT', `${at(letters)}/file`, { filePath: 'long.txt', content: long }],
+  ['POST', '/api/git/init', { project: letters.key }],
+  ['POST', '/api/capabilities/bindings', { instanceId: long }],
+] as const) {
+  const answer = await again.request(method, path, body)
+  const text = await answer.text()
+  if (!text.includes('The disk is full.')) throw new Error(`${path} answered ${answer.status}: ${text}`)
+}
 await again.json('DELETE', `${at(letters)}/file`, { filePath: large.filePath })
 await again.json('PUT', `${at(letters)}/file`, { filePath: 'small.txt', content: 'there is room again' })
 leaveNoRoom()

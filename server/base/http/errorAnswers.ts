@@ -16,7 +16,7 @@ const SHAPES = {
 
 /** People can help themselves there, once they know. */
 const NO_ROOM = ['ENOSPC', 'EDQUOT', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE']
-const DISK_FULL = 'The disk is full. Delete files that are no longer needed, and try again.'
+export const DISK_FULL = 'The disk is full. Delete files that are no longer needed, and try again.'
 
 /**
  * Turns what the routes of one plugin throw into answers. An `AppError`, and a refusal of the framework,

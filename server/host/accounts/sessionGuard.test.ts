@@ -136,7 +136,7 @@ test('an open socket is worth no more than its session', async () => {
   expect([await lasting(), await expired()]).toMatchObject([{ userId: member.id }, null])
 
   // Renewed once, and good for as long as the new session is.
-  cloud.renewal = async () => ({ user: member })
+  cloud.renewal = async () => member
   expect(await expired()).toMatchObject({ userId: member.id })
   cloud.renewal = async () => null
   expect(await expired()).toMatchObject({ userId: member.id })
@@ -149,12 +149,12 @@ test('an expired member session goes on for as long as the cloud accepts the mem
   const expired = sign({ userId: member.id, authMode: 'kavro-cloud', sub: 's-1', exp: now() - 1 })
   expect(await ask(expired)).toMatchObject({ status: 403, reauth: '1', renewed: undefined })
 
-  fixture.cloud.renewal = async () => ({ user: member })
+  fixture.cloud.renewal = async () => member
   const { status, renewed } = await ask(expired)
   expect(status).toBe(200)
   expect((await ask(String(renewed))).body).toBe('bo@example.com')
 
-  fixture.cloud.renewal = async () => ({ user: { ...member, kavro_sub: 's-2' } })
+  fixture.cloud.renewal = async () => ({ ...member, kavro_sub: 's-2' })
   expect(await ask(expired)).toMatchObject({ status: 403, reauth: '1' })
   fixture.cloud.renewal = () => Promise.reject(new Error('no network'))
   expect(await ask(expired)).toMatchObject({ status: 403, reauth: '1' })

@@ -129,7 +129,8 @@ export function createSessionGuard(
   async function renew(claims: SessionClaims): Promise<{ user: RequestUser; token: string } | null> {
     if (claims.authMode !== 'kavro-cloud') return null
     try {
-      const user = (await needs.cloud.refreshKavroSessionForUser(claims.userId))?.user
+      const { user, isRefused } = await needs.cloud.refreshKavroSessionForUser(claims.userId)
+      if (isRefused) log.warn('Kavro Cloud refuses to go on with the session of account', claims.userId)
       if (!user || !tokenMatchesUser(claims, user)) return null
       return { user, token: tokens.generateToken(user) }
     } catch (error) {

@@ -9,13 +9,16 @@ export async function createTestAccounts(variables: Variables = {}) {
   const cloud = {
     isConfigured: false,
     /** What a renewal answers; by default the cloud refuses the member. */
-    renewal: async (_userId: number): Promise<{ user: RequestUser } | null> => null,
+    renewal: async (_userId: number): Promise<RequestUser | null> => null,
     forgottenFor: [] as string[],
   }
   const needs: AccountsNeeds = {
     cloud: {
       isKavroOAuthConfigured: () => cloud.isConfigured,
-      refreshKavroSessionForUser: (userId) => cloud.renewal(userId!),
+      async refreshKavroSessionForUser(userId) {
+        const user = await cloud.renewal(userId)
+        return { user, isRefused: user === null }
+      },
       capKavroSessionExp: ({ ttlExp, entitlementsExp, nowSec }) =>
         entitlementsExp == null ? ttlExp : Math.max(nowSec + 60, Math.min(ttlExp, entitlementsExp)),
       decryptKavroSecret: (text) => (text ?? '').replace('enciphered:', ''),

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { FastifyPluginAsync } from 'fastify'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { Variables } from '../../base/processes.ts'
 import type { Mounts } from './index.ts'
 import { createTestHttp, type TestHttp } from './testHttp.ts'
@@ -91,10 +91,16 @@ test('a full disk is named, and any other fault stays in the log', async () => {
     app.get('/:code', async ({ params }) => {
       throw Object.assign(new Error('write /home/anna/notes.txt'), params)
     })
+    app.get('/own-words', async (_request, reply) =>
+      reply.code(400).send({ success: false, error: 'fatal: No space left on device', code: 'GIT' }),
+    )
   }
   const { app } = await start({}, { open: [failing] })
   const full = await app.inject('/ENOSPC')
   expect([full.statusCode, full.json().error]).toEqual([507, expect.stringContaining('disk is full')])
+  const own = await app.inject('/own-words')
+  expect(own.statusCode).toBe(507)
+  expect(own.json()).toEqual({ success: false, error: full.json().error, code: 'DISK_FULL' })
   expect((await app.inject('/EIO')).json()).toEqual({ error: 'Internal server error' })
 })
 
@@ -144,6 +150,13 @@ test('who signs in or uploads too often has to wait, whatever the request claims
   )
   const statuses = (await Promise.all(tries)).map(({ statusCode }) => statusCode)
   expect(statuses.filter((status) => status === 429)).toHaveLength(1)
+  // Whoever has waited may try again, although somebody has put the clock back.
+  const [past, later] = [Date.now() - 3_600_000, performance.now() + 901_000]
+  vi.spyOn(Date, 'now').mockReturnValue(past)
+  vi.spyOn(performance, 'now').mockReturnValue(later)
+  const again = await post('/api/auth/login', '192.0.2.7')
+  vi.restoreAllMocks()
+  expect(again.statusCode).not.toBe(429)
 })
 
 test.each(['production', undefined])('no other website signs anybody in (%s)', async (mode) => {

@@ -13,6 +13,7 @@ import type { Variables } from '../../base/processes.ts'
 import type { Accounts } from '../accounts/index.ts'
 import { logAccess } from './accessLog.ts'
 import { acceptBodies } from './bodyParsers.ts'
+import { tellFullDisk } from './fullDisk.ts'
 import { healthRoute, hostRoutes } from './hostRoutes.ts'
 import { allowAnyOrigin, guardOrigins, guardSignIn } from './originPolicy.ts'
 import { productionConfig } from './productionConfig.ts'
@@ -81,6 +82,7 @@ export function createHttp(env: Environment, needs: HttpNeeds): Http {
     })
     app.server.headersTimeout = timeout.headers
     answerErrors(app, 'plain', log)
+    tellFullDisk(app, env)
     acceptBodies(app)
     if (isProduction) {
       addSecurityHeaders(app)

@@ -1,4 +1,4 @@
-import rateLimit from '@fastify/rate-limit'
+import rateLimit, { type FastifyRateLimitStore } from '@fastify/rate-limit'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { isFromThisMachine } from '../../base/http/fromThisMachine.ts'
 import type { Variables } from '../../base/processes.ts'
@@ -14,7 +14,7 @@ const SIGN_IN = ['/api/auth/login', '/api/auth/register', '/api/auth/kavro/hando
 export async function limitRates(app: FastifyInstance, variables: Variables): Promise<void> {
   const { authRateLimit, rateLimit: apiRateLimit, uploadRateLimit } = productionConfig.security
   const maxUploads = Number.parseInt(variables.UPLOAD_RATE_LIMIT ?? '', 10)
-  await app.register(rateLimit, { global: false })
+  await app.register(rateLimit, { global: false, store: Counts })
   const limits: Limit[] = [
     {
       covers: (path) => SIGN_IN.some((start) => isBelow(path, start)),
@@ -46,6 +46,34 @@ export async function limitRates(app: FastifyInstance, variables: Variables): Pr
     else enforce(applying, request, reply).then((isRefused) => isRefused || done(), done)
   })
 }
+
+/** As many clients as are remembered of each limit; then the one that was away for longest is forgotten. */
+const MOST_CLIENTS = 5000
+
+/**
+ * How often each client has come in its present window. By a clock that nobody can set: where the machine's is put back,
+ * people would be kept out for as long.
+ */
+class Counts implements FastifyRateLimitStore {
+  readonly #windows = new Map<string, { endsAt: number; current: number }>()
+
+  incr(client: string, answer: Counted, timeWindow = 0): void {
+    const now = performance.now()
+    const known = this.#windows.get(client)
+    const window = known && known.endsAt > now ? known : { endsAt: now + timeWindow, current: 0 }
+    window.current++
+    this.#windows.delete(client)
+    this.#windows.set(client, window)
+    if (this.#windows.size > MOST_CLIENTS) this.#windows.delete(this.#windows.keys().next().value!)
+    answer(null, { current: window.current, ttl: window.endsAt - now })
+  }
+
+  child(): Counts {
+    return new Counts()
+  }
+}
+
+type Counted = Parameters<FastifyRateLimitStore['incr']>[1]
 
 interface Limit {
   covers(path: string, request: FastifyRequest): boolean

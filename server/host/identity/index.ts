@@ -2,7 +2,7 @@ import type { Database } from '../../base/databases.ts'
 import type { Environment } from '../../base/environment.ts'
 import { type Prepare, prepareOnce } from '../../base/preparedStatements.ts'
 import type { Cloud } from '../../outside/cloud/index.ts'
-import type { UserDb } from '../accounts/index.ts'
+import type { AccountIdentity, UserDb } from '../accounts/index.ts'
 import { createBinding } from './binding.ts'
 import { createConfigChanges } from './configChanges.ts'
 import { createLocalEpoch, type LocalEpoch } from './localEpoch.ts'
@@ -16,7 +16,7 @@ export type { Ownership, Provenance } from './ownership.ts'
 export type { RuntimeUserContext } from './runtimeUserContext.ts'
 
 export interface IdentityNeeds {
-  accounts: { db: Database; userDb: Pick<UserDb, 'listKavroCloudUsers'> }
+  accounts: { db: Database; userDb: Pick<UserDb, 'getLocalAccount' | 'listKavroCloudUsers'> }
   assistant: {
     proactiveDb: Database
     recordIdentityBlock(code: 'COMPANY_ID_MISSING' | 'BOUND_SUB_MISSING', epoch: string): void
@@ -30,16 +30,23 @@ export type KavroDb = ReturnType<typeof createKavroDb>
 export interface Identity extends LocalEpoch, Ownership {
   kavroDb: KavroDb
   buildRuntimeUserContext: typeof buildRuntimeUserContext
+  /** Whether the installation is theirs: the member to whom it is bound, or whoever has it to themselves. */
+  isOwner(user: Pick<AccountIdentity, 'id'>): boolean
 }
 
 export function createIdentity(env: Environment, needs: IdentityNeeds): Identity {
   const prepare = prepareOnce(() => needs.accounts.db)
   const kavroDb = createKavroDb(env, needs, prepare)
+  const epoch = createLocalEpoch(kavroDb, prepare, env.variables, needs)
+  const ownership = createOwnership(kavroDb)
   return {
     kavroDb,
-    ...createLocalEpoch(kavroDb, prepare, env.variables, needs),
-    ...createOwnership(kavroDb),
+    ...epoch,
+    ...ownership,
     buildRuntimeUserContext,
+    isOwner: ({ id }) =>
+      id === needs.accounts.userDb.getLocalAccount()?.id ||
+      id === epoch.boundUserFor(ownership.resolveBoundIdentity())?.id,
   }
 }
 

@@ -57,7 +57,7 @@ export const DEFAULT_DESKTOP_SETTINGS: DesktopSettings = {
 /** The desktop shell's part of the settings; null when there is no shell. */
 export type DesktopState = (DesktopBootstrapSettings & { effectiveWorkspaceRootPath: string }) | null
 
-/** The complete settings from whatever the document holds. Unknown members are dropped. */
+/** The complete settings from whatever the document holds, and nothing else that stands there. */
 export function ensureSettingsShape(stored: unknown, desktop: DesktopState): GlobalSettings {
   const settings = recordOf(stored)
   const agent = recordOf(settings.agent)

@@ -75,7 +75,7 @@ export function createSettingsDocument(env: Environment, desktopFile: DesktopSet
           // The shell's values live in its own file.
           return next && { ...settings, desktop: DEFAULT_DESKTOP_SETTINGS }
         },
-        { damaged },
+        { damaged, known: (stored) => ensureSettingsShape(stored, null) },
       )
       cached = null
       return settings!

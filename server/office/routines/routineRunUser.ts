@@ -1,8 +1,10 @@
 import { AppError } from '../../base/errors.ts'
 import type { Identity, RuntimeUserContext } from '../../host/identity/index.ts'
 import type { Settings } from '../../host/settings/index.ts'
+import type { Cloud } from '../../outside/cloud/index.ts'
 
 export interface RoutineRunUserNeeds {
+  cloud: Pick<Cloud, 'isMemberRefused'>
   identity: Pick<Identity, 'boundUserFor' | 'buildRuntimeUserContext' | 'resolveBoundIdentity'>
   settings: Pick<Settings, 'ensureAgentRuntimeConfigured'>
 }
@@ -19,6 +21,11 @@ export interface RoutineRunUser {
 
 const UNAVAILABLE =
   '这台工作台已绑定组织，但还没找到绑定员工的登录身份，例行工作暂时无法使用企业 AI 服务。请先用绑定的账号登录一次工作台，再重新运行。'
+const REFUSED =
+  '企业云已不再接受这台工作台绑定的员工账号，例行工作和交办的工作不能继续使用企业 AI 服务。请联系管理员；账号恢复后，用它登录一次工作台，再重新运行。'
+
+const unavailable = (code: string, clientMessage: string) =>
+  Object.assign(new AppError(code, code), { clientMessage })
 
 export function createRoutineRunUser(needs: RoutineRunUserNeeds): RoutineRunUser {
   function resolveRoutineRunUser(): RunUser {
@@ -27,13 +34,18 @@ export function createRoutineRunUser(needs: RoutineRunUserNeeds): RoutineRunUser
     if (!identity) return null
     const userContext = buildRuntimeUserContext(boundUserFor(identity))
     if (userContext) return { userId: userContext.id, userContext }
-    const code = 'ROUTINE_BOUND_USER_UNAVAILABLE'
-    throw Object.assign(new AppError(code, code), { clientMessage: UNAVAILABLE })
+    throw unavailable('ROUTINE_BOUND_USER_UNAVAILABLE', UNAVAILABLE)
   }
 
   return {
     resolveRoutineRunUser,
     async prepareRoutineRunUser() {
+      const { userId } = resolveRoutineRunUser() ?? {}
+      // Nobody has to sign in for it, which is where the organisation would turn them away.
+      if (userId && (await needs.cloud.isMemberRefused(userId))) {
+        throw unavailable('ROUTINE_BOUND_USER_REFUSED', REFUSED)
+      }
+      // Meanwhile the installation may have changed hands.
       const user = resolveRoutineRunUser()
       await needs.settings.ensureAgentRuntimeConfigured(user?.userContext ?? null)
       return user

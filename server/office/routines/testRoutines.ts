@@ -74,6 +74,7 @@ export function createTestRoutines(variables: Variables = {}, start = '2026-07-0
       listProjectsMetadata: async () => listed,
       findProjectByName: async (key) => listed.find(({ name }) => name === key) ?? null,
     },
+    cloud: { isMemberRefused: async () => false },
     companion: { nudgeTouchpoints() {} },
     datasets: { readDatasetLabels: () => null, listCandidatesByConversation: () => [] },
     employees: { listEmployees: async () => [] },

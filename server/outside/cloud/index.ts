@@ -16,6 +16,7 @@ import { splitConnectorsByKind, stripEmailConnectorSecrets } from './connectorEn
 import { createEntitlementStore } from './entitlementStore.ts'
 import { createInstallation, type Installation } from './installation.ts'
 import { createLocks, type Locks } from './locks.ts'
+import { createMemberStanding } from './memberStanding.ts'
 import { createPublishConnectors } from './publishedConnectors.ts'
 import { createSecretStore, type SecretStore } from './secretStore.ts'
 import { createSessionRefresh } from './sessionRefresh.ts'
@@ -83,8 +84,13 @@ export interface Cloud
   publishConnectors(): Promise<void>
   /** The way to the cloud and back, for people without a session. */
   openRoutes: FastifyPluginAsync
-  /** Null when the cloud refuses the member; fails when it can't be asked. */
+  /** Whether a session that has ended may go on; fails when the cloud can't be asked. */
   refreshKavroSessionForUser: ReturnType<typeof createSessionRefresh>['refreshKavroSessionForUser']
+  /**
+   * Whether the organisation has dismissed somebody. Asked at most every few minutes; while the cloud can't be asked,
+   * its last answer holds.
+   */
+  isMemberRefused(userId: number): Promise<boolean>
   /** Ends a member's session with the entitlements behind it, but leaves it a minute. All in seconds. */
   capKavroSessionExp(times: { ttlExp: number; entitlementsExp?: number | null; nowSec: number }): number
 
@@ -121,6 +127,7 @@ export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
     passAccountNumber,
     publishConnectors,
   }
+  const sessionRefresh = createSessionRefresh(env, needs, parts)
   const { signIn, exchangeCloudHandoff } = createMemberSignIn(env, needs, parts)
 
   return {
@@ -135,7 +142,8 @@ export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
       rebinding: createRebinding(env, needs, parts),
       signIn,
     }),
-    ...createSessionRefresh(env, needs, parts),
+    ...sessionRefresh,
+    ...createMemberStanding(env, needs, { ...parts, ...sessionRefresh }),
     capKavroSessionExp({ ttlExp, entitlementsExp, nowSec }) {
       if (!Number.isFinite(entitlementsExp)) return ttlExp
       return Math.max(Math.min(ttlExp, entitlementsExp!), nowSec + KAVRO_SESSION_FLOOR_SECONDS)

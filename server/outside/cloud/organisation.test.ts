@@ -103,7 +103,34 @@ test('an answer that comes after somebody else was bound changes nothing', async
   expect(t.kavroDb.getBinding()).toMatchObject({ org_id: 'org-9', sub: 'm-9' })
   expect(t.kavroDb.getOrg('org-1')?.name).toBe('org-1')
   // From now on the installation is not theirs.
-  expect(await t.cloud.refreshKavroSessionForUser(id)).toBeNull()
+  expect(await t.cloud.refreshKavroSessionForUser(id)).toEqual({ user: null, isRefused: false })
+})
+
+test('a member is dismissed when the cloud says so, not when a sign-in has ended or nobody answers', async () => {
+  t = await createTestCloud()
+  const { scripted, cloud } = t
+  /** A new sign-in is asked about at once. */
+  const signInAnew = async () => {
+    scripted.dismissed.clear()
+    const { id } = await t.signIn()
+    scripted.requests.length = 0
+    return id
+  }
+  let id = await signInAnew()
+  scripted.dismissed.add('m-1')
+  expect(await Promise.all([cloud.isMemberRefused(id), cloud.isMemberRefused(id)])).toEqual([true, true])
+  expect(await cloud.isMemberRefused(id)).toBe(true)
+  expect(scripted.requests).toHaveLength(2)
+
+  id = await signInAnew()
+  t.env.variables.KAVRO_ENTITLEMENTS_PATH = '/refused/to/everybody'
+  expect(await cloud.isMemberRefused(id)).toBe(false)
+  delete t.env.variables.KAVRO_ENTITLEMENTS_PATH
+
+  id = await signInAnew()
+  scripted.isDown = true
+  expect(await cloud.isMemberRefused(id)).toBe(false)
+  expect(await cloud.isMemberRefused(999)).toBe(false)
 })
 
 test('a renewal may be told to store nothing, and asks once for many requests', async () => {
@@ -112,7 +139,7 @@ test('a renewal may be told to store nothing, and asks once for many requests', 
   t.scripted.configuration = { ai: ai('large') }
   t.scripted.requests.length = 0
   const renewals = await Promise.all([1, 2, 3].map(() => t.cloud.refreshKavroSessionForUser(id)))
-  expect(renewals.map((renewal) => renewal?.user.id)).toEqual([id, id, id])
+  expect(renewals.map(({ user }) => user?.id)).toEqual([id, id, id])
   expect(t.scripted.requests).toHaveLength(1)
   expect(t.kavroDb.getOrg('org-1')?.ai_model).toBe('small')
 })

@@ -34,6 +34,7 @@ export function createTestConnectors(variables: Variables = {}) {
         ...ownership,
         isMigrationPending: () => held.isMigrating,
         kavroDb: { getBinding: () => null },
+        isOwner: nothing,
       },
       accounts: { userDb: { getUserRefreshTokenById: () => null, listKavroCloudUsers: () => [] } },
       playbooks: {
@@ -41,7 +42,11 @@ export function createTestConnectors(variables: Variables = {}) {
           if (keys.some((key) => key === held.archived)) throw new Error('WORKSPACE_ARCHIVED')
         },
       },
-      catalogue: { getProjectByName: nothing, resolveAuthorizedProjectPath: nothing },
+      catalogue: {
+        getProjectByName: nothing,
+        listProjectsMetadata: nothing,
+        resolveAuthorizedProjectPath: nothing,
+      },
       mail: { applyEmailRuntimeConfig: nothing },
       tools: { buildWorkspaceCapabilitySnapshot: nothing, renderWorkspaceCapabilityPrompt: nothing },
       skills: { listInstalledSkills: nothing, readMountedSkillNamesSync: nothing },

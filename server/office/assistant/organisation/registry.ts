@@ -56,9 +56,12 @@ const VERSION = 2
 /** Collections of the wrong kind become empty ones; what is in them is taken as it stands. */
 export function normalizeRegistry(value: unknown): Registry {
   const { version, assignments, ...collections } = isJsonObject(value) ? value : {}
+  const isNewer = typeof version === 'number' && version > VERSION
   const collection = <Item>(name: string) =>
     (isJsonObject(collections[name]) ? collections[name] : {}) as Record<string, Item>
   return {
+    // What else a newer release keeps here, it will look for again.
+    ...(isNewer && collections),
     version: typeof version === 'number' ? Math.max(VERSION, version) : VERSION,
     skills: collection('skills'),
     agents: collection('agents'),

@@ -3,7 +3,7 @@ import type { Routine } from '../../../../contracts/routines/routine.ts'
 import { contentHash } from '../../../base/canonicalJson.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
+import { isJsonObject, parseJson, recordOf } from '../../../base/jsonValues.ts'
 
 /**
  * Which definitions somebody has said yes to on this installation. They stand in the workspace, where whoever has made
@@ -40,7 +40,7 @@ export function createConfirmedRoutines({
       await stateFiles.update(path(), async (stored) => {
         const fingerprints = (await change(fingerprintsIn(stored))).slice(-MOST_KEPT)
         known = new Set(fingerprints)
-        return { fingerprints }
+        return { ...recordOf(stored), fingerprints }
       })
     } catch (error) {
       log.error('[Routines] Which routines are confirmed could not be kept:', messageOf(error))

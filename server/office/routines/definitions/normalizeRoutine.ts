@@ -12,9 +12,29 @@ import { toCronExpression, validateCronExpression } from '../schedule/cronExpres
 /** A definition as a page, an agent or a file writes it. */
 export type RoutinePayload = { [Field in keyof Routine]?: unknown } & Record<string, unknown>
 
+const FIELDS: Record<keyof Routine, true> = {
+  id: true,
+  name: true,
+  description: true,
+  version: true,
+  owner: true,
+  enabled: true,
+  priority: true,
+  retry: true,
+  timeoutSec: true,
+  alert: true,
+  archive: true,
+  notify: true,
+  schedule: true,
+  execution: true,
+  action: true,
+  output: true,
+  provenance: true,
+}
+
 /**
  * One record of a payload and what is stored already, checked and in its fixed order. A field that isn't given, or is
- * given as nothing, keeps its value.
+ * given as nothing, keeps its value; so does one that only a newer release knows.
  */
 export function normalizeRoutine(payload: RoutinePayload, stored?: Routine): Routine {
   const given = <Field extends keyof Routine>(field: Field) =>
@@ -44,6 +64,7 @@ export function normalizeRoutine(payload: RoutinePayload, stored?: Routine): Rou
     action,
     output: (isJsonObject(payload.output) ? payload.output : stored?.output) ?? {},
     ...(provenance && Object.keys(provenance).length > 0 && { provenance }),
+    ...Object.fromEntries(Object.entries(stored ?? {}).filter(([field]) => !Object.hasOwn(FIELDS, field))),
   }
 }
 

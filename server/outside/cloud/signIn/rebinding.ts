@@ -59,13 +59,13 @@ export function createRebinding({ log }: Environment, needs: CloudNeeds, parts: 
     issueTicket(): string {
       const value = randomBytes(32).toString('base64url')
       const isSameBinding = parts.installation.rememberBinding()
-      ticket = { value, endsAt: Date.now() + TICKET_LIFE_MS, isSameBinding }
+      ticket = { value, endsAt: performance.now() + TICKET_LIFE_MS, isSameBinding }
       return value
     },
 
     /** False when the ticket isn't good any more. */
     async rebind(value: unknown): Promise<boolean> {
-      if (!ticket || ticket.value !== value || ticket.endsAt < Date.now()) return false
+      if (!ticket || ticket.value !== value || ticket.endsAt < performance.now()) return false
       const { isSameBinding } = ticket
       ticket = null
       if (!isSameBinding()) return false

@@ -15,6 +15,7 @@ import {
   legacyConnectorBinding,
   normalizeBinding,
 } from './capabilityBinding.ts'
+import type { Reader } from './reader.ts'
 
 export interface BindingStoreNeeds {
   playbooks: {
@@ -80,11 +81,16 @@ export function createBindingStore(env: Environment, needs: BindingStoreNeeds) {
   return {
     listBindings,
     appendAuditEvent,
-    listAuditEvents: ({ limit, instanceId, bindingId }: Record<string, unknown> = {}) =>
+    listAuditEvents: (
+      { limit, instanceId, bindingId }: Record<string, unknown>,
+      mayRead: Reader['mayRead'],
+    ) =>
       trail.list(
         { limit, usual: 200 },
         (line) =>
-          (!instanceId || line.instanceId === instanceId) && (!bindingId || line.bindingId === bindingId),
+          (!instanceId || line.instanceId === instanceId) &&
+          (!bindingId || line.bindingId === bindingId) &&
+          mayRead(line),
       ),
 
     async getBinding(id: string): Promise<CapabilityBinding | null> {

@@ -45,7 +45,7 @@ export type BindingFilter = {
     | null
 }
 
-/** A binding as it is stored from now on: what is given, over what was there. */
+/** A binding as it is stored from now on: what is given, over what was there. Fields of a newer release stay. */
 export function normalizeBinding(given: unknown, stored: Partial<CapabilityBinding> = {}): CapabilityBinding {
   const input = isJsonObject(given) ? given : {}
   const pick = (name: keyof CapabilityBinding) => input[name] ?? stored[name]
@@ -61,6 +61,7 @@ export function normalizeBinding(given: unknown, stored: Partial<CapabilityBindi
   }
   const now = new Date().toISOString()
   return {
+    ...stored,
     version: 'capability-binding.v1',
     id: textOf(pick('id')) || `cap_binding_${randomUUID()}`,
     capabilityType: oneOf(TYPES, input.capabilityType ?? input.type ?? stored.capabilityType) ?? 'connector',

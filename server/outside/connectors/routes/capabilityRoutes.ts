@@ -8,9 +8,11 @@ import type { Locks } from '../../cloud/index.ts'
 import type { BindingStore } from '../bindings/bindingStore.ts'
 import type { createCapabilityRegistry } from '../bindings/capabilityRegistry.ts'
 import type { ConnectorAccess } from '../bindings/connectorAccess.ts'
+import { type ReaderNeeds, readerFor } from '../bindings/reader.ts'
+import { refusal } from '../refusal.ts'
 
-export interface CapabilityRoutesNeeds {
-  catalogue: Pick<Catalogue, 'resolveAuthorizedProjectPath'>
+export interface CapabilityRoutesNeeds extends ReaderNeeds {
+  catalogue: Pick<Catalogue, 'listProjectsMetadata' | 'resolveAuthorizedProjectPath'>
   cloud: Pick<Locks, 'assertBindingMutable' | 'requireMutableEntry'>
   tools: Pick<Tools, 'buildWorkspaceCapabilitySnapshot' | 'renderWorkspaceCapabilityPrompt'>
 }
@@ -86,13 +88,18 @@ export function createCapabilityRoutes(
     read('/effective', 'resolve effective capabilities', async (request, query) =>
       parts.getEffectiveCapabilities(await placeOf(request, query)),
     )
-    read('/bindings', 'list capability bindings', async (_, { includeExpired, workspacePath = null }) => ({
-      workspacePath,
-      bindings: await bindings.listBindings({ includeExpired: isYes(includeExpired) }),
-      phase: 1,
-      readOnlyProjection: false,
-      note: NOTE,
-    }))
+    read('/bindings', 'list capability bindings', async ({ user }, query) => {
+      const { includeExpired, workspacePath = null } = query
+      const { maySee } = await readerFor(needs, user)
+      const stored = await bindings.listBindings({ includeExpired: isYes(includeExpired) })
+      return {
+        workspacePath,
+        bindings: stored.filter(maySee),
+        phase: 1,
+        readOnlyProjection: false,
+        note: NOTE,
+      }
+    })
     read('/effective-bindings', 'list effective bindings', async (request, query) => {
       const { workspace, capabilities, runtimeExposure } = await snapshotOf(request, query)
       const { databaseConnectors, skills } = capabilities
@@ -105,7 +112,9 @@ export function createCapabilityRoutes(
         runtimeExposure,
       }
     })
-    read('/audit', 'list audit events', (_, query) => bindings.listAuditEvents(query))
+    read('/audit', 'list audit events', async ({ user }, query) =>
+      bindings.listAuditEvents(query, (await readerFor(needs, user)).mayRead),
+    )
     read('/explain/connector/:connectorInstanceId', 'explain connector', async (request, query) => {
       const { connectorInstanceId } = request.params as { connectorInstanceId: string }
       const { operation = 'read', toolName = '', workspacePath = '', sessionId = '' } = query
@@ -132,10 +141,17 @@ export function createCapabilityRoutes(
 
     const entryLock = { preHandler: needs.cloud.requireMutableEntry }
 
-    /** Fails for what the organisation has delivered, and for what pretends to be. */
-    async function assertMutable(id: unknown, input: Record<string, unknown> = {}): Promise<void> {
+    /** Fails for what the organisation has delivered, for what pretends to be, and for what is somebody else's. */
+    async function assertMutable(
+      { user }: FastifyRequest,
+      id: unknown,
+      input: Record<string, unknown> = {},
+    ): Promise<void> {
       needs.cloud.assertBindingMutable({ id: input.id, source: input.source ?? input.origin })
-      if (id) needs.cloud.assertBindingMutable(await bindings.getBinding(String(id)))
+      const stored = id ? await bindings.getBinding(String(id)) : null
+      if (!stored) return
+      needs.cloud.assertBindingMutable(stored)
+      if (!(await readerFor(needs, user)).maySee(stored)) throw refusal('Capability binding not found', 404)
     }
 
     app.post(
@@ -143,7 +159,7 @@ export function createCapabilityRoutes(
       entryLock,
       answering('create binding', 400, async (request, _, reply) => {
         const input = bodyOf(request)
-        await assertMutable(input.id, input)
+        await assertMutable(request, input.id, input)
         const data = await bindings.upsertBinding(input, actorOf(request))
         reply.code(201)
         return { success: true, data }
@@ -155,7 +171,7 @@ export function createCapabilityRoutes(
       answering('update binding', 400, async (request) => {
         const id = bindingIdOf(request)
         const input = { ...bodyOf(request), id }
-        await assertMutable(id, input)
+        await assertMutable(request, id, input)
         return { success: true, data: await bindings.upsertBinding(input, actorOf(request)) }
       }),
     )
@@ -164,7 +180,7 @@ export function createCapabilityRoutes(
       entryLock,
       answering('delete binding', 400, async (request, _, reply) => {
         const id = bindingIdOf(request)
-        await assertMutable(id)
+        await assertMutable(request, id)
         const deleted = await bindings.deleteBinding(id, actorOf(request))
         if (!deleted) reply.code(404)
         return { success: deleted, deleted }

@@ -5,6 +5,7 @@ import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Locks } from '../../cloud/index.ts'
 import type { createConnectorMirror } from '../bindings/connectorMirror.ts'
+import { type ReaderNeeds, readerFor } from '../bindings/reader.ts'
 import type { DatabaseRuntime } from '../databases/databaseRuntime.ts'
 import type { createCloudAccess } from '../enterprise/cloudAccess.ts'
 import type { ConnectorActivation } from '../enterprise/connectorActivation.ts'
@@ -14,8 +15,8 @@ import { refusal } from '../refusal.ts'
 import { type ConnectorActor, isMailbox, type PublicConnector } from '../store/connectorInstance.ts'
 import { type ConnectorInput, type ConnectorStore, passwordOf } from '../store/connectorStore.ts'
 
-export interface ConnectorRoutesNeeds {
-  catalogue: Pick<Catalogue, 'resolveAuthorizedProjectPath'>
+export interface ConnectorRoutesNeeds extends ReaderNeeds {
+  catalogue: Pick<Catalogue, 'listProjectsMetadata' | 'resolveAuthorizedProjectPath'>
   cloud: Pick<Locks, 'requireMutableEntry'>
   mail: {
     /** Lets the mail that comes in follow a changed mailbox. */
@@ -164,9 +165,9 @@ export function createConnectorRoutes(
 
     app.get<{ Querystring: { limit?: string; connectorInstanceId?: string } }>(
       `${PATH}/audit`,
-      async ({ query }) => ({
+      async ({ query, user }) => ({
         success: true,
-        data: await store.listAuditEvents(query),
+        data: await store.listAuditEvents(query, (await readerFor(needs, user)).mayRead),
       }),
     )
 

@@ -4,6 +4,7 @@ import { messageOf } from '../../../base/errors.ts'
 import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
 import type { Ownership, Provenance } from '../../../host/identity/index.ts'
 import { createAuditTrail } from '../auditTrail.ts'
+import type { Reader } from '../bindings/reader.ts'
 import { normalizePolicy } from '../databases/databasePolicy.ts'
 import type { DatabaseEngine } from '../databases/engines/engine.ts'
 import { refusal } from '../refusal.ts'
@@ -185,16 +186,13 @@ export function createConnectorStore(
     getInstance,
     getSecret: secrets.getSecret,
     appendAuditEvent,
-    listAuditEvents: ({
-      limit = 100,
-      connectorInstanceId,
-    }: {
-      limit?: unknown
-      connectorInstanceId?: string
-    } = {}) =>
+    listAuditEvents: (
+      { limit = 100, connectorInstanceId }: { limit?: unknown; connectorInstanceId?: string } = {},
+      mayRead: Reader['mayRead'] = () => true,
+    ) =>
       trail.list(
         { limit, usual: 100 },
-        (line) => !connectorInstanceId || line.connectorInstanceId === connectorInstanceId,
+        (line) => (!connectorInstanceId || line.connectorInstanceId === connectorInstanceId) && mayRead(line),
       ),
     ...queryResults,
 

@@ -89,7 +89,7 @@ export function createReviewBoards({ paths, stateFiles, log }: Environment): Rev
   ): Promise<T | null> {
     let result: T | null = null
     try {
-      await stateFiles.update(fileOf(workspacePath), (current) => {
+      const decide = (current: unknown) => {
         const boards = boardsOf(current)
         const board = find(boards, named)
         if (!board) return undefined
@@ -100,7 +100,8 @@ export function createReviewBoards({ paths, stateFiles, log }: Environment): Rev
           boards.map((each) => (each === board ? done.board : each)),
           done.board,
         )
-      })
+      }
+      await stateFiles.update(fileOf(workspacePath), decide, { known: knownState })
     } catch (error) {
       if (codeOf(error) !== 'STATE_FILE_DAMAGED') throw error
       log.warn('[evidence.finding-review]', messageOf(error))
@@ -172,7 +173,7 @@ export function createReviewBoards({ paths, stateFiles, log }: Environment): Rev
           saved = { board, merged: changes }
           return toState([...boards.filter((each) => each !== stored), board], board)
         },
-        { damaged: 'setAside' },
+        { damaged: 'setAside', known: knownState },
       )
       return saved
     },
@@ -218,6 +219,9 @@ function toState(boards: readonly ReviewBoard[], changed: ReviewBoard): object {
     updatedAt: new Date().toISOString(),
   }
 }
+
+/** The boards themselves are kept with everything that stands in them. */
+const knownState = () => ({ version: VERSION, instances: [], updatedAt: '' })
 
 const nextGeneration = (earlier: readonly ReviewBoard[]) =>
   Math.max(0, ...earlier.map(({ generation }) => generation)) + 1

@@ -1,0 +1,33 @@
+import { statfs } from 'node:fs'
+import type { FastifyInstance } from 'fastify'
+import type { Environment } from '../../base/environment.ts'
+import { DISK_FULL } from '../../base/http/errorAnswers.ts'
+import { isJsonObject, stringOf } from '../../base/jsonValues.ts'
+
+/** How the system, git and SQLite say it. */
+const NO_ROOM = /ENOSPC|EDQUOT|no space left on device|out of diskspace|database or disk is full/i
+/** Below this nothing can be written that is worth it. */
+const LEAST_FREE_BYTES = 64 * 1024
+
+/**
+ * Many routes tell a failure in the words of whoever failed, and others in fixed ones. Where the disk is full, people
+ * read that instead: they can help themselves.
+ */
+export function tellFullDisk(app: FastifyInstance, { paths }: Pick<Environment, 'paths'>): void {
+  app.addHook('preSerialization', (_request, reply, payload, done) => {
+    const field = isJsonObject(payload) && ['error', 'message'].find((name) => stringOf(payload[name]))
+    if (!field || (reply.statusCode < 400 && field !== 'error')) return done(null, payload)
+    const told = payload as Record<string, unknown>
+    const tellFull = () => {
+      if (reply.statusCode >= 400) reply.code(507)
+      done(null, { ...told, [field]: DISK_FULL, ...('code' in told && { code: 'DISK_FULL' }) })
+    }
+    if (NO_ROOM.test(stringOf(told[field]))) return tellFull()
+    if (reply.statusCode !== 500) return done(null, payload)
+    // Git complains of a file that it can't write, and some routes never say why they have failed.
+    statfs(paths.getAppHomeDir(), (error, disk) => {
+      if (!error && disk.bavail * disk.bsize < LEAST_FREE_BYTES) tellFull()
+      else done(null, payload)
+    })
+  })
+}
