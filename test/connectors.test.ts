@@ -229,10 +229,10 @@ test('nothing of a database outlives its connector, or its workspace', async () 
   const connectorInstanceId = await connect({})
   await call('query_database', { connectorInstanceId, sql: "SELECT 'kept', * FROM users" })
   await expect.poll(() => isLeft(connectorInstanceId)).toBe(true)
-  const slow = 'SELECT count(*) FROM generate_series(1, 20000001)'
+  const slow = 'SELECT count(*) FROM generate_series(1, 8000001)'
   const running = call('query_database', { connectorInstanceId, sql: slow })
   await expect
-    .poll(() => model.requests.some(({ said }) => said.includes('20000001')), { timeout: 15_000 })
+    .poll(() => model.requests.some(({ said }) => said.includes('8000001')), { timeout: 15_000 })
     .toBe(true)
   await server.json('DELETE', `${connectors}/${connectorInstanceId}`)
   expect((await running).text).toMatch(/not (found|available)/)

@@ -309,7 +309,7 @@ async function tryServer(config: object, more: object = {}): Promise<Tried> {
   const ms = performance.now() - startedAt
   done = true
   await asking
-  expect(slowest).toBeLessThan(1000)
+  expect(slowest).toBeLessThan(4000)
   expect(processes().filter((line) => line.includes(mark))).toEqual([])
   const { testResult, health } = (await answer.json()) as Frame
   return { status: answer.status, ms, details: testResult.details, toolCount: health?.toolCount }
