@@ -97,6 +97,10 @@ const AFTERWARDS: Step[] = [
     ({ snapshots }) => snapshots.finishRollbacks(),
   ],
   [
+    'make the cards of runs that were over when the last process was killed',
+    ({ runs }) => runs.finishInterruptedRuns(),
+  ],
+  [
     'remove what was never finished among the kept contents',
     ({ versions }) => versions.sweepUnfinishedBlobs(),
   ],

@@ -1,6 +1,7 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import Sqlite from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ChatSocket } from './kit/chatSocket.ts'
 import { openConversation } from './kit/conversation.ts'
@@ -26,15 +27,24 @@ afterAll(async () => {
 const at = (key: string, path: string) => `/api/projects/${encodeURIComponent(key)}${path}`
 
 /** Says something, and answers the conversation with the card of its run. */
-async function run(key: string, command: string) {
-  const conversation = openConversation(socket, key)
+async function run(key: string, command: string, from = { server, socket }) {
+  const conversation = openConversation(from.socket, key)
   const turn = conversation.say(`run \`${command}\``)
   await turn.ended
-  const summary = await socket.next(
+  const summary = await from.socket.next(
     'run-change-summary',
     (frame) => frame.sessionId === conversation.sessionId,
   )
   return { turn, summary, session: at(key, `/sessions/${conversation.sessionId}`) }
+}
+
+/** The cards of the runs in the history of a session. */
+async function cardsOf(
+  { json }: RunningServer,
+  session: string,
+): Promise<{ undone: boolean; backupRef: string }[]> {
+  const { messages } = await json('GET', `${session}/messages`)
+  return messages.flatMap(({ runChangeSummary: card }: { runChangeSummary?: object }) => card ?? [])
 }
 
 const WRITE = `mkdir -p out/w && echo '{"schema":1,"entry":"a.html"}' > out/w/mivo.deliverable.json && echo one > out/w/a.html`
@@ -91,44 +101,110 @@ test('what a run has declared is delivered, taken back, brought back and taken b
   const state = async () => (await server.json('GET', `${session}/deliveries`)).items[0].delivery.state
   const undo = () => server.json('POST', `${session}/runs/${runId}/undo`, { preRef })
   const isThere = () => existsSync(join(folder, 'out/w/a.html'))
+  // What another conversation has built on it goes and comes with it, and its card says so.
+  const later = await run(key, 'echo two > out/w/a.html')
+  const isLaterUndone = async () => (await cardsOf(server, later.session)).map(({ undone }) => undone)
 
   const first = await undo()
   expect([isThere(), await state(), first.runChangeSummary.undone]).toEqual([false, 'withdrawn', true])
+  expect(await isLaterUndone()).toEqual([true])
   await server.json('POST', at(key, `/snapshots/${first.backupRef}/rollback`), {})
   expect([isThere(), await state()]).toEqual([true, 'active'])
+  expect(await isLaterUndone()).toEqual([false])
   const second = await undo()
   expect([isThere(), await state(), second.opId === first.opId]).toEqual([false, 'withdrawn', false])
 })
 
-test('a workspace is free again after the server was killed in the middle of an undo', async () => {
+test('the agent hears in its turn that nobody gets what it declares in an ignored folder', async () => {
+  const { key, folder } = await server.addWorkspace('忽略')
+  writeFileSync(join(folder, '.gitignore'), 'out/\n')
+  const { turn, summary } = await run(key, WRITE)
+  expect(turn.reply()).toContain('move each to a folder that is not ignored')
+  expect(summary.deliveryFailures).toMatchObject([{ path: 'out/w', code: 'DELIVERY_MEMBER_UNSUPPORTED' }])
+})
+
+test('after a kill in the middle of an undo the workspace is free, and its cards say how it ended', async () => {
   const own = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' })
   await own.signIn()
   const { key, folder } = await own.addWorkspace('断电')
-  const writeAll = (text: string) => {
-    for (let file = 0; file < 1000; file++) writeFileSync(join(folder, `${file}.txt`), text)
-  }
-  writeAll('before')
-  const { commitId } = await own.json('POST', at(key, '/snapshots'), {})
-  writeAll('after')
-  const undo = own.json('POST', at(key, `/snapshots/${commitId}/rollback`), {}).catch(() => 'killed')
-  const states = join(own.workspaceRoot, '.system', 'projects')
-  await vi.waitFor(
-    () => {
-      const [state] = readdirSync(states)
-      const database = new Sqlite(join(states, state!, 'deliveries.sqlite'), { readonly: true })
-      const isUndoing = database.prepare('SELECT active_undo FROM delivery_control').pluck().get()
-      database.close()
-      expect(isUndoing).toBeTruthy()
-    },
-    { interval: 5, timeout: 20_000 },
-  )
+  const names = Array.from({ length: 1000 }, (_, index) => `${index + 1}.txt`)
+  for (const name of names) writeFileSync(join(folder, name), 'before\n')
+  const command = `${WRITE}; for i in $(seq 1000); do echo after > $i.txt; done`
+  const { summary, session } = await run(key, command, { server: own, socket: await own.openSocket() })
+  const { preRef, runId } = summary
+  const undo = own.json('POST', `${session}/runs/${runId}/undo`, { preRef }).catch(() => 'killed')
+  const files = () => new Set(names.map((name) => readFileSync(join(folder, name), 'utf8')))
+  await vi.waitFor(() => expect(files()).toContain('before\n'), { interval: 1, timeout: 20_000 })
   await own.kill()
   expect(await undo).toBe('killed')
 
   const again = await own.restart()
   await again.signIn()
+  await vi.waitFor(
+    async () => expect(await cardsOf(again, session)).toMatchObject([{ undone: true }]),
+    20_000,
+  )
+  expect([...files()]).toEqual(['before\n'])
+  expect((await again.json('GET', `${session}/deliveries`)).items[0].delivery.state).toBe('withdrawn')
   writeFileSync(join(folder, 'later.txt'), 'later')
   expect(await again.json('POST', at(key, '/snapshots'), {})).toMatchObject({ committed: true })
   expect(existsSync(join(folder, 'later.txt'))).toBe(true)
+
+  // What it has taken back comes back whole.
+  const [card] = await cardsOf(again, session)
+  await again.json('POST', at(key, `/snapshots/${card!.backupRef}/rollback`), {})
+  expect([...files()]).toEqual(['after\n'])
   await again.stop()
+})
+
+test('a run whose end was cut off gets its card at the next start, and one that was not over gets none', async () => {
+  const programs = mkdtempSync(join(tmpdir(), 'programs-'))
+  const held = join(programs, 'held')
+  const git = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
+  // No protection point is taken while the workspace has a file of one of these names.
+  const holding = `while [ -f hold ]; do touch '${held}'; sleep 0.05; done\n[ ! -f fail ] || exit 1`
+  const script = `#!/bin/sh\n${holding}\nexec '${git}' "$@"\n`
+  writeFileSync(join(programs, 'git'), script, { mode: 0o755 })
+  const PATH = `${programs}:${process.env.PATH}`
+  let own = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key', PATH })
+  await own.signIn()
+  const over = await own.addWorkspace('完成')
+  const underWay = await own.addWorkspace('未完成')
+  const tab = await own.openSocket()
+  const talk = openConversation(tab, over.key)
+  const other = openConversation(tab, underWay.key)
+  other.say(`run \`${WRITE}; sleep 600\``)
+  await vi.waitFor(() => expect(existsSync(join(underWay.folder, 'out/w/a.html'))).toBe(true), 20_000)
+  await talk.say(`run \`${WRITE}; touch hold\``).ended
+
+  // The first start is killed while it takes the point.
+  for (let start = 1; start <= 2; start++) {
+    await own.kill()
+    rmSync(held, { force: true })
+    if (start === 2) rmSync(join(over.folder, 'hold'))
+    own = await own.restart()
+    await own.signIn()
+    if (start === 1) await vi.waitFor(() => expect(existsSync(held)).toBe(true), 20_000)
+  }
+  const session = at(over.key, `/sessions/${talk.sessionId}`)
+  await vi.waitFor(async () => expect(await cardsOf(own, session)).toHaveLength(1), 20_000)
+  expect(await cardsOf(own, session)).toMatchObject([{ deliveryRefs: [{ path: 'out/w', revision: 1 }] }])
+  expect((await own.json('GET', `${session}/deliveries`)).items).toHaveLength(1)
+
+  // A run that begins now sees what the one that was killed has left, and has nothing to do with it.
+  const next = openConversation(await own.openSocket(), underWay.key)
+  await next.say('hello').ended
+  expect((await own.json('GET', at(underWay.key, '/deliveries'))).items).toEqual([])
+
+  // Where the closing point fails, a later turn takes it before it begins.
+  await next.say('run `mkdir out/v && cp out/w/* out/v && touch fail`').ended
+  await next.say('hello').ended
+  rmSync(join(underWay.folder, 'fail'))
+  await next.say('hello again').ended
+  const cards = () => cardsOf(own, at(underWay.key, `/sessions/${next.sessionId}`))
+  await vi.waitFor(
+    async () => expect(await cards()).toMatchObject([{ deliveryRefs: [{ path: 'out/v' }] }]),
+    20_000,
+  )
+  await own.stop()
 })

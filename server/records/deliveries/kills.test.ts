@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createTestDeliveries, manifest, type TestDeliveries } from './testDeliveries.ts'
+import { createTestDeliveries, manifest, type TestDeliveries, USER_ID } from './testDeliveries.ts'
 
 /** Longer than a killed process keeps what it was working on. */
 const LEASE_MS = 61_000
@@ -18,6 +18,7 @@ afterEach(() => void vi.useRealTimers())
 async function killing(
   work: (server: Server, run: Run, it: TestDeliveries) => Promise<unknown>,
   look: (server: Server, run: Run, it: TestDeliveries) => Promise<void>,
+  afterMs = LEASE_MS,
 ): Promise<void> {
   for (let steps = 1, isOver = false; !isOver; steps += STRIDE) {
     const it = createTestDeliveries()
@@ -28,7 +29,7 @@ async function killing(
       () => 'killed',
     )
     isOver = (await Promise.race([ended, server.death])) === 'ended'
-    vi.setSystemTime(Date.now() + LEASE_MS)
+    vi.setSystemTime(Date.now() + afterMs)
     try {
       await look(it.start(), run, it)
     } catch (error) {
@@ -54,6 +55,21 @@ test('what was accepted is published once, with its own contents, wherever the s
     },
   ))
 
+test('the next start finishes the end of a run at once, wherever the server was killed in it', () =>
+  killing(
+    (server, run) => run.finish(server),
+    async (server, run, it) => {
+      it.write({ 'w/a': 'changed since' })
+      for (let start = 1; start <= 2; start++) {
+        const { deliveryRefs, receipts } = await run.finish(server)
+        expect(deliveryRefs).toMatchObject([{ path: 'w', revision: 1 }])
+        expect(receipts.filter(({ status }) => status !== 'published')).toEqual([])
+      }
+      expect(await it.readSealed(server.store.listDeliveries()[0]!.id, 1, 'a')).toBe('as it was')
+    },
+    0,
+  ))
+
 test('a clock that is set back keeps nothing waiting for the time that a killed process was given', async () => {
   const { store, end } = createTestDeliveries()
   const { requestId } = store.insertRequest({ origin: 'discovery', phase: 'accepted' })
@@ -69,14 +85,8 @@ test('an undo leaves no workspace behind that is held, wherever the server was k
   killing(
     async ({ deliveries }, { preRef, runId, sessionId, finish }, it) => {
       await finish()
-      const undone = { preRef, runId, sessionId, userId: '7', actor: 'ada' }
-      const markSummaryUndone = async () => it.marks.push(['undone'])
-      return deliveries.undoRunWithDeliveries({
-        ...it.workspace,
-        ...undone,
-        targetRef: preRef,
-        markSummaryUndone,
-      })
+      const undone = { runId, sessionId, userId: USER_ID, actor: 'ada' }
+      return deliveries.undoRunWithDeliveries({ ...it.workspace, ...undone, targetRef: preRef })
     },
     async ({ env, deliveries, store, snapshots }, _run, it) => {
       await deliveries.recoverDeliveries()
@@ -85,10 +95,11 @@ test('an undo leaves no workspace behind that is held, wherever the server was k
       const file = env.databases.open(join(it.stateDir, 'deliveries.sqlite'))
       const phase = file.prepare('SELECT phase FROM delivery_undo_ops').pluck().get()
       const [delivery] = store.listDeliveries()
-      if (phase === 'done') {
-        expect(isRolledBack).toBe(true)
+      // Nobody hears that it failed while the files are back.
+      expect(phase === 'done').toBe(isRolledBack)
+      if (isRolledBack) {
         expect(delivery).toMatchObject({ status: 'withdrawn', currentRevision: 2 })
-        expect(it.marks.length).toBeGreaterThan(0)
+        expect((await it.cards())['r-1']).toMatchObject({ undone: true })
       } else {
         expect(delivery).toMatchObject({ status: 'active', currentRevision: 1 })
       }

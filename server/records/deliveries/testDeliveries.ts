@@ -4,6 +4,9 @@ import type { Variables } from '../../base/processes.ts'
 import { matchDeliveryScopes, scopeMatchesContract } from '../../office/skills/declarations/deliveryScopes.ts'
 import type { DeliveryContract } from '../../office/skills/declarations/deliveryShape.ts'
 import { renderContractTitle } from '../../office/skills/declarations/skillDelivery.ts'
+import { createRunChangeSummaries } from '../../workspaces/sessions/runChangeSummaries.ts'
+import { createSessionMetadataFile } from '../../workspaces/sessions/sessionMetadata.ts'
+import { createTranscriptFolders } from '../../workspaces/sessions/transcriptFolders.ts'
 import { createSnapshots } from '../../workspaces/snapshots/index.ts'
 import { createTestWorkspace } from '../../workspaces/snapshots/testWorkspace.ts'
 import { createFileBlobs } from '../versions/blobs/fileBlobs.ts'
@@ -12,6 +15,11 @@ import { createDeliveries, type DeliveriesNeeds } from './index.ts'
 import type { SubmitInput } from './requests/submission.ts'
 import { createDeliveryStores } from './store/deliveryStores.ts'
 
+const cardsIn = (env: Environment) =>
+  createRunChangeSummaries(createSessionMetadataFile(env, createTranscriptFolders(env)))
+
+/** Whose runs they are. */
+export const USER_ID = '7'
 const SYNCHRONOUS = ['getFileBlobStoreDir', 'blobPathFor']
 /** What a killed process waits for; also a stream of it says nothing more. */
 const NEVER = Object.assign(new Promise<never>(() => {}), {
@@ -25,7 +33,6 @@ export function createTestDeliveries(variables: Variables = {}) {
   const workspace = { projectName, workspacePath }
   Object.assign(it.env.variables, variables)
   const sent: Record<string, unknown>[] = []
-  const marks: unknown[][] = []
   const processes: Environment[] = []
 
   /**
@@ -74,12 +81,11 @@ export function createTestDeliveries(variables: Variables = {}) {
         renderContractTitle: (contract, path) =>
           renderContractTitle({ DELIVERY_TITLE_MAX } as never, contract, path),
       },
-      sockets: { broadcastToAll: (event) => void sent.push(event as Record<string, unknown>) },
-      sessions: mortal({
-        markSessionRunChangeSummaryUndone: async (...mark) => void marks.push(['undone', ...mark]) as never,
-        markSessionRunChangeSummaryUndoReverted: async (...mark) =>
-          void marks.push(['reverted', ...mark]) as never,
-      }),
+      sockets: {
+        broadcastToAll: (event) => void sent.push(event as Record<string, unknown>),
+        broadcastToUser: (_userId, event) => void sent.push(event as Record<string, unknown>),
+      },
+      sessions: mortal(cardsIn(env)),
       catalogue: {
         resolveProjectFullPath: async (key) => (key === projectName ? workspacePath : null),
         getProjectByName: async (key) => ({ name: key, fullPath: workspacePath }) as never,
@@ -104,7 +110,6 @@ export function createTestDeliveries(variables: Variables = {}) {
     ...server,
     workspace,
     sent,
-    marks,
     start,
     point,
 
@@ -130,17 +135,29 @@ export function createTestDeliveries(variables: Variables = {}) {
       await during?.()
       const postRef = await point()
       const sessionId = `session of ${runId}`
-      const finish = ({ deliveries } = server) =>
-        deliveries.finalizeRunDeliveries({
+      const finish = async ({ deliveries } = server, startedAt?: number) => {
+        const finalized = await deliveries.finalizeRunDeliveries({
           ...workspace,
           preRef,
           postRef,
           runId,
           sessionId,
           actor: null,
+          ...(startedAt && { startedAt }),
           skillContracts: contracts.map((contract) => ({ skillName: 'weekly', contract })),
         })
+        const { deliveryRefs } = finalized
+        const card = { runId, preRef, postRef, deliveryRefs, undone: false }
+        await cardsIn(it.env).upsertSessionRunChangeSummary(projectName, sessionId, card, USER_ID)
+        return finalized
+      }
       return { preRef, postRef, runId, sessionId, finish }
+    },
+
+    /** What the cards of the runs say by now. */
+    async cards() {
+      const cards = await cardsIn(it.env).listRunChangeSummaries(projectName)
+      return Object.fromEntries(cards.map(({ summary }) => [summary.runId, summary]))
     },
 
     /** The text of a sealed file, by the bytes that are kept. */

@@ -48,6 +48,7 @@ import { createTranscriptReader } from './transcriptLines.ts'
 import { createReadTranscriptTimes } from './transcriptTimes.ts'
 
 export type { FailedTurn } from './failedTurns.ts'
+export type { RunChangeSummary } from './runChangeSummaries.ts'
 export type { SessionTitles } from './sessionIdentity.ts'
 export type { SessionList } from './sessionList.ts'
 export type { SessionMetadataById } from './sessionMetadata.ts'
@@ -74,7 +75,7 @@ export interface Sessions
     SessionList,
     SessionHistory,
     Branching,
-    Omit<SessionMetadataFile, 'changeSessionMetadata'>,
+    Omit<SessionMetadataFile, 'changeSessionMetadata' | 'listSessionMetadata'>,
     SessionTitles,
     SessionIdentity,
     SessionParticipants,
@@ -95,7 +96,7 @@ export function createSessions(env: Environment, needs: SessionsNeeds): Sessions
   const records = createSessionRecords(env, reader)
   const transcripts = createSessionTranscripts(openWorkspaceTranscripts, heads, records, isSessionDeleted)
   const metadataFile = createSessionMetadataFile(env, folders, isSessionDeleted)
-  const { changeSessionMetadata: _, ...metadata } = metadataFile
+  const { changeSessionMetadata: _, listSessionMetadata: __, ...metadata } = metadataFile
   const list = createSessionList(env, needs, {
     ...metadata,
     ...records,

@@ -9,6 +9,9 @@ export interface RunChangeSummary {
   runId: string
   sessionId: string
   createdAt: string
+  /** The protection points between which the run lies. */
+  preRef?: string | null
+  postRef?: string | null
   undone?: boolean
   undoneAt?: string | null
   backupRef?: string | null
@@ -27,6 +30,8 @@ export interface RunChangeSummaries {
     sessionId: string,
     userId?: UserId,
   ): Promise<RunChangeSummary[]>
+  /** Those of everybody who works in the workspace, with whose they are. */
+  listRunChangeSummaries(projectName: string): Promise<{ userId: string; summary: RunChangeSummary }[]>
   /** Stores a run's summary in place of an earlier one, as the newest. */
   upsertSessionRunChangeSummary(
     projectName: string,
@@ -54,8 +59,12 @@ export interface RunChangeSummaries {
 
 export function createRunChangeSummaries({
   loadSessionMetadata,
+  listSessionMetadata,
   changeSessionMetadata,
-}: Pick<SessionMetadataFile, 'loadSessionMetadata' | 'changeSessionMetadata'>): RunChangeSummaries {
+}: Pick<
+  SessionMetadataFile,
+  'loadSessionMetadata' | 'listSessionMetadata' | 'changeSessionMetadata'
+>): RunChangeSummaries {
   async function changeSummary(
     [projectName, sessionId, userId]: [string, string, UserId],
     runId: string,
@@ -76,6 +85,14 @@ export function createRunChangeSummaries({
   return {
     async getSessionRunChangeSummaries(projectName, sessionId, userId) {
       return [...((await loadSessionMetadata(projectName, userId))[sessionId]?.runChangeSummaries ?? [])]
+    },
+
+    async listRunChangeSummaries(projectName) {
+      return (await listSessionMetadata(projectName)).flatMap(({ userId, entries }) =>
+        Object.values(entries)
+          .flatMap(({ runChangeSummaries = [] }) => runChangeSummaries)
+          .map((summary) => ({ userId, summary })),
+      )
     },
 
     async upsertSessionRunChangeSummary(projectName, sessionId, summary, userId) {

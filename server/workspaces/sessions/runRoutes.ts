@@ -84,15 +84,6 @@ export function createRunRoutes(
                 userId,
               )
             },
-            markUndoReverted: async (run) => {
-              await sessions.markSessionRunChangeSummaryUndoReverted(
-                projectName,
-                run.sessionId,
-                run.runId,
-                run.patch,
-                run.userId ?? userId,
-              )
-            },
           })
           if (!result.conflict) return { success: true, ...result, runChangeSummary }
           reply.code(409)

@@ -89,6 +89,14 @@ test('run summaries are kept up to a number, and remember every undo that was ta
   await store(key, 's1', { runId: ' r10 ', stat: { totalFiles: 1 } }, '1')
   const runs = (await getSessionRunChangeSummaries(key, 's1', '1')).map((summary) => summary.runId)
   expect([runs.length, runs[0], runs.at(-1)]).toEqual([50, 'r2', 'r10'])
+  await store(key, 's2', { runId: 'of another' }, '2')
+  const ofEverybody = await it.sessions.listRunChangeSummaries(key)
+  expect(ofEverybody).toHaveLength(51)
+  const ofAnother = {
+    userId: '2',
+    summary: expect.objectContaining({ sessionId: 's2', runId: 'of another' }),
+  }
+  expect(ofEverybody).toContainEqual(ofAnother)
 
   expect(await undo(key, 's1', 'unknown', {}, '1')).toBeNull()
   expect(await revert(key, 's1', 'r10', {}, '1')).toBeNull()

@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '../../../contracts/isRecord.ts'
 import type { Environment } from '../../base/environment.ts'
@@ -49,6 +49,8 @@ type Change = (
 export interface SessionMetadataFile {
   /** Everything that can be read, by session; shared by all callers, and frozen. */
   loadSessionMetadata(projectName: string, userId?: UserId): Promise<SessionMetadataById>
+  /** What each user has of their own there, for what concerns everybody who works in the workspace. */
+  listSessionMetadata(projectName: string): Promise<{ userId: string; entries: SessionMetadataById }[]>
   /** Lays fields over a session's entry and answers the whole entry. */
   updateSessionMetadata(
     projectName: string,
@@ -136,6 +138,16 @@ export function createSessionMetadataFile(
       const [own, ...earlier] = await Promise.all(pathsOf(projectName, userId).map(readLeniently))
       const older = earlier.filter((entries) => Object.keys(entries).length > 0)
       return older.length === 0 ? own! : Object.freeze(merge(...older.reverse(), own!))
+    },
+
+    async listSessionMetadata(projectName) {
+      const userIds = await readdir(join(env.paths.getSystemDir(), 'users')).catch(() => [])
+      return Promise.all(
+        userIds.map(async (userId) => ({
+          userId,
+          entries: await readLeniently(pathsOf(projectName, userId)[0]),
+        })),
+      )
     },
 
     async updateSessionMetadata(projectName, sessionId, fields, userId) {

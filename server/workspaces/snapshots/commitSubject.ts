@@ -20,6 +20,9 @@ export const RUN_REASONS: Readonly<Record<string, string>> = {
   'run-post': 'task finished',
 }
 
+/** Why a point was taken that holds files of two states: a rollback had been cut off. */
+export const HALFWAY = 'interrupted rollback'
+
 /** What a protection point says about itself, in the one line of its commit message. */
 export interface SnapshotSubject {
   type: string

@@ -1,4 +1,4 @@
-import { parseSnapshotMessage, RUN_REASONS } from './commitSubject.ts'
+import { HALFWAY, parseSnapshotMessage, RUN_REASONS } from './commitSubject.ts'
 import type { SnapshotRepository } from './repository.ts'
 import { toGitPath } from './workspacePaths.ts'
 
@@ -72,4 +72,23 @@ export function describeListed(record: HistoryRecord, words?: RunWords) {
   const described = describeRecord(record, words)
   const summary = record.subject.replace(` | reason:${reason}`, () => ` | reason:${described.reason}`)
   return { ...described, targetRef, summary }
+}
+
+/** One state after the other in which the workspace has been. */
+export interface SnapshotStep {
+  commitId: string
+  /** For one that brought all files back: to which point. */
+  rolledBackTo: string | null
+  /** It holds files of two states. */
+  isHalfway: boolean
+}
+
+/** Every protection point of the present repository, the newest first. */
+export async function listSnapshotSteps(repository: SnapshotRepository): Promise<SnapshotStep[]> {
+  const records = await readHistory(repository, -1)
+  return records.map(({ commitId, subject }) => {
+    const { type, targetRef = null, origin, reason } = parseSnapshotMessage(subject)
+    const isHalfway = origin === 'pre-rollback' && reason === HALFWAY
+    return { commitId, rolledBackTo: type === 'rollback' ? targetRef : null, isHalfway }
+  })
 }

@@ -6,6 +6,7 @@ import { isCommitId } from '../../base/git/safeRef.ts'
 import { openSnapshotBlobStream } from './blobStream.ts'
 import { type CaptureContext, readSnapshotCaptureContext } from './captureContext.ts'
 import { type DiffSummary, diffWorkspaceSnapshot, listSnapshotChanges } from './diff.ts'
+import { listSnapshotSteps, type SnapshotStep } from './history.ts'
 import { createMaintenance } from './maintenance.ts'
 import { readSnapshotBlobs, type StoredBlob } from './readBlobs.ts'
 import { type FileBytes, getFileBytesAtRef } from './readFiles.ts'
@@ -17,6 +18,7 @@ import { createSnapshotLock } from './snapshotLock.ts'
 import { listSnapshotIgnoredUnder, readHead } from './staging.ts'
 
 export type { DiffFile } from './diff.ts'
+export type { SnapshotStep } from './history.ts'
 export type { FileBytes } from './readFiles.ts'
 export type { WorkspaceSnapshotService } from './service.ts'
 
@@ -46,6 +48,7 @@ export interface SnapshotReads {
     later: string,
     options?: SnapshotOptions,
   ): Promise<boolean>
+  listSnapshotSteps(workspacePath: string, options?: SnapshotOptions): Promise<SnapshotStep[]>
   listSnapshotTree(
     workspacePath: string,
     ref: string,
@@ -110,6 +113,8 @@ export function createSnapshots(env: Environment, needs: SnapshotsNeeds): Snapsh
       ref !== '' && snapshotRefExists(await ensureSnapshotRepo(workspacePath, options), ref),
     isEarlierSnapshot: async (workspacePath, earlier, later, options) =>
       isEarlierSnapshot(await ensureSnapshotRepo(workspacePath, options), earlier, later),
+    listSnapshotSteps: async (workspacePath, options) =>
+      listSnapshotSteps(await ensureSnapshotRepo(workspacePath, options)),
     listSnapshotTree: async (workspacePath, ref, prefix, options) =>
       listSnapshotTree(await ensureSnapshotRepo(workspacePath, options), ref, prefix),
     openSnapshotBlobStream: async (workspacePath, objectId, options) =>

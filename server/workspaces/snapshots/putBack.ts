@@ -33,6 +33,8 @@ export interface PutBackResult {
   /** How many paths the protection point has a say in. */
   wanted: number
   failures: { path: string; reason: string }[]
+  /** Forgets the note, once nothing of the work is left to do. */
+  settle(): Promise<void>
 }
 
 /**
@@ -65,12 +67,18 @@ export async function putBack(
 
   return withFilesOf(repository, target, toWrite, async (source) => {
     const busy = await findChangedSince(repository)
-    const isDone = await noteDown(repository.stateDir, work)
+    const settle = await noteDown(repository.stateDir, work)
     const { workspacePath } = repository
-    const replacing = replaceFiles({ workspacePath, source, toRemove, toWrite, busy }).finally(isDone)
+    const replacing = replaceFiles({ workspacePath, source, toRemove, toWrite, busy })
     const forget = env.closing.add('the files being put back', () => replacing.then(() => {}))
-    const failures = await replacing.finally(forget)
-    return { wanted: toRemove.length + toWrite.length, failures }
+    try {
+      return { wanted: toRemove.length + toWrite.length, failures: await replacing, settle }
+    } catch (error) {
+      await settle()
+      throw error
+    } finally {
+      forget()
+    }
   })
 }
 

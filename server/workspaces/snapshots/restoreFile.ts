@@ -46,7 +46,9 @@ export async function restoreFileFromSnapshot(
     throw restoreFailed(path, 'it is a folder now')
   }
   const work = { projectName, ref, path, cause }
-  const [failure] = (await putBack(env, repository, target, changes, work)).failures
+  const { failures, settle } = await putBack(env, repository, target, changes, work)
+  await settle()
+  const [failure] = failures
   if (failure) throw restoreFailed(failure.path, failure.reason)
 
   const basis = { removed: !entry && !(await look()), backupRef, path }

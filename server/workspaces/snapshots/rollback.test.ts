@@ -296,8 +296,8 @@ test('what a killed server has left half done is finished before anything else',
   it.write({ a: '1', b: '1' })
   const target = await it.take()
   it.write({ a: '2', b: '2', c: '2' })
+  const headBefore = await it.take()
   // As the files lie there when the first one is back.
-  await it.take()
   it.write({ a: '1' })
   const note = { projectName: it.name, ref: target, cause: { actor: 'ada', reason: '重来' } }
   writeFileSync(join(it.stateDir, 'unfinished-rollback.json'), JSON.stringify(note))
@@ -307,6 +307,10 @@ test('what a killed server has left half done is finished before anything else',
   expect(it.called.map(([what]) => what)).toEqual(['cache', 'reconcile'])
   expect((await it.snapshots.listSnapshots(it.name))[0]).toMatchObject({ type: 'rollback', reason: '重来' })
   expect(readdirSync(it.stateDir)).not.toContain('unfinished-rollback.json')
+  // Whoever had asked for it finds the way back, past the files of two states.
+  const find = (targetRef: string) => it.snapshots.findRollback(it.name, { targetRef, headBefore })
+  expect(await find(target)).toMatchObject({ backupRef: headBefore })
+  expect(await find(headBefore)).toBe(null)
 })
 
 // Other systems refuse such names altogether.

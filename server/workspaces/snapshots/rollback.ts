@@ -2,9 +2,10 @@ import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { pathExists } from '../../base/pathExists.ts'
 import { type Change, readChanges } from './changes.ts'
-import type { SnapshotSubject } from './commitSubject.ts'
+import { HALFWAY, type SnapshotSubject } from './commitSubject.ts'
 import { isDiskFull } from './errors.ts'
 import { foldersOf, onDisk } from './gitPaths.ts'
+import { listSnapshotSteps } from './history.ts'
 import { findGitRepos, getRepoStatus, type RepositoryStatus } from './nestedRepositories.ts'
 import { putBack } from './putBack.ts'
 import { findEntry, resolveCommit } from './readTree.ts'
@@ -39,15 +40,24 @@ export async function rollbackWorkspaceSnapshot(
   {
     reason,
     projectName,
+    isResumed = false,
     ...cause
-  }: SnapshotCause & { reason?: string | null | undefined; projectName?: string | undefined } = {},
+  }: SnapshotCause & {
+    reason?: string | null | undefined
+    projectName?: string | undefined
+    /** Files of both states lie in the workspace. */
+    isResumed?: boolean
+  } = {},
 ): Promise<RollbackResult> {
   const target = await resolveCommit(repository, targetRef)
-  const { backupRef, leftOut } = await backUp(repository, { ...cause, reason: 'pre-rollback backup' })
+  const { backupRef, leftOut } = await backUp(repository, {
+    ...cause,
+    reason: isResumed ? HALFWAY : 'pre-rollback backup',
+  })
   const changes = await readChanges(repository, backupRef, target)
   const untouched = [...leftOut, ...(await findNewRepositories(repository, target, changes))]
   const work = { projectName, ref: targetRef, cause: { ...cause, reason }, untouched }
-  const { wanted, failures } = await putBack(env, repository, target, changes, work)
+  const { wanted, failures, settle } = await putBack(env, repository, target, changes, work)
   if (failures.length > 0) {
     env.log.warn(`[Snapshots] ${failures.length} paths could not be rolled back:`, failures.slice(0, 5))
   }
@@ -58,11 +68,13 @@ export async function rollbackWorkspaceSnapshot(
     target,
     backupRef,
     expectNested: warnings.length > 0,
+    isResumed,
   }).catch((error) => {
     // The files are back, which nobody should hear is a failure. The next protection point holds them.
     env.log.warn('[Snapshots] a rollback is in no protection point yet:', messageOf(error))
     return { commitId: undefined, remaining: failures }
   })
+  await settle()
   return {
     rolledBack: wanted === 0 || failures.length < wanted,
     ...(commitId && { commitId }),
@@ -76,13 +88,40 @@ export async function rollbackWorkspaceSnapshot(
 async function recordResult(
   repository: SnapshotRepository,
   subject: SnapshotSubject,
-  { target, backupRef, expectNested }: { target: string; backupRef: string; expectNested: boolean },
+  {
+    target,
+    backupRef,
+    expectNested,
+    isResumed,
+  }: { target: string; backupRef: string; expectNested: boolean; isResumed: boolean },
 ): Promise<{ commitId: string | undefined; remaining: { path: string }[] }> {
   let staged = await stageWorkspace(repository)
   // Git takes a folder for a repository of its own only once none of the folder's files are in the index.
   if (expectNested) staged = await stageWorkspace(repository)
-  const commitId = staged.changed ? (await commitStaged(repository, staged, subject)).commitId : undefined
+  // Whoever had asked for it looks for this point.
+  const commitId =
+    staged.changed || isResumed ? (await commitStaged(repository, staged, subject)).commitId : undefined
   return { commitId, remaining: await readChanges(repository, target, commitId ?? backupRef) }
+}
+
+/** What is known of a rollback whose process was killed before it could answer. */
+export interface FoundRollback {
+  commitId: string
+  /** As the files were before it. */
+  backupRef: string
+}
+
+/** Null for one that has touched nothing. `headBefore` was the newest point when it began. */
+export async function findRollback(
+  repository: SnapshotRepository,
+  { targetRef, headBefore }: { targetRef: string; headBefore: string | null },
+): Promise<FoundRollback | null> {
+  const steps = await listSnapshotSteps(repository)
+  const end = steps.findIndex(({ commitId }) => commitId === headBefore)
+  const since = end === -1 ? steps : steps.slice(0, end + 1)
+  const place = since.findIndex(({ rolledBackTo }) => rolledBackTo === targetRef)
+  const backup = place === -1 ? null : since.slice(place + 1).find(({ isHalfway }) => !isHalfway)
+  return backup ? { commitId: since[place]!.commitId, backupRef: backup.commitId } : null
 }
 
 /** Ends what a killed server has left half done, so that the files are all of one state again; true if there was. */
@@ -94,7 +133,7 @@ export async function finishRollback(env: Environment, repository: SnapshotRepos
   const options = { ...cause, projectName: projectName ?? undefined }
   try {
     if (path) await restoreFileFromSnapshot(env, repository, ref, path, options)
-    else await rollbackWorkspaceSnapshot(env, repository, ref, options)
+    else await rollbackWorkspaceSnapshot(env, repository, ref, { ...options, isResumed: true })
     env.log.warn('[Snapshots] finished a rollback that had been cut off:', workspacePath, ref)
   } catch (error) {
     // With room on the disk it can still be done; otherwise it must not stand in the way of every later point.

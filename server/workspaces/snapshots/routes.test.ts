@@ -68,10 +68,11 @@ test('takes, lists, compares and reads protection points, and restores a file', 
 test('rolls back together with the deliveries', async () => {
   const { deliveries } = it.needs
   const ref = 'a'.repeat(40)
-  deliveries.undoRunWithDeliveries = async ({ markUndoReverted, ...input }) => {
-    await markUndoReverted!({ sessionId: 's', runId: 'r', patch: { restored: [] } })
-    return { conflict: true, reason: '工作空间在撤销后已推进', input }
-  }
+  deliveries.undoRunWithDeliveries = async (input) => ({
+    conflict: true,
+    reason: '工作空间在撤销后已推进',
+    input,
+  })
   expect(await ask('POST', `/${ref}/rollback`, { operationId: 'op' })).toMatchObject({
     status: 409,
     success: false,
@@ -85,7 +86,6 @@ test('rolls back together with the deliveries', async () => {
     },
   })
   expect(it.called).toEqual([
-    ['reverted', it.name, 's', 'r', { restored: [] }, '7'],
     ['cache', it.name],
     ['reconcile', it.name, '7'],
   ])

@@ -6,14 +6,12 @@ import { answerErrors } from '../../base/http/errorAnswers.ts'
 import type { Deliveries } from '../../records/deliveries/index.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import type { Files } from '../files/index.ts'
-import type { Sessions } from '../sessions/index.ts'
 import { projectNotFound, refUnavailable } from './errors.ts'
 import { isUnknownRef } from './readTree.ts'
 import type { WorkspaceSnapshotService } from './service.ts'
 
 export interface SnapshotRoutesNeeds {
   catalogue: Pick<Catalogue, 'findProjectByName'>
-  sessions: Pick<Sessions, 'markSessionRunChangeSummaryUndoReverted'>
   files: Pick<Files, 'clearProjectFileCache' | 'reconcileFilesAfterRestore'>
   deliveries: Pick<Deliveries, 'undoRunWithDeliveries'>
 }
@@ -106,10 +104,6 @@ export function createSnapshotRoutes(
           actor: actorOf(request),
           userId,
           operationId: stringOf(bodyOf(request).operationId) || null,
-          async markUndoReverted({ sessionId, runId, patch, userId: owner }) {
-            const markReverted = needs.sessions.markSessionRunChangeSummaryUndoReverted
-            await markReverted(projectName, sessionId, runId, patch, owner ?? userId)
-          },
         })
         const outcome = result.conflict ? { success: false, error: result.reason } : { success: true }
         return reply.code(result.conflict ? 409 : 200).send({ ...outcome, ...result })

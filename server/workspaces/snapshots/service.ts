@@ -16,7 +16,13 @@ import type { Maintenance } from './maintenance.ts'
 import { type FileBytes, type FileText, getFileAtRef, getFileBytesAtRef } from './readFiles.ts'
 import { type EnsureSnapshotRepo, getSnapshotRepoDir, type SnapshotRepository } from './repository.ts'
 import { type RestoreResult, restoreFileFromSnapshot } from './restoreFile.ts'
-import { finishRollback, type RollbackResult, rollbackWorkspaceSnapshot } from './rollback.ts'
+import {
+  type FoundRollback,
+  findRollback,
+  finishRollback,
+  type RollbackResult,
+  rollbackWorkspaceSnapshot,
+} from './rollback.ts'
 import {
   type RotationOptions,
   type RotationResult,
@@ -139,6 +145,11 @@ export interface WorkspaceSnapshotService {
     fullPath: string,
     removeFolder: () => Promise<void>,
   ): Promise<void>
+  /** What came of a rollback whose process was killed; one that lies half done is finished first. */
+  findRollback(
+    projectName: string,
+    rollback: { targetRef: string; headBefore: string | null },
+  ): Promise<FoundRollback | null>
   /** Brings every workspace into one state in which the last process was ended while files were being put back. */
   finishRollbacks(): Promise<void>
   listSnapshots(
@@ -423,6 +434,9 @@ export function createSnapshotService(
         await removeSnapshotState(stateDir)
       })
     },
+
+    findRollback: (projectName, rollback) =>
+      writing(projectName, 'rollback', (repository) => findRollback(repository, rollback)),
 
     async finishRollbacks() {
       const projectsDir = env.paths.getSystemProjectsDir()

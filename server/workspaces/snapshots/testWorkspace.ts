@@ -44,12 +44,6 @@ export function createTestWorkspace(name = '报表 2026') {
     },
     progress: { telemetry: { listRecentRuns: () => [] } },
     versions: { persistUnstoredVersionsBeforeRotation: async () => ({}) },
-    sessions: {
-      async markSessionRunChangeSummaryUndoReverted(...args) {
-        note('reverted')(...args)
-        return null
-      },
-    },
     files: { clearProjectFileCache: note('cache'), reconcileFilesAfterRestore: note('reconcile') },
   }
   const snapshots = createSnapshots(env, needs)

@@ -223,6 +223,17 @@ it('lets a turn end with open obligations only when it can’t meet them now', a
   expect(await stop()).toEqual({ continue: true })
 })
 
+it('tells the agent once of declarations that nobody would hear of, when it may have made some', async () => {
+  const { tell, judge } = here.startTurn({ runId: 'run-1' })
+  const stop = async (stop_hook_active = false) => (await tell('Stop', { stop_hook_active })).reason
+  here.held.keptOut = [{ root: 'build/报告', ignored: 'build' }]
+  await judge('Read', { file_path: 'a.txt' })
+  expect(await stop()).toBeUndefined()
+  await judge('Write', { file_path: 'build/a.txt' })
+  expect(await stop()).toContain('- build/报告 (ignored: build)')
+  expect(await stop(true)).toBeUndefined()
+})
+
 it('steers the real agent under full access', { timeout: 30_000 }, async () => {
   const model = await startScriptedModel()
   try {

@@ -11,12 +11,14 @@ import {
 import { type ArtifactObligationNeeds, createArtifactObligations } from './artifactObligations.ts'
 import { appendMediaAttachmentPromptHint } from './attachments.ts'
 import { type BeforeToolNeeds, createBeforeTool } from './beforeTool.ts'
+import { createKeptOutDeclarations, type KeptOutDeclarationsNeeds } from './keptOutDeclarations.ts'
 import { createTellProgress } from './tellProgress.ts'
 import type { RunRights } from './toolLimits.ts'
 
 export type ToolHooksNeeds = AfterToolNeeds &
   ArtifactObligationNeeds &
   BeforeToolNeeds &
+  KeptOutDeclarationsNeeds &
   RoutineExperienceNeeds
 
 export interface ToolHooks extends Pick<OptionsParts, 'createToolHooks'> {
@@ -33,6 +35,7 @@ export function createHooks(
   parts: RunRights & Pick<RuntimeHintStore, 'persistRuntimePolicyHints' | 'persistRuntimeToolPackHints'>,
 ): ToolHooks {
   const obligations = createArtifactObligations(env.log, needs)
+  const declarations = createKeptOutDeclarations(env.log, needs)
   const tellProgress = createTellProgress(env.log)
   const beforeTool = createBeforeTool(env, needs, { ...parts, obligations, tellProgress })
   const { afterTool, afterToolFailure } = createAfterTool(env, needs, {
@@ -54,6 +57,7 @@ export function createHooks(
       const answer: HookCallback = async (hook, id = '') => {
         switch (hook.hook_event_name) {
           case 'PreToolUse':
+            declarations.noteToolCall(run.turnRef, hook.tool_name)
             return beforeTool(run, hook)
           case 'PostToolUse':
             return afterTool(run, hook)
@@ -63,7 +67,11 @@ export function createHooks(
             // Its id is made up; the stream has named the call that launched the sub-agent before.
             return run.turnRef.progressRuntime?.binding(id) ? forward(run, hook, id) : { continue: true }
           case 'Stop': {
-            const reason = obligations.remind(run.turnRef, hook)
+            const reasons = [
+              obligations.remind(run.turnRef, hook),
+              await declarations.remind(run.turnRef, run.workingDir, hook),
+            ]
+            const reason = reasons.filter(Boolean).join('\n\n')
             return reason ? { decision: 'block', reason } : forward(run, hook, id)
           }
           case 'PermissionDenied':

@@ -28,6 +28,7 @@ export function createTestHooks() {
   const held = {
     identity,
     open: [] as object[],
+    keptOut: [] as { root: string; ignored: string }[],
     circumstances: { modelSupportsVision: null } as Partial<PolicyCircumstances>,
     /** What was asked for or kept, in order. */
     done: [] as unknown[],
@@ -38,6 +39,7 @@ export function createTestHooks() {
       workInboxToolDenial: (work, input) =>
         work && JSON.stringify(input).includes('work-inbox/other') ? 'Not your inbox' : null,
     },
+    deliveries: { findKeptOutDeclarations: async () => held.keptOut },
     memory: {
       buildRoutineExperienceErrorHint: ({ toolName }) => ({
         text: `Read about ${toolName}`,

@@ -9,7 +9,13 @@ import type { RunPayload, RunRequest } from '../request/runRequest.ts'
 import type { BuildClaudeOptions } from '../types.ts'
 import { createActiveRuns } from './activeRuns.ts'
 import { type ConversationTextsNeeds, createConversationTexts } from './completion/conversationTexts.ts'
+import { createEndedRuns } from './completion/endedRuns.ts'
 import { createFinishRun, type FinishNeeds } from './completion/finishRun.ts'
+import {
+  createInterruptedRuns,
+  type InterruptedRuns,
+  type InterruptedRunsNeeds,
+} from './completion/interruptedRuns.ts'
 import { type CitationNeeds, createPersistLedgerCitations } from './completion/memories.ts'
 import { type ChangeSummaryNeeds, createEmitRunChangeSummary } from './completion/runChangeSummary.ts'
 import {
@@ -74,6 +80,7 @@ export type TurnsNeeds = BackgroundSinkNeeds &
   ConversationTextsNeeds &
   FinishNeeds &
   HeldSessionNeeds &
+  InterruptedRunsNeeds &
   JoinNeeds &
   LiveTurnsNeeds &
   LocateNeeds &
@@ -103,7 +110,11 @@ export interface TurnsParts
 }
 
 /** The turns of the agent: how each is run, and what can be done to one that is under way. */
-export interface Turns extends RunControl, ScopeClearing, Pick<SpareSessions, 'prepareSpareSession'> {
+export interface Turns
+  extends RunControl,
+    ScopeClearing,
+    Pick<InterruptedRuns, 'finishInterruptedRuns'>,
+    Pick<SpareSessions, 'prepareSpareSession'> {
   executeTurn: ExecuteTurn
   /** Stops every turn, the waiting ones too, and waits until each has told its end. */
   stopRuns(): Promise<void>
@@ -130,7 +141,10 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
   const spareSessions = createSpareSessions(log, needs, parts)
   const heldSessions = createHeldSessions(log, needs, parts)
   const progress = createTurnProgress(needs, parts)
-  const protection = createProtectionPoints(log, needs, reports)
+  const emitRunChangeSummary = createEmitRunChangeSummary(log, needs)
+  const endedRuns = createEndedRuns(env)
+  const interrupted = createInterruptedRuns(env, needs, { ...given, ...endedRuns, emitRunChangeSummary })
+  const protection = createProtectionPoints(log, needs, { ...reports, ...interrupted })
 
   const keepTurn = createKeepTurn(log, needs)
   const finishRun = createFinishRun(env, needs, {
@@ -142,10 +156,12 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
     tellEnd: createTellEnd(reports),
     keepFailedTurn: createKeepFailedTurn(keepTurn),
     returnWords: createReturnWords(keepTurn, reports),
-    emitRunChangeSummary: createEmitRunChangeSummary(log, needs, parts),
+    ...endedRuns,
+    ...interrupted,
+    emitRunChangeSummary,
     persistLedgerCitations: createPersistLedgerCitations(env, needs),
   })
-  const { throwIfBarred, ...clearing } = createScopeClearing(needs, parts)
+  const { throwIfBarred, ...clearing } = createScopeClearing(needs, { ...parts, ...interrupted })
   const executeTurn = createExecuteTurn(needs, {
     isServerEnding: () => isEnding,
     throwIfBarred,
@@ -194,6 +210,7 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
     abortConversation: createAbortConversation(log, { ...parts, locate }),
     steerConversation: createSteerConversation(log, needs, locate),
     ...clearing,
+    finishInterruptedRuns: interrupted.finishInterruptedRuns,
     prepareSpareSession: spareSessions.prepareSpareSession,
     stopRuns,
     endRuns() {

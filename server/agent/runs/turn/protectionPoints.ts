@@ -1,6 +1,7 @@
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { WorkspaceSnapshotService } from '../../../workspaces/snapshots/index.ts'
+import type { InterruptedRuns } from './completion/interruptedRuns.ts'
 import type { Turn } from './openRun.ts'
 import type { RunReports } from './runReports.ts'
 
@@ -21,7 +22,7 @@ const POST_LIMIT_FACTOR = 4
 export function createProtectionPoints(
   log: Log,
   needs: ProtectionNeeds,
-  { onDegraded, emitStatus }: RunReports,
+  { onDegraded, emitStatus, untilSecured }: RunReports & Pick<InterruptedRuns, 'untilSecured'>,
 ): ProtectionPoints {
   async function capture(turn: Turn, phase: 'pre' | 'post', limitMs: number): Promise<string | null> {
     const { projectName, runId, conversationId, built } = turn
@@ -52,6 +53,7 @@ export function createProtectionPoints(
   return {
     async captureRunPreSnapshot(turn) {
       const { preTimeoutMs } = turn.built.snapshotSettings
+      await untilSecured(turn.projectName)
       turn.protection.runPreSnapshotRef = await capture(turn, 'pre', preTimeoutMs)
     },
     captureRunPostSnapshot: (turn) =>

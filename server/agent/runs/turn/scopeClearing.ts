@@ -4,6 +4,7 @@ import type { SpawnedProcess } from '../../live/agentSdk.ts'
 import type { Live } from '../../live/index.ts'
 import type { ConversationRegistry } from '../request/conversationRegistry.ts'
 import type { ActiveRuns, Caller } from './activeRuns.ts'
+import type { InterruptedRuns } from './completion/interruptedRuns.ts'
 import type { LiveTurns } from './dispatch/liveTurns.ts'
 import type { OpenRun } from './openRun.ts'
 
@@ -28,6 +29,7 @@ export interface ClearingNeeds {
 
 interface Parts
   extends Pick<ConversationRegistry, 'getConversationProject'>,
+    Pick<InterruptedRuns, 'untilFinished'>,
     Pick<LiveTurns, 'closeLiveRuntimeForFailure'> {
   activeRuns: ActiveRuns
 }
@@ -78,6 +80,7 @@ export function createScopeClearing(
     processes.push(...closeKept(scope))
     await Promise.all(processes.map((process) => process && needs.live.untilGone(process)))
     await Promise.all(runs.map((run) => run.finished.promise))
+    await parts.untilFinished(scope.projectName)
     // Some work for no run: they wait for one, or look for a title.
     await needs.live.endAgentsOf(scope.projectName, scope.conversation?.id)
   }

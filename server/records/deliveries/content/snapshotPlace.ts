@@ -9,6 +9,7 @@ import {
   DELIVERY_MANIFEST_NAME,
   parseDeliveryManifest,
   tooLargeManifest,
+  withRealEntry,
 } from '../declaration/manifest.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError } from '../deliveryError.ts'
 import { isBelow, isSameOrBelow, isSystemMemberPath, normalizeRelativePath } from '../paths.ts'
@@ -124,7 +125,13 @@ export function snapshotPlace(
       if (!isRegularFile(entry)) throw unsupported(path, ' 不是普通文件')
       if ((entry.size ?? 0) > DELIVERY_MANIFEST_MAX_BYTES) throw tooLargeManifest()
       const [bytes] = await read([toFile(path, entry)], (_, blob) => collect(blob))
-      return parseDeliveryManifest(bytes!)
+      return withRealEntry(parseDeliveryManifest(bytes!), async (below) => {
+        const folder = below ? `${root}/${below}` : root
+        const names = (await listTree(folder)).map(
+          (each) => each.path.slice(folder.length + 1).split('/')[0]!,
+        )
+        return [...new Set(names)]
+      })
     },
 
     async readHeld(declaration) {

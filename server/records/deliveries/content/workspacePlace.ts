@@ -10,6 +10,7 @@ import {
   DELIVERY_MANIFEST_NAME,
   parseDeliveryManifest,
   tooLargeManifest,
+  withRealEntry,
 } from '../declaration/manifest.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError } from '../deliveryError.ts'
 import { isSystemMemberPath, normalizeRelativePath } from '../paths.ts'
@@ -62,7 +63,8 @@ export function workspacePlace(
         const status = await lstat(file)
         if (!status.isFile()) throw unsupported(path, ' 不是普通文件')
         if (status.size > DELIVERY_MANIFEST_MAX_BYTES) throw tooLargeManifest()
-        return parseDeliveryManifest(await readFile(file))
+        const manifest = parseDeliveryManifest(await readFile(file))
+        return await withRealEntry(manifest, (below) => readdir(join(folder, below)).catch(() => []))
       } catch (error) {
         if (error instanceof DeliveryError) throw error
         if (codeOf(error) === 'ENOENT') return null

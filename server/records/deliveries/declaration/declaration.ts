@@ -104,7 +104,7 @@ export const scopePathOf = (source: DeliverySource): string =>
 export const lastSegment = (path: string): string => path.slice(path.lastIndexOf('/') + 1)
 
 function agreed(requested: string, declared: string | undefined, field: string): string {
-  if (requested && declared && requested !== declared) {
+  if (requested && declared && requested.normalize() !== declared.normalize()) {
     throw invalid(`提交参数的 ${field} 与清单不一致`, field)
   }
   return declared || requested

@@ -36,6 +36,26 @@ export function parseDeliveryManifest(raw: Uint8Array | string): DeliveryManifes
   }
 }
 
+/**
+ * Systems write one letter in different ways: the entry gets the name that the file really has. `listNames` answers
+ * what lies in a folder of the scope.
+ */
+export async function withRealEntry(
+  manifest: DeliveryManifest,
+  listNames: (folder: string) => Promise<readonly string[]>,
+): Promise<DeliveryManifest> {
+  if (!/[^\0-\x7f]/.test(manifest.entry)) return manifest
+  let entry = ''
+  for (const segment of manifest.entry.split('/')) {
+    const names = await listNames(entry)
+    const real = names.includes(segment)
+      ? segment
+      : names.find((name) => name.normalize() === segment.normalize())
+    entry += `${entry && '/'}${real ?? segment}`
+  }
+  return { ...manifest, entry }
+}
+
 export const tooLargeManifest = () => invalid('清单超过 16KiB', 'manifest')
 
 export function assertEntry(entry: string, field: string): string {

@@ -12,7 +12,8 @@ import { scopeOf } from '../declaration/scopes.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError, type DeliveryErrorCode } from '../deliveryError.ts'
 import type { DeliveryEvents } from '../events.ts'
 import type { DeliveryStore, DeliveryStores } from '../store/deliveryStores.ts'
-import { type DeliveryRequest, LEASE_MS, type RequestPhase } from '../store/requests.ts'
+import { isWithOtherServer } from '../store/owner.ts'
+import { CLAIMABLE, type DeliveryRequest, LEASE_MS, type RequestPhase } from '../store/requests.ts'
 import type { EntryFileRef, RevisionContract } from '../store/revisions.ts'
 import type { createStorageGuard } from './storageGuard.ts'
 
@@ -262,8 +263,16 @@ export function createProcessing(
     if (written) events.countDeliveryEvent(canPass ? 'retry' : 'failed', { code: errorCode })
   }
 
+  /** Whoever was killed in the middle of it doesn't come back before the lease ends. */
+  function takeFromTheDead(store: DeliveryStore, requestId: string): void {
+    const { leaseOwner = null, fence } = store.getRequest(requestId) ?? {}
+    if (leaseOwner === null || leaseOwner === owner || isWithOtherServer(leaseOwner, owner)) return
+    store.updateRequest(requestId, { leaseOwner: null, leaseUntil: null }, { fence, phases: CLAIMABLE })
+  }
+
   const processInTurn: Processing['processInTurn'] = async ({ projectName, workspacePath }, requestId) => {
     const store = stores.of(projectName)
+    takeFromTheDead(store, requestId)
     const fence = store.claimRequest(requestId, owner)
     if (fence === null) return store.getRequest(requestId)!
     const request = store.getRequest(requestId)!

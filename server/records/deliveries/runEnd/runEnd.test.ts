@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { DeliveryContract } from '../../../office/skills/declarations/deliveryShape.ts'
 import { createTestDeliveries, manifest, type TestDeliveries } from '../testDeliveries.ts'
@@ -49,6 +50,22 @@ test('a run delivers what it has declared, as it was at its end', async () => {
   // Finished again, it finds what it did.
   expect((await finish()).deliveryRefs).toHaveLength(1)
   expect(it.store.listRevisions(deliveryAt('out/w').id)).toHaveLength(1)
+})
+
+test('an entry is found by its name, whichever way its letters are written', async () => {
+  const written = manifest('résumé/über.html'.normalize('NFC'))
+  const entry = 'résumé/über.html'.normalize('NFD')
+  const during = async () => {
+    expect(await it.submit('script/')).toMatchObject({ status: 'published', entry })
+  }
+  const files = Object.fromEntries(
+    ['script', 'found'].flatMap((root) => [
+      [`${root}/mivo.deliverable.json`, written],
+      [`${root}/${entry}`, 'x'],
+    ]),
+  )
+  const { finish } = await it.run('r-1', files, { during })
+  expect((await finish()).deliveryRefs).toMatchObject([{ path: 'script' }, { path: 'found', entry }])
 })
 
 test('of quick runs the last one counts, in whatever order they are finished', async () => {
@@ -124,6 +141,43 @@ test('what skills have promised is delivered by its shape, and what is missing i
   expect((await later.finish()).receipts).toMatchObject([{ revision: 2, title: '契约 a.xlsx' }])
 })
 
+test('what a run declares where the ignore rules keep it out is refused, and not passed over', async () => {
+  const declared = (root: string) => ({
+    [`${root}/mivo.deliverable.json`]: manifest('a'),
+    [`${root}/a`]: 'a',
+  })
+  it.write({ '.gitignore': 'build/\n*.tmp\n', ...declared('build/earlier'), ...declared('node_modules/x') })
+  // File times are coarser than the clock.
+  await setTimeout(20)
+  const startedAt = Date.now()
+  const files = {
+    ...declared('build/deep/报告'),
+    ...declared('build/own'),
+    ...declared('out/w'),
+    'out/w/b.tmp': '',
+  }
+  const during = async () => void (await it.submit('build/own/', { sessionId: 'session of r-1' }))
+  const run = await it.run('r-1', files, { during })
+  const asked = { ...it.workspace, runId: 'r-1', startedAt }
+  expect(await it.deliveries.findKeptOutDeclarations(asked)).toEqual([
+    { root: 'build/deep/报告', ignored: 'build' },
+    { root: 'out/w', ignored: 'out/w/b.tmp' },
+  ])
+  const { receipts, deliveryRefs } = await run.finish(undefined, startedAt)
+  expect(deliveryRefs).toMatchObject([{ path: 'build/own' }])
+  expect(receipts).toMatchObject([
+    { source: { root: 'out/w' }, error: { detail: { message: 'out/w/b.tmp 被保护点的忽略规则排除' } } },
+    {
+      status: 'failed',
+      source: { root: 'build/deep/报告' },
+      error: {
+        code: 'DELIVERY_MEMBER_UNSUPPORTED',
+        detail: { message: 'build 被保护点的忽略规则排除' },
+      },
+    },
+  ])
+})
+
 test('tells what was changed again after its delivery', async () => {
   const { finish } = await it.run('r-1', { 'a.txt': 'end', 'b.txt': 'end' })
   await it.submit('b.txt')
@@ -172,7 +226,7 @@ test('no protection point is put away while something has to be read from it', a
       contractBinding: null,
     },
   })
-  it.store.claimRequest(request.requestId, 'another server')
+  it.store.claimRequest(request.requestId, `${process.ppid}:another server`)
   const rotate = () => it.snapshots.rotateIfNeeded(it.name, { maxCommits: 0 })
   await expect(rotate()).rejects.toMatchObject({ code: 'SNAPSHOT_INPUT_PINNED' })
   it.store.updateRequest(request.requestId, { leaseUntil: null, leaseOwner: null })

@@ -3,17 +3,27 @@ import type { Environment } from '../../../base/environment.ts'
 import { AppError } from '../../../base/errors.ts'
 import type { Skills } from '../../../office/skills/index.ts'
 import type { Snapshots } from '../../../workspaces/snapshots/index.ts'
+import { unsupported } from '../content/capture.ts'
 import { hasContentsOf } from '../content/heldScope.ts'
 import type { MemberIndexes } from '../content/memberIndexes.ts'
 import type { Places, Workspace } from '../content/places.ts'
 import type { SnapshotPlace } from '../content/snapshotPlace.ts'
+import { normalizeDeliveryDeclaration, scopePathOf } from '../declaration/declaration.ts'
 import { discoverDeclarationCandidates, scopeOf } from '../declaration/scopes.ts'
 import type { DeliveryEvents } from '../events.ts'
 import type { RunDeliveryRef, RunReads } from '../reads/runReads.ts'
 import { type Processing, pointOf } from '../requests/processing.ts'
+import { describeDeliveryRequest } from '../requests/receipts.ts'
 import type { Submission, SubmitInput } from '../requests/submission.ts'
 import type { DeliveryStore, DeliveryStores } from '../store/deliveryStores.ts'
+import { CLAIMABLE } from '../store/requests.ts'
 import type { PublicationBaseline } from '../store/undoOperations.ts'
+import {
+  createFindKeptOutDeclarations,
+  type FindKeptOutDeclarations,
+  type KeptOutDeclaration,
+  type KeptOutNeeds,
+} from './keptOutDeclarations.ts'
 import {
   type ContractReceipt,
   normalizeSkillContracts,
@@ -23,9 +33,9 @@ import {
   type UnmetObligation,
 } from './obligations.ts'
 
-export interface RunEndNeeds extends ObligationsNeeds {
+export interface RunEndNeeds extends ObligationsNeeds, KeptOutNeeds {
   skills: ObligationsNeeds['skills'] & Pick<Skills, 'matchDeliveryScopes' | 'renderContractTitle'>
-  snapshots: Pick<Snapshots, 'listSnapshotChanges' | 'readSnapshotCaptureContext'>
+  snapshots: KeptOutNeeds['snapshots'] & Pick<Snapshots, 'listSnapshotChanges' | 'readSnapshotCaptureContext'>
 }
 
 export interface FinishedRun extends RunOfSkills, Workspace {
@@ -33,6 +43,8 @@ export interface FinishedRun extends RunOfSkills, Workspace {
   /** The protection points between which the run lies. Without the first nothing counts as changed by it. */
   preRef: string | null
   postRef: string
+  /** Without it nobody looks for declarations that no protection point holds. */
+  startedAt?: number
   /** Waited for when it is the run's turn: what its scripts are still handing in belongs to it. */
   beforeFinalize?: Promise<unknown>
 }
@@ -52,6 +64,7 @@ export interface RunEnd {
    * runs of a workspace come in the order in which they are handed in, which has to be that of their points.
    */
   finalizeRunDeliveries(run: FinishedRun): Promise<FinalizedRun>
+  findKeptOutDeclarations: FindKeptOutDeclarations
   /** For a run without protection points: only what is missing. */
   recordRunDeliveryObligations(run: RunOfSkills): UnmetObligation[]
   /** Shows what a run has delivered in the session that had no id until now. */
@@ -68,8 +81,10 @@ interface Parts extends Submission, Pick<Processing, 'processDeliveryRequest'> {
   indexes: MemberIndexes
 }
 
-export function createRunEnd({ paths, stateFiles }: Environment, needs: RunEndNeeds, parts: Parts): RunEnd {
+export function createRunEnd(env: Environment, needs: RunEndNeeds, parts: Parts): RunEnd {
+  const { paths, stateFiles } = env
   const { stores, places, reads, events, indexes, submitDeliveryOutput } = parts
+  const findKeptOutDeclarations = createFindKeptOutDeclarations(env, needs, places, reads)
 
   async function baselineOf({ projectName, workspacePath, postRef }: FinishedRun) {
     const options = places.pointsOf(projectName)
@@ -110,9 +125,38 @@ export function createRunEnd({ paths, stateFiles }: Environment, needs: RunEndNe
     }
   }
 
+  /** The card tells of it like of every other delivery that has failed. */
+  function refuse(
+    { projectName, sessionId, runId, actor }: FinishedRun,
+    { root, ignored }: KeptOutDeclaration,
+  ): ContractReceipt {
+    const store = stores.of(projectName)
+    const declaration = normalizeDeliveryDeclaration({ source: { kind: 'directory', root } })
+    const { code, message, details } = unsupported(ignored, ' 被保护点的忽略规则排除')
+    const request = store.insertRequest({
+      idempotencyKey: `kept-out:${runId}:${root}`,
+      sessionId,
+      runId,
+      actor,
+      declaration,
+      origin: 'discovery',
+      phase: 'failed',
+      sourceKind: 'directory',
+      sourceKey: root,
+      errorCode: code,
+      errorDetail: { message, ...details },
+    })
+    return describeDeliveryRequest(store, request)
+  }
+
   async function finalize(run: FinishedRun, baseline: PublicationBaseline): Promise<FinalizedRun> {
     const { projectName, workspacePath, sessionId, runId, actor, preRef, postRef } = run
     bindRunDeliverySession(projectName, runId, sessionId)
+    // What a killed process had accepted for the run, or what had to wait: the card would call it pending for ever.
+    for (const { requestId } of stores.existing(projectName)?.listRequestsByPhase(CLAIMABLE, { runId }) ??
+      []) {
+      await parts.processDeliveryRequest(projectName, requestId, { workspacePath })
+    }
     const options = places.pointsOf(projectName)
     const changes =
       preRef && preRef !== postRef
@@ -150,6 +194,11 @@ export function createRunEnd({ paths, stateFiles }: Environment, needs: RunEndNe
       if (!(await isDeclared(path)).isDeclared) continue
       made.push(await submit(key, { origin: 'discovery', source: { kind, root: path } }))
     }
+
+    const keptOut = run.startedAt ? await findKeptOutDeclarations({ ...run, startedAt: run.startedAt }) : []
+    // One that is kept out in part has been tried by now.
+    const tried = made.map(({ source }) => source && scopePathOf(source))
+    made.push(...keptOut.filter(({ root }) => !tried.includes(root)).map((found) => refuse(run, found)))
 
     for (const { skillName, contract, key } of normalizeSkillContracts(run.skillContracts)) {
       for (const path of needs.skills.matchDeliveryScopes(contract, changes)) {
@@ -210,6 +259,7 @@ export function createRunEnd({ paths, stateFiles }: Environment, needs: RunEndNe
   }
 
   return {
+    findKeptOutDeclarations,
     bindRunDeliverySession,
 
     async finalizeRunDeliveries(run) {

@@ -5,7 +5,7 @@ import type { PublicationBaseline } from './undoOperations.ts'
 import { newId, now, readJson, toJson, type WorkspaceDatabase } from './workspaceDatabase.ts'
 
 /** Those that a worker or the recovery can take up. */
-const CLAIMABLE = ['accepted', 'sealed', 'retry_wait'] as const
+export const CLAIMABLE = ['accepted', 'sealed', 'retry_wait'] as const
 export const IN_FLIGHT = ['open', ...CLAIMABLE] as const
 const FINAL = ['published', 'failed', 'merged', 'superseded', 'member_ref', 'cancelled'] as const
 export const REQUEST_PHASES = [...IN_FLIGHT, ...FINAL]

@@ -84,8 +84,8 @@ export interface UndoOperations {
   abandonUndoOperation(opId: string): void
   /** In the order in which they began. */
   listUnfinishedUndoOps(): UndoOperation[]
-  /** The last undo of each run, the newest first. */
-  listRunUndos(options: { limit: number }): UndoOperation[]
+  /** By the protection point that holds the files as they were before it. */
+  findUndoByBackup(backupRef: string | null): UndoOperation | null
 }
 
 export function createUndoOperations(database: WorkspaceDatabase): UndoOperations {
@@ -197,13 +197,7 @@ export function createUndoOperations(database: WorkspaceDatabase): UndoOperation
 
     listUnfinishedUndoOps: () => list("WHERE phase NOT IN ('done', 'conflict') ORDER BY epoch, rowid"),
 
-    listRunUndos: ({ limit }) =>
-      list(
-        `AS undo WHERE phase = 'done' AND run_id IS NOT NULL AND NOT EXISTS (
-           SELECT 1 FROM delivery_undo_ops AS later
-           WHERE later.run_id = undo.run_id AND later.phase = 'done' AND later.epoch > undo.epoch
-         ) ORDER BY epoch DESC LIMIT ?`,
-        limit,
-      ),
+    findUndoByBackup: (backupRef) =>
+      list("WHERE phase = 'done' AND backup_ref = ? ORDER BY epoch DESC LIMIT 1", backupRef)[0] ?? null,
   }
 }

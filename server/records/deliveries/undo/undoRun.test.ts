@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { createTestDeliveries, manifest, type TestDeliveries } from '../testDeliveries.ts'
+import { createTestDeliveries, manifest, type TestDeliveries, USER_ID } from '../testDeliveries.ts'
 import type { UndoInput } from './undoRun.ts'
 
 let it: TestDeliveries
@@ -13,17 +13,13 @@ afterEach(() => it.end())
 type Run = Awaited<ReturnType<TestDeliveries['run']>>
 
 const undo = (targetRef: string, input: Partial<UndoInput> = {}, { deliveries } = it) =>
-  deliveries.undoRunWithDeliveries({ ...it.workspace, targetRef, actor: 'ada', userId: '7', ...input })
+  deliveries.undoRunWithDeliveries({ ...it.workspace, targetRef, actor: 'ada', userId: USER_ID, ...input })
 
 /** As the page does: the card of the run says how often it has been undone. */
-const undoRun = ({ preRef, runId, sessionId }: Run, undoGeneration = 0) =>
-  undo(preRef, {
-    runId,
-    sessionId,
-    undoGeneration,
-    markSummaryUndone: async (mark) => it.marks.push(['card', runId, mark]),
-    markUndoReverted: async ({ runId: reverted }) => it.marks.push(['reverted', reverted]),
-  })
+const undoRun = async ({ preRef, runId, sessionId }: Run) => {
+  const { undoHistory = [] } = (await it.cards())[runId] ?? {}
+  return undo(preRef, { runId, sessionId, undoGeneration: undoHistory.length })
+}
 
 const deliver = async (runId: string, files: Record<string, string | null>) => {
   const run = await it.run(runId, files)
@@ -52,7 +48,8 @@ test('an undo withdraws and restores, and the sessions see it', async () => {
   expect(outcomes(restored)).toEqual([['restored', 3, 1]])
   expect(restored).toMatchObject({ partial: false, deliveryConflicts: 0 })
   expect([stateIn(first), stateIn(second)]).toEqual([[[1, 'active']], [[3, 'active']]])
-  expect(it.marks).toMatchObject([['card', 'r-2', { undoPartial: false, backupRef: restored.backupRef }]])
+  const { backupRef } = restored
+  expect((await it.cards())['r-2']).toMatchObject({ undone: true, undoPartial: false, backupRef })
   // Again it is the same answer, and what was written since stays.
   it.write({ 'later.txt': 'later' })
   expect((await undoRun(second)).opId).toBe(restored.opId)
@@ -76,12 +73,9 @@ test('undo, back, undo again: every time the files follow, with deliveries and w
     const isThere = () => existsSync(join(it.folder, path))
     const { backupRef } = await undoRun(undone)
     expect(isThere()).toBe(false)
-    await undo(backupRef as string, {
-      markUndoReverted: async (run) => it.marks.push(['reverted', run.runId]),
-    })
+    await undo(backupRef as string)
     expect(isThere()).toBe(true)
-    expect(it.marks.at(-1)).toEqual(['reverted', undone.runId])
-    // The card may not have been told: the run is undone all the same.
+    expect((await it.cards())[undone.runId]).toMatchObject({ undone: false, undoHistory: [{ backupRef }] })
     await undoRun(undone)
     expect(isThere()).toBe(false)
   }
@@ -91,16 +85,50 @@ test('undo, back, undo again: every time the files follow, with deliveries and w
   ])
 })
 
-test('a run counts again once its files are back, whichever protection point brought them', async () => {
-  const run = await deliver('r-1', { 'plain.txt': 'p' })
+test('every card tells whether the files still have what its run did', async () => {
+  const isUndone = async () => Object.values(await it.cards()).map(({ undone }) => undone)
+  const first = await deliver('r-1', { 'w/mivo.deliverable.json': manifest('a'), 'w/a': '1' })
+  const second = await deliver('r-2', { 'w/a': '2' })
+  const third = await deliver('r-3', { 'plain.txt': 'p' })
   it.write({ 'notes.txt': 'written since' })
-  const reverted: string[] = []
-  const rollBack = (ref: string) => undo(ref, { markUndoReverted: async ({ runId }) => reverted.push(runId) })
-  await undoRun(run)
-  await rollBack(run.preRef)
-  expect(reverted).toEqual([])
-  await rollBack(run.postRef)
-  expect([it.read()['plain.txt'], reverted]).toEqual(['p', ['r-1']])
+
+  const { backupRef } = await undoRun(first)
+  expect(await isUndone()).toEqual([true, true, true])
+  expect((await it.cards())['r-2']).toMatchObject({
+    backupRef,
+    deliveryReconcile: [{ outcome: 'withdrawn' }],
+  })
+  expect(stateIn(second)).toEqual([[2, 'undone']])
+  expect(it.sent).toContainEqual(
+    expect.objectContaining({ type: 'run-change-summary', runId: 'r-3', undone: true }),
+  )
+
+  await undo(second.postRef)
+  expect(await isUndone()).toEqual([false, false, true])
+  expect(stateIn(second)).toEqual([[2, 'active']])
+  const { backupRef: beforeSecond } = await undoRun(second)
+  expect(await isUndone()).toEqual([false, true, true])
+  await undo(first.preRef)
+  await undo(beforeSecond as string)
+  expect(await isUndone()).toEqual([false, false, true])
+  await undo(backupRef as string)
+  expect([await isUndone(), it.read()['notes.txt']]).toEqual([[false, false, false], 'written since'])
+
+  // A card that is made only now.
+  await undo(third.preRef)
+  await third.finish()
+  expect(await isUndone()).toEqual([false, false, false])
+  await it.deliveries.bringCardsUpToDate(it.workspace, third.preRef)
+  expect(await isUndone()).toEqual([false, false, true])
+
+  // An agent that goes back by itself, in a run of its own.
+  const agent = await it.run(
+    'r-4',
+    {},
+    { during: () => it.snapshots.rollbackSnapshot(it.name, first.preRef) },
+  )
+  await it.deliveries.bringCardsUpToDate(it.workspace, agent.preRef)
+  expect(await isUndone()).toEqual([true, true, true])
 })
 
 test('what the ignore rules keep out of a delivered folder is neither a change nor a conflict', async () => {
@@ -176,6 +204,7 @@ test('work that was done after the rollback stays, and the undo says so', async 
   }
   expect(await undoRun(run)).toMatchObject({ conflict: true, reason: '工作空间在撤销后存在新修改' })
   expect(it.read()['w/a']).toBe('somebody wrote it anew')
+  expect((await it.cards())['r-1']).toMatchObject({ undone: true, undoPartial: true })
   expect(it.store.listDeliveries()).toMatchObject([{ status: 'active' }])
   await it.point()
 })

@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
-import type { Sessions } from '../../../workspaces/sessions/index.ts'
 import type { Snapshots } from '../../../workspaces/snapshots/index.ts'
 import type { MemberIndexes } from '../content/memberIndexes.ts'
 import type { Places, Workspace } from '../content/places.ts'
@@ -14,29 +13,22 @@ import {
   type ReconcileNeeds,
   reconcileDeliveriesAfterRollback,
 } from './reconcile.ts'
+import { createRunCards, type RunCards, type RunCardsNeeds, summarizeDeliveryReconcile } from './runCards.ts'
 
-export interface UndoNeeds {
-  snapshots: ReconcileNeeds['snapshots'] &
+export interface UndoNeeds extends RunCardsNeeds {
+  snapshots: RunCardsNeeds['snapshots'] &
+    ReconcileNeeds['snapshots'] &
     Pick<
       Snapshots,
-      'getWorkspaceSnapshotHead' | 'rollbackSnapshot' | 'diffWorkspaceSnapshot' | 'isEarlierSnapshot'
+      'getWorkspaceSnapshotHead' | 'rollbackSnapshot' | 'findRollback' | 'diffWorkspaceSnapshot'
     >
-  sessions: Pick<Sessions, 'markSessionRunChangeSummaryUndone' | 'markSessionRunChangeSummaryUndoReverted'>
 }
 
-interface WriteBacks {
-  /** For the card of the run that is undone. */
-  markSummaryUndone?: (mark: Record<string, unknown>) => Promise<unknown>
-  /** For the card of a run whose earlier undo this has taken back; the card belongs to `userId`. */
-  markUndoReverted?: (run: {
-    sessionId: string
-    runId: string
-    userId?: string | null
-    patch: Record<string, unknown>
-  }) => Promise<unknown>
-}
+/** Writes to the card of the run that is undone. */
+type MarkUndone = (mark: Record<string, unknown>) => Promise<unknown>
 
-export interface UndoInput extends Workspace, WriteBacks {
+export interface UndoInput extends Workspace {
+  markSummaryUndone?: MarkUndone
   /** Both are absent when the workspace goes back to a protection point by itself. */
   sessionId?: string | null
   runId?: string | null
@@ -52,7 +44,7 @@ export interface UndoInput extends Workspace, WriteBacks {
 export type UndoResult = Record<string, unknown> & { conflict?: boolean; reason?: string }
 
 /** Takes the files of a workspace back together with what was delivered from them. */
-export interface Undo {
+export interface Undo extends Pick<RunCards, 'bringCardsUpToDate'> {
   /**
    * Until it ends, nothing else is published and no protection point is taken. A refusal is an answer: the files are
    * rolled back, and whatever came after that is left alone.
@@ -63,8 +55,6 @@ export interface Undo {
 }
 
 const REMAINING_PATHS_SHOWN = 20
-/** Nobody brings back a run that was undone longer ago than so many others. */
-const RUNS_LOOKED_AT = 50
 
 export function createUndo(
   { log }: Pick<Environment, 'log'>,
@@ -83,6 +73,7 @@ export function createUndo(
     indexes: MemberIndexes
   },
 ): Undo {
+  const { retellRunCards, bringCardsUpToDate } = createRunCards({ log }, needs, { stores, places })
   const inHand = new Set<string>()
   /** A caller may choose the same id in two workspaces. */
   const nameOf = ({ projectName }: DeliveryStore, opId: string) => `${opId} of ${projectName}`
@@ -120,6 +111,20 @@ export function createUndo(
     }
   }
 
+  /** Killed during the rollback, the process never heard whether it went well; the protection points tell. */
+  async function confirmRollback(store: DeliveryStore, operation: UndoOperation): Promise<boolean> {
+    const rollback = await needs.snapshots.findRollback(store.projectName, operation)
+    if (!rollback) return false
+    const { backupRef, commitId: afterRef } = rollback
+    store.updateUndoOp(operation.opId, {
+      phase: 'rolled_back',
+      backupRef,
+      afterRef,
+      result: { rollback: { rolledBack: true, ...rollback } },
+    })
+    return true
+  }
+
   /** Why the deliveries can't follow the files any more; null when they can. */
   async function findObstacle(
     store: DeliveryStore,
@@ -142,15 +147,17 @@ export function createUndo(
     store: DeliveryStore,
     workspace: Workspace,
     opId: string,
-    { markSummaryUndone, markUndoReverted }: WriteBacks,
+    markSummaryUndone: MarkUndone | undefined,
   ): Promise<UndoResult> {
     const operation = store.getUndoOp(opId)!
+    const { targetRef, backupRef, afterRef, runId } = operation
     const reason = await findObstacle(store, workspace, operation)
     if (reason) {
       store.finishUndoOperation(opId, { phase: 'conflict', error: reason })
+      // The deliveries stay as they are, but the files are back, and the cards offer the way forward again.
+      await retellRunCards(workspace, { opId, ref: targetRef, backupRef, deliveries: [], partial: true })
       return { opId, conflict: true, reason, deliveries: [], partial: true }
     }
-    const { targetRef, backupRef, afterRef, runId } = operation
     const { projectName, workspacePath } = workspace
     const { listSnapshotChanges } = needs.snapshots
     const options = places.pointsOf(projectName)
@@ -189,93 +196,29 @@ export function createUndo(
         deliveryReconcile: summarizeDeliveryReconcile(deliveries),
       })
     }
-    if (markUndoReverted) {
-      await reportRevertedUndos(store, workspacePath, operation, deliveries, markUndoReverted)
-    }
+    await retellRunCards(workspace, {
+      opId,
+      ref: targetRef,
+      backupRef,
+      deliveries,
+      partial: remaining.length > 0,
+    })
     store.finishUndoOperation(opId, { phase: 'done', result, error: null })
     events.dispatchDeliveryOutbox(projectName)
     return result
   }
 
-  /** Whether the files of an undone run are in the protection point: it lies between the run and its undo. */
-  async function holdsRun(
-    { projectName }: DeliveryStore,
-    workspacePath: string,
-    ref: string,
-    { targetRef: before, backupRef: last }: UndoOperation,
-  ): Promise<boolean> {
-    const isEarlier = (earlier: string, later: string) =>
-      needs.snapshots.isEarlierSnapshot(workspacePath, earlier, later, places.pointsOf(projectName))
-    if (ref === last) return true
-    return last !== null && (await isEarlier(before, ref)) && (await isEarlier(ref, last))
-  }
-
-  /** Runs count as undone no longer once their files or their deliveries are back. */
-  async function reportRevertedUndos(
-    store: DeliveryStore,
-    workspacePath: string,
-    { opId: revertedByOp, targetRef }: UndoOperation,
-    deliveries: readonly ReconciledDelivery[],
-    markUndoReverted: NonNullable<WriteBacks['markUndoReverted']>,
-  ): Promise<void> {
-    const warn = (runId: string | null, error: unknown) => {
-      const facts = { opId: revertedByOp, runId, error: messageOf(error) }
-      log.warn('[Delivery] undo revert write-back failed', facts)
+  /** The same card that the route writes to. */
+  const markUndoneOf =
+    (projectName: string, { sessionId, runId, userId }: UndoOperation): MarkUndone =>
+    async (mark) => {
+      if (!sessionId || !runId || !userId) return
+      await needs.sessions.markSessionRunChangeSummaryUndone(projectName, sessionId, runId, mark, userId)
     }
-    const runs = new Map<string, { opIds: Set<string>; restored: object[] }>()
-    const entryOf = ({ sessionId, runId }: Pick<UndoOperation, 'sessionId' | 'runId'>) => {
-      const key = JSON.stringify([sessionId, runId])
-      const entry = runs.get(key) ?? { opIds: new Set(), restored: [] }
-      runs.set(key, entry)
-      return entry
-    }
-    for (const { deliveryId, revision, restoredFrom = null, revertedUndos = [] } of deliveries) {
-      for (const undone of revertedUndos) {
-        const entry = entryOf(undone)
-        entry.opIds.add(undone.opId)
-        entry.restored.push({ deliveryId, revision, restoredFrom })
-      }
-    }
-    // Also a run that had delivered nothing.
-    for (const undone of store.listRunUndos({ limit: RUNS_LOOKED_AT })) {
-      try {
-        if (await holdsRun(store, workspacePath, targetRef, undone)) entryOf(undone).opIds.add(undone.opId)
-      } catch (error) {
-        warn(undone.runId, error)
-      }
-    }
-
-    const revertedAt = new Date().toISOString()
-    for (const { opIds, restored } of runs.values()) {
-      const undoOpIds = [...opIds]
-      const { sessionId, runId, userId } = store.getUndoOp(undoOpIds[0]!)!
-      try {
-        const patch = { revertedAt, revertedByOp, undoOpIds, restored }
-        await markUndoReverted({ sessionId: sessionId!, runId: runId!, userId, patch })
-      } catch (error) {
-        warn(runId, error)
-      }
-    }
-  }
-
-  /** The same cards that the routes write to. */
-  function writeBacksOf(projectName: string, { sessionId, runId, userId }: UndoOperation): WriteBacks {
-    const { sessions } = needs
-    return {
-      markSummaryUndone: async (mark) => {
-        if (!sessionId || !runId || !userId) return
-        await sessions.markSessionRunChangeSummaryUndone(projectName, sessionId, runId, mark, userId)
-      },
-      markUndoReverted: async (run) => {
-        const owner = run.userId ?? userId
-        if (!owner) return
-        const markReverted = sessions.markSessionRunChangeSummaryUndoReverted
-        await markReverted(projectName, run.sessionId, run.runId, run.patch, owner)
-      },
-    }
-  }
 
   return {
+    bringCardsUpToDate,
+
     async undoRunWithDeliveries(input) {
       const { projectName, sessionId = null, runId = null, targetRef, userId } = input
       const store = stores.of(projectName)
@@ -290,7 +233,7 @@ export function createUndo(
       }
       return holding(store, opId, async () => {
         await rollBack(store, opId, input)
-        return finishUndoOp(store, input, opId, input)
+        return finishUndoOp(store, input, opId, input.markSummaryUndone)
       })
     },
 
@@ -302,13 +245,13 @@ export function createUndo(
         const { opId, phase } = operation
         if (inHand.has(nameOf(store, opId)) || isWithOtherServer(operation.owner, owner)) continue
         try {
-          if (phase === 'started') {
+          if (phase === 'started' && !(await confirmRollback(store, operation))) {
             const error = '撤销中断：无法确认文件回滚是否完成，请核对保护点'
             store.finishUndoOperation(opId, { phase: 'conflict', error })
-          } else {
-            const writeBacks = writeBacksOf(projectName, operation)
-            await holding(store, opId, () => finishUndoOp(store, workspace, opId, writeBacks))
+            continue
           }
+          const markUndone = markUndoneOf(projectName, operation)
+          await holding(store, opId, () => finishUndoOp(store, workspace, opId, markUndone))
         } catch (error) {
           log.warn('[Delivery] an undo could not be finished', { projectName, opId, error: messageOf(error) })
         }
@@ -328,15 +271,4 @@ function operationIdOf({
   if (operationId || !runId) return operationId || null
   const parts = [sessionId, runId, targetRef, ...(undoGeneration > 0 ? [undoGeneration] : [])]
   return `dundo_${createHash('sha256').update(JSON.stringify(parts)).digest('hex')}`
-}
-
-/** As much as the run's card keeps. */
-function summarizeDeliveryReconcile(items: readonly ReconciledDelivery[]) {
-  return items.map(({ deliveryId, outcome, revision, restoredFrom = null, reason }) => ({
-    deliveryId,
-    outcome,
-    revision,
-    restoredFrom,
-    reason,
-  }))
 }

@@ -1,8 +1,9 @@
 import { beforeEach, expect, it } from 'vitest'
 import type { Log } from '../../../../base/log.ts'
 import type { RunDeliveries } from '../../../../records/deliveries/runCard/runDeliveryProjection.ts'
-import type { OpenRun, Turn } from '../openRun.ts'
+import type { Turn } from '../openRun.ts'
 import { createTestTurn } from '../testTurn.ts'
+import { describeEnd } from './endedRuns.ts'
 import { createPersistLedgerCitations } from './memories.ts'
 import { type ChangeSummaryNeeds, createEmitRunChangeSummary } from './runChangeSummary.ts'
 
@@ -45,15 +46,14 @@ const needs = {
       deliveryFailures: missing,
     }),
     applyRunOutcomeFields: (summary: object) => summary,
+    bringCardsUpToDate: async () => {},
   },
   versions: { registerRunChangeSummaryFiles: async ({ summary }: { summary: object }) => summary },
 } as unknown as ChangeSummaryNeeds
-const reports = {
-  tellPage: (_run: OpenRun, event: object) => void told.push(event),
-} as never
-const activeRuns = { hasConcurrentSnapshotRun: () => false } as never
 const log = { warn: (...line: unknown[]) => void asked.push(line[0]) } as unknown as Log
-const emitRunChangeSummary = createEmitRunChangeSummary(log, needs, { reports, activeRuns })
+const emitRunChangeSummary = createEmitRunChangeSummary(log, needs)
+const emit = (postRef: string | null) =>
+  emitRunChangeSummary({ ...describeEnd(turn)!, postRef }, (event) => void told.push(event))
 
 const contract = (skillName: string) => ({
   skillName,
@@ -70,7 +70,7 @@ beforeEach(() => {
 
 it('tells and keeps what a run has changed, once its scripts have handed in everything', async () => {
   turn.built.turnRef.skillEngagementLedger = { engaged: ['quotes'] } as never
-  await emitRunChangeSummary(turn, 'after')
+  await emit('after')
   expect(asked).toEqual([
     ['close', 'run-1'],
     ['finalize', [contract('quotes')]],
@@ -79,22 +79,22 @@ it('tells and keeps what a run has changed, once its scripts have handed in ever
   expect(told).toEqual([{ type: 'run-change-summary', ...stored[0] }])
 
   held.isDiskFull = true
-  await emitRunChangeSummary(turn, 'after')
+  await emit('after')
   held.delivered = new Error('file is not a database')
-  await emitRunChangeSummary(turn, 'after')
+  await emit('after')
   expect(told).toHaveLength(3)
 })
 
 it('says nothing of a quiet run, and of one without protection points what it still owes', async () => {
   held.changed = []
-  await emitRunChangeSummary(turn, 'after')
+  await emit('after')
   expect([told, stored]).toEqual([[], []])
   held.delivered = { ...nothing, deliveryRefs: ['d1' as never] }
-  await emitRunChangeSummary(turn, 'after')
+  await emit('after')
   expect(told).toMatchObject([{ stat: { totalFiles: 0 }, deliveryRefs: ['d1'] }])
 
   held.missing = [{ code: 'DELIVERY_MISSING' }]
-  await emitRunChangeSummary(turn, null)
+  await emit(null)
   expect(told[1]).toMatchObject({ deliveryFailures: held.missing })
 })
 

@@ -12,6 +12,7 @@ import {
 import type { Progress } from '../../../progress/index.ts'
 import type { Decisions } from '../../decisions/index.ts'
 import type { ConversationRegistry } from '../../request/conversationRegistry.ts'
+import type { TellPage } from '../../request/runEvents.ts'
 import type { ActiveRuns } from '../activeRuns.ts'
 import type { LiveTurns } from '../dispatch/liveTurns.ts'
 import type { OwnProcesses } from '../dispatch/ownProcess.ts'
@@ -19,6 +20,8 @@ import { captureLiveSessionRunData, type OpenRun, type Turn } from '../openRun.t
 import type { ProtectionPoints } from '../protectionPoints.ts'
 import type { TurnProgress } from '../turnProgress.ts'
 import type { ConversationTexts } from './conversationTexts.ts'
+import { type ClosedRun, describeEnd, type EndedRuns } from './endedRuns.ts'
+import type { InterruptedRuns, UnfinishedRun } from './interruptedRuns.ts'
 import {
   archiveTurn,
   carryRuntimeHints,
@@ -44,11 +47,14 @@ interface Parts
   extends ConversationTexts,
     Pick<ConversationRegistry, 'getOpenVikingSessionRef'>,
     Pick<Decisions, 'clearPendingRequestsForConversation'>,
+    Pick<EndedRuns, 'writeDown'>,
+    Pick<InterruptedRuns, 'finishLater'>,
     Pick<LiveTurns, 'keepOrClose'>,
     Pick<OwnProcesses, 'releaseWarmProcess'>,
     Pick<ProtectionPoints, 'captureRunPostSnapshot'> {
   activeRuns: ActiveRuns
   progress: TurnProgress
+  tellPage: TellPage
   tellEnd: TellEnd
   keepFailedTurn: KeepFailedTurn
   returnWords: ReturnWords
@@ -81,6 +87,8 @@ export function createFinishRun(
     // A page that hears of the end reads the history anew.
     await parts.keepFailedTurn(run, end)
     if (isTurn(run) && !isRetainable(run)) await parts.returnWords(run)
+    // Whoever hears of the end may rely on what comes after it.
+    const ended = isTurn(run) && run.protection.runPromptDispatched ? await writeDown(run) : null
     // One that has only waited has none, and those of the conversation belong to the turn in front.
     if (run.protection.runPromptDispatched) {
       attempt('its cards', () => parts.clearPendingRequestsForConversation(conversationId, 'run-ended'))
@@ -94,12 +102,17 @@ export function createFinishRun(
     parts.activeRuns.remove(run)
     handle.cleanup()
 
-    const finished = finishTurn(run, end, closeWindow(run, leaving))
+    const finished = finishTurn(run, end, { ended, window: closeWindow(run, leaving, ended) })
     const forget = closing.add(`the end of run ${run.runId}`, () => finished)
     void finished.finally(() => {
       forget()
       run.finished.resolve()
     })
+  }
+
+  async function writeDown(turn: Turn): Promise<UnfinishedRun | null> {
+    const run = describeEnd(turn)
+    return run && { run, note: await parts.writeDown(run) }
   }
 
   /** Decides once whether the turn's process lives on; answers the one that doesn't. */
@@ -115,12 +128,25 @@ export function createFinishRun(
   }
 
   /** Fixes what the run has left in the workspace; the conversation's next turn waits for nothing else. */
-  async function closeWindow(run: OpenRun, leaving: SpawnedProcess | null): Promise<string | null> {
+  async function closeWindow(
+    run: OpenRun,
+    leaving: SpawnedProcess | null,
+    ended: UnfinishedRun | null,
+  ): Promise<ClosedRun | null> {
     const { protection } = run
     try {
       if (!isTurn(run) || !protection.runPromptDispatched) return null
       await isGone(leaving)
-      return protection.runPreSnapshotRef && (await parts.captureRunPostSnapshot(run))
+      if (!ended) return null
+      const postRef = protection.runPreSnapshotRef && (await parts.captureRunPostSnapshot(run))
+      if (protection.runPreSnapshotRef && !postRef) {
+        parts.finishLater(ended)
+        return null
+      }
+      const concurrentRuns = parts.activeRuns.hasConcurrentSnapshotRun(run)
+      const closed = { ...ended.run, postRef, concurrentRuns }
+      await ended.note.update(closed)
+      return closed
     } finally {
       parts.activeRuns.untrackSnapshotRun(run)
       protection.settlePostCapture()
@@ -128,9 +154,18 @@ export function createFinishRun(
   }
 
   /** What only adds to the answer. */
-  async function finishTurn(run: OpenRun, end: RunEnd, window: Promise<string | null>): Promise<void> {
+  async function finishTurn(
+    run: OpenRun,
+    end: RunEnd,
+    { ended, window }: { ended: UnfinishedRun | null; window: Promise<ClosedRun | null> },
+  ): Promise<void> {
     if (!isTurn(run) || !run.protection.runPromptDispatched) return
-    const changeSummary = window.then((postRef) => parts.emitRunChangeSummary(run, postRef))
+    const changeSummary = window.then(async (closed) => {
+      if (!ended || !closed) return
+      const isWhole = await parts.emitRunChangeSummary(closed, (event) => parts.tellPage(run, event))
+      // The next start tries once more.
+      await (isWhole ? ended.note.remove() : ended.note.update({ ...closed, hasFailed: true }))
+    })
     needs.progress.markRunDeliveryFinalizing(run.runId, changeSummary)
     const rest: Promise<unknown>[] = [
       carryRuntimeHints(needs, run),

@@ -1,12 +1,10 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
-import type { Deliveries, RunDeliveries, RunOfSkills } from '../../../../records/deliveries/index.ts'
+import type { Deliveries, RunDeliveries } from '../../../../records/deliveries/index.ts'
 import type { Sessions } from '../../../../workspaces/sessions/index.ts'
 import type { DiffFile, WorkspaceSnapshotService } from '../../../../workspaces/snapshots/index.ts'
-import type { ActiveRuns } from '../activeRuns.ts'
-import type { Turn } from '../openRun.ts'
-import { actorOf } from '../protectionPoints.ts'
-import type { RunReports } from '../runReports.ts'
+import type { ReadyMessage } from '../../request/runEvents.ts'
+import type { ClosedRun } from './endedRuns.ts'
 
 /** What a run has changed and delivered. Several subsystems add to it what they know. */
 export interface ChangeSummary {
@@ -41,6 +39,7 @@ export interface ChangeSummaryNeeds {
     | 'buildDeliveryOnlySummary'
     | 'applyDeliveryRefsToSummary'
     | 'applyRunOutcomeFields'
+    | 'bringCardsUpToDate'
   >
   versions: {
     registerRunChangeSummaryFiles(run: {
@@ -63,32 +62,23 @@ const MAX_DIFF_FILES = 5000
 const LISTED_FILES = 100
 const NOTHING_DELIVERED: RunDeliveries = { deliveryRefs: [], receipts: [], missing: [] }
 
-/** Tells what a run has changed since its protection point, after its end; a quiet run tells nothing. */
-export type EmitRunChangeSummary = (turn: Turn, postRef: string | null) => Promise<void>
+/**
+ * Tells what a run has changed since its protection point, after its end; a quiet run tells nothing. Never fails, and
+ * answers false when something of it could not be had or kept.
+ */
+export type EmitRunChangeSummary = (
+  run: ClosedRun,
+  tellPage: (event: ReadyMessage) => void,
+) => Promise<boolean>
 
-export function createEmitRunChangeSummary(
-  log: Log,
-  needs: ChangeSummaryNeeds,
-  { reports, activeRuns }: { reports: RunReports; activeRuns: ActiveRuns },
-): EmitRunChangeSummary {
-  async function finishDeliveries(
-    run: RunOfSkills & { sessionId: string },
-    turn: Turn,
-    postRef: string | null,
-  ): Promise<RunDeliveries> {
+export function createEmitRunChangeSummary(log: Log, needs: ChangeSummaryNeeds): EmitRunChangeSummary {
+  async function finishDeliveries(run: ClosedRun): Promise<RunDeliveries> {
     const { deliveries } = needs
-    const { projectName, runId, sessionId } = run
+    const { projectName, runId, sessionId, postRef } = run
     const closed = deliveries.closeDeliveryRun(runId)
     if (postRef) {
-      const preRef = turn.protection.runPreSnapshotRef
       // Handed in at once: the runs of a workspace are finished in the order of their points.
-      return deliveries.finalizeRunDeliveries({
-        ...run,
-        preRef,
-        postRef,
-        workspacePath: turn.built.workingDir,
-        beforeFinalize: closed,
-      })
+      return deliveries.finalizeRunDeliveries({ ...run, postRef, beforeFinalize: closed })
     }
     await closed
     deliveries.bindRunDeliverySession(projectName, runId, sessionId)
@@ -99,13 +89,9 @@ export function createEmitRunChangeSummary(
     }
   }
 
-  async function describeChanges(
-    turn: Turn,
-    { sessionId, projectName, runId }: RunOfSkills & { sessionId: string },
-    postRef: string,
-  ): Promise<ChangeSummary | null> {
-    const { protection, built, reply, userId, conversationId } = turn
-    const preRef = protection.runPreSnapshotRef!
+  async function describeChanges(run: ClosedRun): Promise<ChangeSummary | null> {
+    const { projectName, sessionId, runId, preRef, postRef, concurrentRuns, ...facts } = run
+    if (!preRef || !postRef) return null
     const options = { base: postRef, maxFiles: MAX_DIFF_FILES }
     const diff = await needs.snapshots.diffSnapshot(projectName, preRef, options)
     if (diff.totalFiles === 0) return null
@@ -119,17 +105,17 @@ export function createEmitRunChangeSummary(
       stat: { ...stat, deliverableCount: 0, userModifiedCount: 0 },
       files: diffFiles.slice(0, LISTED_FILES),
       deliverables: [],
-      concurrentRuns: activeRuns.hasConcurrentSnapshotRun(turn),
+      concurrentRuns,
       undone: false,
       createdAt: new Date().toISOString(),
     }
-    const { snapshotOutcomeCard } = built.resolvedAgentConfig.runtime
     const classified = needs.deliveries.applyRunOutcomeFields(summary, {
       diffFiles,
       runId,
-      enabled: snapshotOutcomeCard !== false,
-      assistantText: reply.assistantMessageSnippets.join('\n\n'),
+      enabled: facts.isSorted,
+      assistantText: facts.reply,
     })
+    const { conversationId, userId, workspacePath, employeeId, skillRef } = facts
     return needs.versions.registerRunChangeSummaryFiles({
       summary: classified,
       diffFiles,
@@ -138,55 +124,44 @@ export function createEmitRunChangeSummary(
       conversationId,
       userId,
       workspaceId: projectName,
-      workspacePath: built.workingDir,
-      employeeId: built.employeeContext?.employeeId ?? null,
-      skillRef: [...new Set(built.turnRef.invokedSkills)].join(';') || null,
+      workspacePath,
+      employeeId,
+      skillRef,
     })
   }
 
-  return async (turn, postRef) => {
-    const { projectName, runId, userId, built, protection } = turn
-    if (!projectName) return
+  return async (run, tellPage) => {
+    const { projectName, sessionId, runId, userId, preRef, postRef } = run
+    let isWhole = true
+    const complain = (what: string, error: unknown) => {
+      isWhole = false
+      log.warn(`[Delivery] ${what}`, { runId, error: messageOf(error) })
+    }
     try {
-      const sessionId = turn.sessionId ?? turn.conversationId
-      const engaged = built.turnRef.skillEngagementLedger?.engaged ?? []
-      const run = {
-        projectName,
-        sessionId,
-        runId,
-        actor: { type: 'agent', name: actorOf(turn) },
-        skillContracts: built.skillDeliveryContracts.filter(({ skillName }) => engaged.includes(skillName)),
-      }
       // Large files take long to register, and nobody should wait for their deliveries until then.
       const [delivered, changes] = await Promise.all([
         // What the run has changed, and how to take it back, is told all the same.
-        finishDeliveries(run, turn, postRef).catch((error) => {
-          log.warn('[Delivery] the deliveries of a run are unknown', { runId, error: messageOf(error) })
+        finishDeliveries(run).catch((error) => {
+          complain('the deliveries of a run are unknown', error)
           return NOTHING_DELIVERED
         }),
-        postRef ? describeChanges(turn, run, postRef) : null,
+        describeChanges(run),
       ])
       const summary = needs.deliveries.applyDeliveryRefsToSummary(
         changes ??
-          needs.deliveries.buildDeliveryOnlySummary({
-            sessionId,
-            projectName,
-            runId,
-            postRef,
-            preRef: protection.runPreSnapshotRef,
-          }),
+          needs.deliveries.buildDeliveryOnlySummary({ sessionId, projectName, runId, postRef, preRef }),
         delivered,
       )
-      if (!changes && !hasDeliveryFacts(summary)) return
+      if (!changes && !hasDeliveryFacts(summary)) return isWhole
       await needs.sessions
         .upsertSessionRunChangeSummary(projectName, sessionId, { ...summary }, userId)
-        .catch((error) =>
-          log.warn('[Delivery] missing summary persist failed', { runId, error: messageOf(error) }),
-        )
-      reports.tellPage(turn, { type: 'run-change-summary', ...summary })
+        .catch((error) => complain('missing summary persist failed', error))
+      tellPage({ type: 'run-change-summary', ...summary })
+      if (preRef) await needs.deliveries.bringCardsUpToDate(run, preRef)
     } catch (error) {
-      log.warn('[Delivery] obligation check skipped', { runId, error: messageOf(error) })
+      complain('obligation check skipped', error)
     }
+    return isWhole
   }
 }
 

@@ -1,0 +1,134 @@
+import { randomUUID } from 'node:crypto'
+import { readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { z } from 'zod'
+import { writeJsonFileAtomic } from '../../../../base/atomicFile.ts'
+import type { Environment } from '../../../../base/environment.ts'
+import { codeOf, messageOf } from '../../../../base/errors.ts'
+import { isJsonObject, parseJson } from '../../../../base/jsonValues.ts'
+import { withTimeout } from '../../../../base/withTimeout.ts'
+import type { RunOfSkills } from '../../../../records/deliveries/index.ts'
+import type { Turn } from '../openRun.ts'
+import { actorOf } from '../protectionPoints.ts'
+
+const text = z.string().nullable()
+const EndedRun = z.object({
+  projectName: z.string(),
+  workspacePath: z.string(),
+  runId: z.string(),
+  sessionId: z.string(),
+  conversationId: z.string(),
+  userId: z.string(),
+  actor: z.object({ type: z.literal('agent'), name: z.string() }),
+  employeeId: text,
+  skillRef: text,
+  /** What the skills that really worked in the run have promised. */
+  skillContracts: z.array(z.custom<RunOfSkills['skillContracts'][number]>(isJsonObject)),
+  reply: z.string(),
+  /** Whether the card tells results from other files. */
+  isSorted: z.boolean(),
+  startedAt: z.number(),
+  endedAt: z.number(),
+  preRef: text,
+  /** Absent until the closing protection point was taken, or given up. */
+  postRef: text.optional(),
+  /** Whether another conversation could write into the workspace meanwhile. */
+  concurrentRuns: z.boolean(),
+  /** How often its end has been taken up again. */
+  tries: z.number(),
+  /** Something could not be had or kept when its card was made. */
+  hasFailed: z.boolean(),
+})
+
+/** A run whose turn is over, with everything that its card will be made of: another process may have to make it. */
+export type EndedRun = z.infer<typeof EndedRun>
+
+/** The same once it is fixed what the run has left in the workspace. */
+export type ClosedRun = EndedRun & { postRef: string | null }
+
+export const isClosed = (run: EndedRun): run is ClosedRun => run.postRef !== undefined
+
+/** Null for a run without a workspace, which has no card. */
+export function describeEnd(turn: Turn): EndedRun | null {
+  const { projectName, runId, conversationId, userId, built, protection, reply, startedAt } = turn
+  if (!projectName) return null
+  const engaged = built.turnRef.skillEngagementLedger?.engaged ?? []
+  return {
+    projectName,
+    runId,
+    conversationId,
+    userId,
+    startedAt,
+    endedAt: Date.now(),
+    workspacePath: built.workingDir,
+    sessionId: turn.sessionId ?? conversationId,
+    actor: { type: 'agent', name: actorOf(turn) },
+    employeeId: built.employeeContext?.employeeId ?? null,
+    skillRef: [...new Set(built.turnRef.invokedSkills)].join(';') || null,
+    skillContracts: built.skillDeliveryContracts.filter(({ skillName }) => engaged.includes(skillName)),
+    reply: reply.assistantMessageSnippets.join('\n\n'),
+    isSorted: built.resolvedAgentConfig.runtime.snapshotOutcomeCard !== false,
+    preRef: protection.runPreSnapshotRef,
+    concurrentRuns: false,
+    tries: 0,
+    hasFailed: false,
+  }
+}
+
+/** The answer doesn't wait for a disk that hangs. */
+const PATIENCE_MS = 2000
+
+/** A run that is written down until its card is there. */
+export interface RunNote {
+  update(run: EndedRun): Promise<void>
+  remove(): Promise<void>
+}
+
+/** Runs that have ended and still lack their card, so that a kill costs nobody what a run has delivered. */
+export interface EndedRuns {
+  /** Never fails: on a full disk a run ends all the same. */
+  writeDown(run: EndedRun): Promise<RunNote>
+  /** What earlier processes have left, in the order in which the runs have ended. */
+  listLeft(): Promise<{ run: EndedRun; note: RunNote }[]>
+}
+
+export function createEndedRuns({ paths, log }: Pick<Environment, 'paths' | 'log'>): EndedRuns {
+  const folder = () => join(paths.getSystemDataDir(), 'ended-runs')
+  const own = randomUUID()
+  let count = 0
+
+  const noteAt = (path: string): RunNote => ({
+    update: (run) =>
+      // It holds what was said.
+      writeJsonFileAtomic(path, run, { mode: 0o600 }).catch((error) =>
+        log.warn('[Delivery] a run would end without its card if the server was killed:', messageOf(error)),
+      ),
+    remove: () =>
+      rm(path, { force: true }).catch((error) =>
+        log.warn('[Delivery] an ended run is still written down:', messageOf(error)),
+      ),
+  })
+
+  return {
+    async writeDown(run) {
+      const note = noteAt(join(folder(), `${own}-${++count}.json`))
+      await withTimeout(note.update(run), PATIENCE_MS).catch(() => {})
+      return note
+    },
+
+    async listLeft() {
+      const names = await readdir(folder()).catch((error) => {
+        if (codeOf(error) === 'ENOENT') return []
+        throw error
+      })
+      const left: { run: EndedRun; note: RunNote }[] = []
+      for (const name of names.filter((name) => name.endsWith('.json') && !name.startsWith(own))) {
+        const path = join(folder(), name)
+        const { data: run } = EndedRun.safeParse(parseJson(await readFile(path, 'utf8')))
+        if (run) left.push({ run, note: noteAt(path) })
+        else log.warn('[Delivery] the note of an ended run is damaged:', path)
+      }
+      return left.sort((a, b) => a.run.endedAt - b.run.endedAt)
+    },
+  }
+}
