@@ -1,6 +1,7 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pass } from 'node:timers/promises'
+import Sqlite from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Frame } from './kit/chatSocket.ts'
 import { type Conversation, openConversation } from './kit/conversation.ts'
@@ -208,10 +209,16 @@ test('a restart ends the job that was being done, and an answer goes on where th
   await ask(talk, '请跟进这件事，先问我')
   await poll(() => stateIn(talk)).toBe('awaiting_user')
   expect((await roomOf(talk)).at(-1)).toMatchObject({ content: QUESTION })
-  const cutOff = await begin()
+  const [cutOff, unbegun] = [await begin(), await begin()]
   await askToFollow(cutOff)
+  await askToFollow(unbegun)
   await house.server.kill()
+  // As if the server had died between its word and the job.
+  const rooms = new Sqlite(join(house.server.workspaceRoot, '.sorvane/session-rooms.db'))
+  rooms.prepare('DELETE FROM room_takeovers WHERE conversation_id = ?').run(unbegun.sessionId)
+  rooms.close()
   await house.restart()
+  expect((await roomOf(unbegun)).at(-1)).toMatchObject({ content: expect.stringContaining('没有接成') })
   expect(await stateIn(cutOff)).toBe('failed')
   expect((await roomOf(cutOff)).at(-1)).toMatchObject({ content: expect.stringContaining('什么都没改') })
   await ask(talk, '财务部和销售部')

@@ -21,7 +21,10 @@ const WINDOW_MS = 3000
 
 let house: DelegatingHouse
 beforeAll(async () => {
-  house = await startDelegatingHouse({ DELEGATED_WORK_MATERIAL_DEBOUNCE_MS: String(WINDOW_MS) })
+  house = await startDelegatingHouse({
+    DELEGATED_WORK_MATERIAL_DEBOUNCE_MS: String(WINDOW_MS),
+    TASK_APPROVAL_PRESET: 'auto',
+  })
 }, 60_000)
 afterEach(() => {
   house.employee = reports()
@@ -49,11 +52,14 @@ test('a work is done, and its result stands where it was asked for', async () =>
   expect(house.socket.frames.filter(({ type }) => type === 'work-result-published')).toHaveLength(1)
 }, 60_000)
 
-test('a server that dies while the employee works asks before it goes on', async () => {
+test('a server that dies while the employee works asks before it goes on, and forgets no word', async () => {
   house.employee = silence
-  const { talk, workId } = await house.delegate()
   const before = employeeRequests()
+  const { talk, workId } = await house.delegate()
   await poll(employeeRequests).toBeGreaterThan(before)
+  const { sessionId } = (await house.work(workId)).execution
+  house.socket.send({ type: 'steer-session', sessionId, text: '只要财务部', uuid: crypto.randomUUID() })
+  expect(await house.socket.next('steer-session-result')).toMatchObject({ ok: true })
   await house.server.kill()
   const asked = employeeRequests()
   await house.restart()
@@ -65,6 +71,7 @@ test('a server that dies while the employee works asks before it goes on', async
   house.employee = reports()
   await house.press(workId, 'continue')
   await house.until(workId, 'succeeded')
+  expect(house.model.requests.some(({ body }) => JSON.stringify(body).includes('只要财务部'))).toBe(true)
 }, 90_000)
 
 test('a server that dies after the employee’s word takes the result in, without a second run', async () => {
@@ -126,6 +133,34 @@ test.each([
   },
   60_000,
 )
+
+test('what nobody was there to allow is told with the result, also after a kill', async () => {
+  const isDeclared = Promise.withResolvers<void>()
+  const push = { name: 'Bash', input: { command: 'git push origin main' } }
+  const finish = reports(
+    { openIssues: ['还没有推送'] },
+    {
+      lastWord() {
+        isDeclared.resolve()
+        return silence()
+      },
+    },
+  )
+  house.employee = (request) => {
+    const steps = request.body.messages.filter(({ role }) => role === 'assistant').length
+    if (steps === 0) return { toolCalls: [push] }
+    return finish(steps === 1 ? { ...request, toolResults: [] } : request)
+  }
+  const { talk, workId } = await house.delegate()
+  await isDeclared.promise
+  await house.server.kill()
+  await house.restart()
+  await house.until(workId, 'succeeded')
+  await poll(() => house.cards(talk)).toMatchObject([{ messageKind: 'work_result' }])
+  const [card] = await house.cards(talk)
+  const reasonText = expect.stringMatching('需要你批准，没有执行：把代码推送出去')
+  expect(card!.workResult).toMatchObject({ phaseLabel: '已完成', reasonText })
+}, 90_000)
 
 const database = () => join(house.server.workspaceRoot, '.sorvane/continuous-work.db')
 
@@ -246,6 +281,35 @@ test('“停下” beside the conversation of an employee who is slow to stop is
   expect(JSON.stringify(body)).toContain('用户刚才要求停止，平台已经处理：已请求停止')
   await house.until(workId, 'canceled')
 }, 60_000)
+
+test('works of an archived workspace say so, and go on when it is back', async () => {
+  const gaps = [{ key: 'sales', need: '明细', impact: '不完整', resolvableBy: [{ kind: 'file' }] }]
+  const input = { outcome: 'blocked', summary: '还缺明细', gaps }
+  house.employee = ({ toolResults }) =>
+    toolResults.length > 0 ? '说完了' : { toolCalls: [{ name: SUBMIT, input }] }
+  const waiting = await house.delegate()
+  await house.until(waiting.workId, 'waiting_input')
+  house.employee = silence
+  const running = await house.delegate()
+  await house.until(running.workId, 'running')
+  const queued = await house.delegate()
+
+  const { key } = house.finance
+  await house.server.json('DELETE', `/api/projects/${encodeURIComponent(key)}`, { force: true })
+  const told = async ({ talk }: typeof waiting) => (await house.cards(talk)).at(-1)?.workBlocker
+  await poll(() => told(running)).toMatchObject({ blockerKind: 'execution_interrupted' })
+  const headline = expect.stringContaining('工作空间不在列表里')
+  for (const work of [waiting, queued]) await poll(() => told(work)).toMatchObject({ headline })
+
+  house.employee = reports()
+  expect((await house.server.addWorkspace('费用')).key).toBe(key)
+  const assignment = `/api/mivo/employees/${house.employeeId}/assign`
+  await house.server.json('POST', assignment, { workspaceId: key })
+  await house.until(queued.workId, 'succeeded')
+  await poll(() => told(waiting)).toMatchObject({ blockerKind: 'missing_input' })
+  await house.press(running.workId, 'continue')
+  await house.until(running.workId, 'succeeded')
+}, 120_000)
 
 test('works of a deleted workspace end with it, and a new one of its name has none', async () => {
   const gaps = [{ key: 'sales', need: '明细', impact: '不完整', resolvableBy: [{ kind: 'file' }] }]

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../contracts/isRecord.ts'
 import { firstCharacters } from '../../base/clipText.ts'
-import { MAX_REASONING_CHARS } from './vocabulary.ts'
+import { MAX_REASONING_CHARS, ROOM_PROMISES, type RoomPromise } from './vocabulary.ts'
 
 const MAX_SOURCES = 20
 const REASON_CHARS = 100
@@ -41,6 +41,8 @@ export interface RoomUsage extends Partial<Record<(typeof COUNTS)[number], numbe
   org_facts?: true
   /** A quick answer found the question to be a task. */
   reroute?: 'task'
+  /** The answer says that the assistant takes the job: a start looks whether it has. */
+  promises?: RoomPromise
   memory?: { outcome: string; items: number; ms: number }
   standing?: { instructions_chars: number; told_chars: number }
 }
@@ -74,6 +76,8 @@ export function roomUsage(value: unknown): RoomUsage {
   if (typeof given.retrieved === 'boolean') usage.retrieved = given.retrieved
   if (given.org_facts === true) usage.org_facts = true
   if (given.reroute === 'task') usage.reroute = 'task'
+  const promises = ROOM_PROMISES.find((kind) => kind === given.promises)
+  if (promises) usage.promises = promises
   const { memory, standing } = given
   if (isRecord(memory) && MEMORY_OUTCOMES.includes(String(memory.outcome))) {
     const ms = isAmount(memory.ms) ? Math.round(memory.ms) : 0

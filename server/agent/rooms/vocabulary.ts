@@ -19,6 +19,10 @@ export type RoomMessageStatus = 'streaming' | 'complete' | 'degraded' | 'cancell
 export const ROOM_TAKEOVER_KINDS = Object.freeze(['follow', 'revise', 'handoff'] as const)
 export type RoomTakeoverKind = (typeof ROOM_TAKEOVER_KINDS)[number]
 
+/** What an answer of the assistant can promise: such a job, or to go on with the one about which it has asked. */
+export const ROOM_PROMISES = Object.freeze([...ROOM_TAKEOVER_KINDS, 'resume'] as const)
+export type RoomPromise = (typeof ROOM_PROMISES)[number]
+
 /** The assistant's answer said so, or the conversation's menu. */
 export const ROOM_TAKEOVER_TRIGGERS = Object.freeze(['mouth', 'menu'] as const)
 export type RoomTakeoverTrigger = (typeof ROOM_TAKEOVER_TRIGGERS)[number]

@@ -4,6 +4,7 @@ import type { Routines } from '../routines/index.ts'
 import type { Execution } from './execution/index.ts'
 import type { Recovery } from './execution/recovery.ts'
 import type { HandoffService } from './handoff/handoffService.ts'
+import type { ClearInboxes } from './inputs/clearInboxes.ts'
 import type { WorkReporter } from './reports/workReporter.ts'
 import type { WorkService } from './service/index.ts'
 import type { TakeoverService } from './takeover/takeoverService.ts'
@@ -29,6 +30,7 @@ export interface BackgroundWork {
 const REPORT_MS = 2000
 const SWEEP_MS = 15_000
 const REPAIR_MS = 60_000
+const CLEAR_MS = 3_600_000
 
 export function createBackgroundWork(
   { log, closing }: Pick<Environment, 'closing' | 'log'>,
@@ -40,9 +42,10 @@ export function createBackgroundWork(
     takeovers: TakeoverService
     handoff: Pick<HandoffService, 'repairConfirmCards'>
     service: Pick<WorkService, 'sweepRevisionNotices'>
+    clearInboxes: ClearInboxes
   },
 ): BackgroundWork {
-  const { execution, recovery, reporter, takeovers, handoff, service } = parts
+  const { execution, recovery, reporter, takeovers, handoff, service, clearInboxes } = parts
   const timers = new Set<NodeJS.Timeout>()
   let isRegistered = false
   let isOver = false
@@ -89,6 +92,7 @@ export function createBackgroundWork(
         await service.sweepRevisionNotices()
         await handoff.repairConfirmCards()
       })
+      every(CLEAR_MS, 'inboxes wait', clearInboxes)
       if (!isQueueRunning) return
       every(SWEEP_MS, 'works wait', recovery.sweepWorks)
       await execution.materialEvents.startMaterialEventWatch()

@@ -17,6 +17,7 @@ import {
   type HandoffService,
   type HandoffServiceNeeds,
 } from './handoff/handoffService.ts'
+import { type ClearInboxesNeeds, createClearInboxes } from './inputs/clearInboxes.ts'
 import { parseWorkBlockerCard, renderWorkBlockerText } from './reports/blockerCard.ts'
 import { createNoticeWriter, type NoticeWriterNeeds } from './reports/noticeWriter.ts'
 import { parseWorkResultCard, renderWorkResultText } from './reports/resultCard.ts'
@@ -51,6 +52,7 @@ export type { TakeoverService } from './takeover/takeoverService.ts'
 
 export type WorkNeeds = BackgroundWorkNeeds &
   CapabilityDirectoryNeeds &
+  ClearInboxesNeeds &
   ExecutionNeeds &
   ExecutionSessionsNeeds &
   HandoffMaterialsNeeds &
@@ -124,6 +126,7 @@ export function createWork(
     takeovers,
     handoff,
     service,
+    clearInboxes: createClearInboxes(env, needs, parts),
   })
 
   return {

@@ -7,4 +7,8 @@ export const PRIOR_DELIVERIES_LIMIT = 50
 /** Most works that a user may have under way. */
 export const MAX_ACTIVE_WORKS_PER_USER = 20
 /** How long an ended work can still be revised. */
-export const DELEGATED_WORK_REVISION_DAYS = 30
+const DELEGATED_WORK_REVISION_DAYS = 30
+
+/** Works that ended since then can be taken up again. */
+export const revisableSince = (now: number) =>
+  new Date(now - DELEGATED_WORK_REVISION_DAYS * 86_400_000).toISOString()

@@ -125,7 +125,10 @@ export function createWorkspaceDeletion(
     if (!folder && !entry) throw refusal('PROJECT_NOT_FOUND')
     const ownFolder = entry?.originalPath ? resolve(stringOf(entry.originalPath)) : null
     if (deleteWorkspace && ownFolder) await assertRemovable(env.paths, ownFolder, folder, config)
-    if (folder) await needs.routines.removeTaskWorkspace({ projectName, workspacePath: folder })
+    if (folder) {
+      const isArchived = !deleteWorkspace
+      await needs.routines.removeTaskWorkspace({ projectName, workspacePath: folder, isArchived })
+    }
     await needs.runs.clearRuns({ projectName })
     if (!deleteWorkspace) {
       await leaveDeletionMark(projectName, folder)

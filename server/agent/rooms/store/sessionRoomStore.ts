@@ -27,6 +27,7 @@ import {
   getTakeoverForHost,
   listTakeoversByReceipt,
   listTakeoversByStateForHost,
+  listUnkeptPromisesForHost,
   markTakeoverCommitted,
   setTakeoverState,
 } from './takeovers.ts'
@@ -121,6 +122,10 @@ export function createSessionRoomStore(
     findActiveTakeover: guarded('findActiveTakeover', findActiveTakeover),
     listTakeoversByReceipt: guarded('listTakeoversByReceipt', listTakeoversByReceipt),
     listTakeoversByStateForHost: guarded('listTakeoversByStateForHost', listTakeoversByStateForHost),
+    listUnkeptPromisesForHost: guarded<void, ReturnType<typeof listUnkeptPromisesForHost>>(
+      'listUnkeptPromisesForHost',
+      listUnkeptPromisesForHost,
+    ),
     setTakeoverState: guarded('setTakeoverState', setTakeoverState),
     markTakeoverCommitted: guarded('markTakeoverCommitted', markTakeoverCommitted),
   }

@@ -13,6 +13,7 @@ import {
   isDeleted,
   optionalName,
   optionalText,
+  type RoomMessageRow,
   refuse,
   requireOneOf,
   requireScope,
@@ -182,6 +183,33 @@ export function listTakeoversByStateForHost(
     )
     .all(JSON.stringify(known))
   return { ok: true as const, takeovers: rows.map(viewOf) }
+}
+
+/**
+ * Answers by which the assistant has taken a job that no takeover came of, because the server ended in between. One that
+ * goes on begins none: there the last question still waits for its answer.
+ */
+export function listUnkeptPromisesForHost(room: RoomDatabase) {
+  const rows = room
+    .prepare<Pick<RoomMessageRow, 'message_id' | 'user_id' | 'workspace_id' | 'conversation_id'>>(
+      `SELECT message_id, user_id, workspace_id, conversation_id FROM room_messages AS promise
+       WHERE author_kind = 'mivo' AND status = 'complete' AND usage_json LIKE '%"promises":%' AND CASE
+         WHEN usage_json LIKE '%"promises":"resume"%' THEN EXISTS (
+           SELECT 1 FROM room_takeovers
+           WHERE conversation_id = promise.conversation_id AND state = 'awaiting_user'
+             AND updated_at <= promise.completed_at)
+         ELSE NOT EXISTS (
+           SELECT 1 FROM room_takeovers
+           WHERE conversation_id = promise.conversation_id
+             AND inbound_message_id = promise.reply_to_message_id) END
+       ORDER BY created_at`,
+    )
+    .all()
+  const promises = rows.map(({ message_id: messageId, ...row }) => ({
+    messageId,
+    scope: { userId: row.user_id, workspaceId: row.workspace_id, conversationId: row.conversation_id },
+  }))
+  return { ok: true as const, promises }
 }
 
 /** Ends what is under way in a room that is being deleted; only inside a transaction. */

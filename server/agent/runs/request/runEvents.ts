@@ -63,6 +63,8 @@ export interface RunEventData {
     providerConversationRef: Ref
     data: { reason: string; grants: readonly unknown[] }
   }
+  /** Nobody was there to allow it. Told in the words in which a user would have been asked. */
+  'operation.refused': { providerConversationRef: Ref; operation: string }
   'run.completed': {
     providerConversationRef: Ref
     exitCode: number
@@ -325,6 +327,11 @@ const wireMessages: { [Type in RunEventType]?: (event: RunEventData[Type]) => Re
     data,
   }),
   error: (event) => ({ type: 'claude-error', ...event }),
+  'operation.refused': ({ providerConversationRef: sessionId, operation }) => ({
+    type: 'operation-refused',
+    sessionId,
+    operation,
+  }),
   'run.completed': (event) => ({
     type: 'claude-complete',
     exitCode: event.exitCode,

@@ -150,7 +150,11 @@ export function createMivoAskExecutor(
   return { prepare, run }
 }
 
-function usageOf(answer: LightChatResult, context: AskContext, { reroute }: MarkedAnswer): RoomUsage {
+function usageOf(
+  answer: LightChatResult,
+  context: AskContext,
+  { reroute, takeover }: MarkedAnswer,
+): RoomUsage {
   const { facts, work, memory, standing } = context
   const works = work?.snapshot.available ? work.snapshot : null
   const hasWorks = works && (works.boundWork || works.recentFinishedWork || works.handedOutWorks.length > 0)
@@ -167,6 +171,7 @@ function usageOf(answer: LightChatResult, context: AskContext, { reroute }: Mark
       },
     }),
     ...(reroute && { reroute: 'task' }),
+    ...(takeover && { promises: takeover }),
   }
 }
 

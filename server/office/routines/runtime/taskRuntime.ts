@@ -21,7 +21,13 @@ import type { RoutineSchedules } from '../schedule/routineSchedules.ts'
 import type { ScheduleKernel } from '../schedule/scheduleKernel.ts'
 import type { Triggers } from '../schedule/triggers.ts'
 import { INTERRUPTED } from '../store/runClaims.ts'
-import type { RunRow, RunStatus, RunSummary } from '../store/runRows.ts'
+import {
+  type RunRow,
+  type RunStatus,
+  type RunSummary,
+  WORKSPACE_ARCHIVED,
+  WORKSPACE_REMOVED,
+} from '../store/runRows.ts'
 import type { RunStore, RunStores } from '../store/runStore.ts'
 import type { RoutineWorkspace } from '../workspace.ts'
 import type { QueuedRun, RunExecutor, RunQueue } from './runQueue.ts'
@@ -56,8 +62,12 @@ export interface TaskRuntime {
 
   /** A workspace that is new, or back on the list. */
   registerTaskWorkspace(projectName: string): Promise<void>
-  /** One that goes: its runs are stopped and its files closed. Before the folder is touched; never fails. */
-  removeTaskWorkspace(workspace: Omit<RoutineWorkspace, 'workspaceId'>): Promise<void>
+  /**
+   * One that goes, or is archived: its runs are stopped and its files closed. Before the folder is touched; never fails.
+   */
+  removeTaskWorkspace(
+    workspace: Omit<RoutineWorkspace, 'workspaceId'> & { isArchived?: boolean },
+  ): Promise<void>
   reloadWorkspaceTasks(projectName: string): Promise<void>
 
   /** Fails with 409, and the skipped run in its details, when the routine runs already. */
@@ -244,10 +254,10 @@ export function createTaskRuntime(
   }
 
   /** The agents would go on writing into a folder that is no workspace any more. */
-  async function endRuns(projectName: string, store: RunStore): Promise<void> {
+  async function endRuns(projectName: string, store: RunStore, reason: string): Promise<void> {
     const running = store.listRunsByStatus('running')
     const waiting = [...store.listRunsByStatus('queued'), ...store.listRunsByStatus('awaiting_approval')]
-    for (const { id } of [...waiting, ...running]) await cancelRun(store, id, 'workspace-removed')
+    for (const { id } of [...waiting, ...running]) await cancelRun(store, id, reason)
     await withTimeout(queue.settled(projectName), END_LIMIT_MS)
     // An agent that was told to end may still write until it is gone.
     const limit = { timeoutMs: END_LIMIT_MS }
@@ -313,7 +323,8 @@ export function createTaskRuntime(
       if (isRunning) await register(await resolveWorkspace(projectName))
     },
 
-    async removeTaskWorkspace({ projectName, workspacePath }) {
+    async removeTaskWorkspace({ projectName, workspacePath, isArchived = false }) {
+      const reason = isArchived ? WORKSPACE_ARCHIVED : WORKSPACE_REMOVED
       const known = registered.get(projectName)
       try {
         if (known) {
@@ -321,7 +332,9 @@ export function createTaskRuntime(
           await known.stopWatching()
           await parts.clearWorkspace(known.workspace)
         }
-        if (parts.hasRunStore(workspacePath)) await endRuns(projectName, getRunStore(workspacePath))
+        if (parts.hasRunStore(workspacePath)) {
+          await endRuns(projectName, getRunStore(workspacePath), reason)
+        }
       } catch (error) {
         log.warn('[TaskRuntime] A workspace goes with runs in it:', workspacePath, messageOf(error))
       } finally {

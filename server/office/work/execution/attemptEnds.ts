@@ -33,7 +33,9 @@ export interface AttemptEnds {
     wait: { attemptEndState: AttemptEndState; blocker: BlockerContent; expectedSeq?: number },
   ): Promise<boolean>
   /** For an attempt that never began: what the work had waited for, and for how long, stays as it was. */
-  waitAgain(work: Work, blocker: BlockerContent): Promise<boolean>
+  waitAgain(work: Work, wait: { blocker: BlockerContent; expiresAt?: string }): Promise<boolean>
+  /** For a work that waits already, for another reason by now. */
+  waitInstead(work: Work, wait: { blocker: BlockerContent; expiresAt: string }): Promise<boolean>
   waitInterrupted(work: Work, why: { reason: string; message?: string | null }): Promise<boolean>
   waitPaused(work: Work): Promise<boolean>
 }
@@ -69,14 +71,20 @@ export function createAttemptEnds(
       return parked !== null
     },
 
-    async waitAgain(work, blocker) {
+    async waitAgain(work, { blocker, ...wait }) {
       const { workId, phase } = work
-      const expiresAt = store.listBlockers(workId).at(-1)?.expiresAt ?? waitExpiresAt()
+      const expiresAt = wait.expiresAt ?? store.listBlockers(workId).at(-1)?.expiresAt ?? waitExpiresAt()
       const parked = change(work, () =>
         phase === 'resume_queued'
           ? store.returnToWaiting(workId, { blocker, expiresAt })
           : store.parkWaiting(workId, { attemptEndState: 'not_started', blocker, expiresAt }),
       )
+      if (parked) await nextAttempts.goOn(parked)
+      return parked !== null
+    },
+
+    async waitInstead(work, wait) {
+      const parked = change(work, () => store.waitInstead(work.workId, wait))
       if (parked) await nextAttempts.goOn(parked)
       return parked !== null
     },

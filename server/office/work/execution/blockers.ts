@@ -1,5 +1,12 @@
 import { isResolvableGap, type Submission } from '../../../../contracts/work/submission.ts'
-import type { Blocker, BlockerContent, DeliveryEntry, DeliveryRef, ResolutionWay } from '../store/records.ts'
+import {
+  type Blocker,
+  type BlockerContent,
+  type DeliveryEntry,
+  type DeliveryRef,
+  type ResolutionWay,
+  WORKSPACE_AWAY,
+} from '../store/records.ts'
 
 /** Why a work waits, in the form in which every wait is stored. */
 
@@ -117,6 +124,32 @@ export function buildResourceBlocker({
     reason: { code, reasonCode: reason, message },
   }
 }
+
+/** Nothing can be done about the work, by anybody, until its workspace is back. */
+export function buildAwayBlocker({
+  previous,
+  instead,
+}: {
+  /** What the work has waited for last. */
+  previous: Blocker | null
+  /** What it waits for as soon as the workspace is back; null for a work that then goes on by itself. */
+  instead: Blocker | null
+}): BlockerContent {
+  return {
+    kind: 'resource_unavailable',
+    gaps: previous?.gaps ?? [],
+    completedScope: previous?.completedScope ?? {},
+    resolvableBy: [],
+    reason: {
+      code: WORKSPACE_AWAY,
+      message: '工作空间已经归档或移走；放回列表以后，这件工作会从停下的地方继续',
+      ...(instead && { instead: instead.blockerId }),
+    },
+  }
+}
+
+export const isAway = ({ kind, reason }: Pick<Blocker, 'kind' | 'reason'>) =>
+  kind === 'resource_unavailable' && reason.code === WORKSPACE_AWAY
 
 const withContinue = (previous: Blocker | null): ResolutionWay[] => [
   ...(previous?.resolvableBy ?? []).filter(({ kind }) => kind !== 'continue'),

@@ -103,11 +103,17 @@ export function createChooseSession(
     const waits = store.listBlockers(workId).filter((each) => (each.attemptNo ?? 0) < attempt.attemptNo)
     const revision = attempt.trigger === 'revision' && previous ? revisionContext(work, previous) : null
     const turn = continuationTurnOf(supplied)
+    // A new session has seen nothing of what came earlier.
+    const supplements = resumed
+      ? supplied
+      : all.filter(isSaidHere).filter(({ seq }) => seq <= cursorOf(attempt))
+    const words = resumed
+      ? store.listAttemptWords(workId, attempt.attemptNo)
+      : store.listOutcomes(workId, { kind: 'user_supplement' })
     const continuation = buildContinuationPrompt({
       work,
       blocker: waits.findLast(({ kind }) => kind !== 'resource_unavailable') ?? waits.at(-1) ?? null,
-      // A new session has seen nothing of what came earlier.
-      supplements: resumed ? supplied : all.filter(isSaidHere).filter(({ seq }) => seq <= cursorOf(attempt)),
+      supplements: [...supplements, ...words.map(toSupplement)].sort((one, other) => one.seq - other.seq),
       turn,
       revision,
       // A new session has the contract in front of it.
@@ -117,6 +123,11 @@ export function createChooseSession(
     return { resumed, prompt: wrapContinuationTurn(host, turn), isClaimed: false }
   }
 }
+
+const toSupplement = ({ seq, body }: Outcome<'user_supplement'>) => ({
+  seq,
+  body: { source: 'execution_session' as const, material: true, items: [], text: body?.text ?? '' },
+})
 
 const isSaidHere = ({ body }: Outcome<'supplement'>) => body?.via !== 'handoff'
 const cursorOf = ({ supplementCursor }: Attempt) => supplementCursor ?? 0

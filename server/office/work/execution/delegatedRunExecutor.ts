@@ -14,11 +14,12 @@ import { RunEventSink } from '../../routines/execution/runEventSink.ts'
 import { type AttemptOutcome, getRetryableUpstreamFailure } from '../../routines/execution/runSdkAttempt.ts'
 import { buildSummary } from '../../routines/execution/runSummary.ts'
 import type { QueuedRun, Routines, RunExecutor, RunStore, RunUser, StopReason } from '../../routines/index.ts'
+import { WORKSPACE_REMOVED as RUN_OF_REMOVED, WORKSPACE_ARCHIVED } from '../../routines/store/runRows.ts'
 import { DELEGATED_WORK_TIMEOUT_SEC } from '../limits.ts'
 import { WORKSPACE_REMOVED } from '../reports/resultCard.ts'
 import { workspaceTitle } from '../reports/workNames.ts'
 import type { WorkStore } from '../store/index.ts'
-import type { Attempt, Work } from '../store/records.ts'
+import { type Attempt, WORKSPACE_AWAY, type Work } from '../store/records.ts'
 import type { AttemptEnds } from './attemptEnds.ts'
 import { buildResourceBlocker } from './blockers.ts'
 import type { ChooseSession, ChosenSession } from './chooseSession.ts'
@@ -26,7 +27,7 @@ import type { Finalizer } from './finalizer.ts'
 import type { StopProof } from './stopProof.ts'
 import type { UnfinishedWorks } from './unfinishedWorks.ts'
 import { buildDelegatedSessionTitle } from './workPrompt.ts'
-import type { WorkRuns } from './workRuns.ts'
+import { OPERATION_REFUSED, type WorkRuns } from './workRuns.ts'
 
 export interface DelegatedRunExecutorNeeds {
   catalogue: Pick<Catalogue, 'findProjectByName'>
@@ -74,6 +75,8 @@ interface Duty {
 }
 
 const EXECUTOR_NAME = 'delegated'
+/** More of them tell the user nothing new. */
+const MOST_REFUSALS = 10
 const STOPPED: AttemptOutcome = { timedOut: false, error: null, content: null }
 
 const isStartable = (work: Work | null): work is Work =>
@@ -188,7 +191,8 @@ export function createDelegatedRunExecutor(
       return
     }
     const previous = store.listBlockers(work.workId).at(-1) ?? null
-    await ends.waitAgain(work, buildResourceBlocker({ code, reason, message, previous }))
+    const blocker = buildResourceBlocker({ code, reason, message, previous })
+    await ends.waitAgain(work, { blocker })
   }
 
   /** The work was stopped, or has gone on without this run; nothing may begin in its name. */
@@ -231,8 +235,22 @@ export function createDelegatedRunExecutor(
     const { runId } = run
     let bound: string | null = null
     let bindingError: unknown = null
-    const sink = new RunEventSink({ runStore: rows, runId, onEvent: bindSession })
+    const refused = new Set<string>()
+    const sink = new RunEventSink({
+      runStore: rows,
+      runId,
+      onEvent({ type, operation }) {
+        bindSession()
+        if (type === 'operation-refused') noteRefusal(String(operation))
+      },
+    })
     sink.conversationId = conversationId
+
+    function noteRefusal(operation: string): void {
+      if (refused.has(operation) || refused.size === MOST_REFUSALS) return
+      refused.add(operation)
+      rows.appendEvent(runId, OPERATION_REFUSED, operation)
+    }
 
     /** An agent that works in a session of another work would write into both. */
     function bindSession(): void {
@@ -272,6 +290,8 @@ export function createDelegatedRunExecutor(
         timeoutMs: timeoutSec * 1000,
         signal,
       })
+      // Some tools refuse by themselves, and only count it.
+      if (sink.unansweredCalls > 0 && refused.size === 0) noteRefusal('需要有人在场才能做的操作')
       return { outcome, bindingError }
     } finally {
       revoke()
@@ -348,8 +368,13 @@ export function createDelegatedRunExecutor(
       rows.markCanceled(runId, work.stopReason)
       return stopProof.watchStopProof(workId, { runId })
     }
+    if (work.phase === 'running' && cancelReason === WORKSPACE_ARCHIVED) {
+      await stopProof.agentHasStopped(runId)
+      const message = '处理它的工作空间已经归档；放回列表以后，说“继续”就接着做'
+      return unfinished.finishOrWait(work, { reason: WORKSPACE_AWAY, message })
+    }
     if (work.phase === 'cancel_requested' || wasCanceled) {
-      const source = cancelReason === 'workspace-removed' ? WORKSPACE_REMOVED : 'run_canceled'
+      const source = cancelReason === RUN_OF_REMOVED ? WORKSPACE_REMOVED : 'run_canceled'
       store.requestCancel(work, workId, { source })
       rows.markCanceled(runId, 'work-stopped')
       if (!(await stopProof.agentHasStopped(runId))) {

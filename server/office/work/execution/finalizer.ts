@@ -14,7 +14,7 @@ import type { DeliveryEntry, InputCheck, ResultBody, Work, WorkInput } from '../
 import type { AttemptDeliveries } from './attemptDeliveries.ts'
 import type { AttemptEnds } from './attemptEnds.ts'
 import { buildGapBlocker } from './blockers.ts'
-import { declaredOutcome, judgeAttempt, REASON_TEXT } from './judgeAttempt.ts'
+import { declaredOutcome, describeReason, judgeAttempt } from './judgeAttempt.ts'
 import type { NextAttempts } from './nextAttempts.ts'
 import type { WorkRuns } from './workRuns.ts'
 
@@ -82,8 +82,10 @@ export function createFinalizer(
         continue
       }
       const checks = await checkInputs(work)
+      const refused = await listRefused(work)
       seen = work.stateSeq
-      if (await settle(work, submission, outputs, checks)) return store.getWorkForHost(workId)?.phase ?? null
+      if (await settle(work, submission, outputs, checks, refused))
+        return store.getWorkForHost(workId)?.phase ?? null
     }
   }
 
@@ -96,12 +98,22 @@ export function createFinalizer(
     }
   }
 
+  /** What the attempts by the present agreement were not allowed to do. A later one may not have tried it again. */
+  function listRefused({ workId, contractRevision, target }: Work): Promise<string[]> {
+    const attempts = store.listAttempts(workId).filter((each) => each.contractRevision === contractRevision)
+    return runs.listRefusedOperations(
+      target.projectName,
+      attempts.map(({ run }) => run.runId),
+    )
+  }
+
   /** False when the work has changed since it was read: then it is looked at again. */
   async function settle(
     work: Work,
     submission: Submission | null,
     outputs: DeliveryEntry[],
     inputChecks: NonNullable<ResultBody['inputChecks']>,
+    refused: readonly string[],
   ): Promise<boolean> {
     const { workId, currentAttemptNo, stateSeq: expectedSeq } = work
     const verdict = judgeAttempt(submission, outputs)
@@ -116,7 +128,7 @@ export function createFinalizer(
     const { to, reason } = verdict
     const body = {
       reason,
-      message: reason && REASON_TEXT[reason],
+      message: describeReason(reason, refused),
       ...(submission && declared(work, submission)),
       deliveries: outputs,
       ...deliveries.readEarlier(work),

@@ -3,6 +3,7 @@ import type { Clock, RunExecutor } from '../../routines/index.ts'
 import type { WorkStore } from '../store/index.ts'
 import { type AttemptDeliveriesNeeds, createAttemptDeliveries } from './attemptDeliveries.ts'
 import { type AttemptEnds, createAttemptEnds } from './attemptEnds.ts'
+import { type AwayWorkspaces, createAwayWorkspaces } from './awayWorkspaces.ts'
 import { type ChooseSessionNeeds, createChooseSession } from './chooseSession.ts'
 import { createDelegatedRunExecutor, type DelegatedRunExecutorNeeds } from './delegatedRunExecutor.ts'
 import { createFinalizer, type Finalizer, type FinalizerNeeds } from './finalizer.ts'
@@ -27,6 +28,7 @@ export interface Execution {
   ends: AttemptEnds
   stopProof: StopProof
   finalizer: Finalizer
+  away: AwayWorkspaces
   unfinished: UnfinishedWorks
   materialEvents: MaterialEvents
   executor: RunExecutor
@@ -41,7 +43,8 @@ export function createExecution(
   const runs = createWorkRuns(env, needs)
   const nextAttempts = createNextAttempts(env, needs, { store, runs })
   const ends = createAttemptEnds(env, { store, runs, nextAttempts })
-  const parts = { store, clock, runs, nextAttempts, ends }
+  const away = createAwayWorkspaces({ store, ends, nextAttempts })
+  const parts = { store, clock, runs, nextAttempts, ends, away }
   const stopProof = createStopProof(parts)
   const deliveries = createAttemptDeliveries(needs, parts)
   const finalizer = createFinalizer(env, needs, { ...parts, deliveries })
@@ -55,5 +58,5 @@ export function createExecution(
     unfinished,
   })
   const materialEvents = createMaterialEvents(env, needs, parts)
-  return { runs, nextAttempts, ends, stopProof, finalizer, unfinished, materialEvents, executor }
+  return { runs, nextAttempts, ends, away, stopProof, finalizer, unfinished, materialEvents, executor }
 }

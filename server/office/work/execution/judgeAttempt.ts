@@ -12,7 +12,7 @@ export type Verdict =
   /** Somebody can supply what is missing. */
   | { to: 'waiting_input'; reason: 'blocked' | 'partial' }
 
-export const REASON_TEXT = {
+const REASON_TEXT = {
   outcome_missing: '员工没有提交完成声明，无法确认这件工作做完了没有',
   blocked: '员工报告受阻，没能形成结果',
   partial: '员工只完成了一部分',
@@ -27,6 +27,16 @@ const BY_STATE: Partial<Record<DeliveryEntry['state'], keyof typeof REASON_TEXT>
   pending: 'delivery_pending',
   failed: 'delivery_failed',
   not_owned: 'delivery_not_owned',
+}
+
+/** In the user's words; also for a success, when something was left undone on the way. */
+export function describeReason(
+  reason: keyof typeof REASON_TEXT | null,
+  /** Operations that nobody was there to allow. */
+  refused: readonly string[],
+): string | null {
+  const undone = refused.length > 0 && `这些操作需要你批准，没有执行：${refused.join('；')}`
+  return [reason && REASON_TEXT[reason], undone].filter(Boolean).join('。') || null
 }
 
 /** "Completed" with something missing is none. */

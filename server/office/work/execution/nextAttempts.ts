@@ -19,6 +19,8 @@ export interface NextAttempts {
   supply(supplement: NewSupplement, trigger: AttemptTrigger): Promise<ReturnType<WorkStore['supplyWork']>>
   /** With what has arrived while the work waited. */
   resumeIfPending(workId: string): Promise<'queued' | null>
+  /** An attempt that was ordered, and could not begin where its workspace was away. */
+  beginOwed(workId: string): Promise<'queued' | 'skip'>
   /** A claimed job, once nobody has a turn in its conversation. */
   handoverIfIdle(workId: string): Promise<'busy' | 'handover' | null>
   /** By the contract that has replaced the one of a stopped attempt. */
@@ -81,6 +83,17 @@ export function createNextAttempts(
       const runId = runs.newRunId()
       const next = queue('resume', work, () => store.queueResume(workId, { runId, trigger }))
       return next && (await enqueue(next)) ? 'queued' : null
+    },
+
+    async beginOwed(workId) {
+      const work = store.getWorkForHost(workId)
+      const trigger = work && store.getAttempt(workId, work.currentAttemptNo)?.trigger
+      if (!trigger) return 'skip'
+      const runId = runs.newRunId()
+      const next = queue('owed attempt', work, () =>
+        store.queueResume(workId, { runId, trigger, isOwed: true }),
+      )
+      return next && (await enqueue(next)) ? 'queued' : 'skip'
     },
 
     async handoverIfIdle(workId) {

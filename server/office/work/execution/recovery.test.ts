@@ -187,3 +187,25 @@ test('a work that nobody comes back to ends with what there is, however often it
   const result = it.store.getOutcome(resultOutcomeId!)!.body as ResultBody
   expect([phase, result]).toMatchObject(['incomplete', { reason: 'wait_expired', ...completedScope }])
 })
+
+test.each([
+  ['missing_input', 'running'],
+  ['paused', 'waiting_input'],
+] as const)('what has come for a work that was %s while its workspace was away', async (kind, then) => {
+  it.turns.push(hangs)
+  const workId = started()
+  it.store.parkWaiting(workId, { attemptEndState: 'blocked', expiresAt: EXPIRES_AT, blocker: blocker(kind) })
+  const away = vi.spyOn(it.needs.catalogue, 'findProjectByName').mockResolvedValue(null)
+  expect(await it.recovery.sweepWorks()).toEqual({ held: 1 })
+  it.store.supplyWork({
+    workId,
+    source: 'mivo_turn',
+    body: { material: true, items: [] },
+    resume: { runId: 'early', trigger: 'supplement' },
+  })
+  expect(await it.recovery.sweepWorks()).toEqual({})
+  away.mockRestore()
+  await it.recovery.sweepWorks()
+  await vi.waitFor(() => expect(it.phaseOf(workId)).toBe(then))
+  expect(it.store.getOpenBlocker(workId)?.kind).toBe(then === 'running' ? undefined : kind)
+})

@@ -1,16 +1,13 @@
-import {
-  canTransitionWorkPhase,
-  isTerminalWorkPhase,
-  WORK_PHASES,
-  type WorkPhase,
-} from '../../../../contracts/work/workPhases.ts'
+import { isTerminalWorkPhase, WORK_PHASES, type WorkPhase } from '../../../../contracts/work/workPhases.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import { type Clock, isoOf } from '../../routines/clock.ts'
 import type { WorkStore } from '../store/index.ts'
-import type { Work } from '../store/records.ts'
+import type { Blocker, Work } from '../store/records.ts'
 import type { AttemptEnds } from './attemptEnds.ts'
+import type { AwayWorkspaces } from './awayWorkspaces.ts'
+import { isAway, waitExpiresAt } from './blockers.ts'
 import type { NextAttempts } from './nextAttempts.ts'
 import type { Settled, UnfinishedWorks } from './unfinishedWorks.ts'
 import type { WorkRuns } from './workRuns.ts'
@@ -24,6 +21,7 @@ interface Parts {
   runs: WorkRuns
   ends: AttemptEnds
   nextAttempts: NextAttempts
+  away: AwayWorkspaces
   unfinished: UnfinishedWorks
   clock: Clock
   handoff: {
@@ -34,7 +32,7 @@ interface Parts {
   }
 }
 
-type Action = Settled | 'running' | 'busy' | 'queued' | 'expired' | 'dropped' | 'reopened'
+type Action = Settled | 'running' | 'busy' | 'queued' | 'expired' | 'dropped' | 'reopened' | 'released'
 
 /** How often something was done, by its name. */
 export type Summary = Partial<Record<string, number>>
@@ -60,7 +58,7 @@ export function createRecovery(
   needs: RecoveryNeeds,
   parts: Parts,
 ): Recovery {
-  const { store, runs, ends, nextAttempts, unfinished, handoff, clock } = parts
+  const { store, runs, ends, nextAttempts, away, unfinished, handoff, clock } = parts
 
   /** Accepted, and its first run never ordered: the server ended in between. */
   async function beginAccepted(work: Work): Promise<Action> {
@@ -89,11 +87,7 @@ export function createRecovery(
     if (!work?.run || !UNDER_WAY.includes(work.phase)) return 'skip'
     const { runId } = work.run
     const isUnbegun = work.phase === 'queued' || work.phase === 'resume_queued'
-    if (!stateOf) {
-      if (!isUnbegun) return unfinished.settle(work, null)
-      const message = '要处理它的工作空间已经不在了，这件工作没有做'
-      return ends.end(work, 'failed', { reason: 'target_gone', message }) ? 'failed' : 'skip'
-    }
+    if (!stateOf) return isUnbegun ? ((await away.hold(work)) ?? 'skip') : unfinished.settle(work, null)
     const state = stateOf(runId)
     if (state.is === 'going on') return 'running'
     if (state.is === 'over') return unfinished.settle(work, state.row)
@@ -102,19 +96,26 @@ export function createRecovery(
     return 'requeued'
   }
 
-  async function lookAfterWait({ workId, phase }: Work): Promise<Action | null> {
-    if (phase === 'handover_pending') return nextAttempts.handoverIfIdle(workId)
+  async function lookAfterWait({ workId, target }: Work): Promise<Action | null> {
+    const isHere = (await runs.openRuns(target.projectName)) !== null
+    const work = store.getWorkForHost(workId)
+    const isOver = (expiresAt: string | null | undefined) => expiresAt && expiresAt <= isoOf(clock.now())
+    if (work?.phase === 'handover_pending') {
+      if (isHere) return nextAttempts.handoverIfIdle(workId)
+      // Nobody can be told in a conversation that is away as well.
+      return isOver(waitExpiresAt(Date.parse(work.updatedAt))) ? expire(work, null) : null
+    }
+    if (work?.phase !== 'waiting_input') return null
     const blocker = store.getOpenBlocker(workId)
-    const isOver = blocker?.expiresAt && blocker.expiresAt <= isoOf(clock.now())
-    return isOver ? expire(workId) : nextAttempts.resumeIfPending(workId)
+    if (isOver(blocker?.expiresAt)) return expire(work, blocker)
+    if (!isHere) return away.hold(work)
+    return (await away.release(work)) ?? nextAttempts.resumeIfPending(workId)
   }
 
   /** Nobody has come back to it: it ends with what there is. */
-  function expire(workId: string): Action {
-    const work = store.getWorkForHost(workId)
-    const blocker = store.getOpenBlocker(workId)
-    if (!work || !blocker || !canTransitionWorkPhase(work.phase, 'incomplete')) return 'skip'
-    const { outcome, summary, coverage, openIssues = [], deliveries = [] } = blocker.completedScope
+  function expire(work: Work, blocker: Blocker | null): Action {
+    const { outcome, summary, coverage, openIssues = [], deliveries = [] } = blocker?.completedScope ?? {}
+    const isWorkspaceAway = !blocker || isAway(blocker)
     const isEnd = ends.end(work, 'incomplete', {
       reason: 'wait_expired',
       outcome: outcome ?? null,
@@ -122,8 +123,9 @@ export function createRecovery(
       summarySource: summary ? 'executor_submission' : null,
       coverage: coverage ?? null,
       openIssues,
-      gaps: blocker.gaps,
+      gaps: blocker?.gaps ?? [],
       deliveries,
+      message: isWorkspaceAway ? '处理它的工作空间一直没有放回来，按已有的部分收尾' : null,
     })
     return isEnd ? 'expired' : 'skip'
   }

@@ -1,28 +1,42 @@
 import type { RunRow } from '../../routines/index.ts'
+import { WORKSPACE_ARCHIVED } from '../../routines/store/runRows.ts'
 import type { WorkStore } from '../store/index.ts'
 import type { Work } from '../store/records.ts'
 import type { AttemptEnds } from './attemptEnds.ts'
+import type { AwayWorkspaces } from './awayWorkspaces.ts'
 import { buildInterruptedBlocker } from './blockers.ts'
 import type { Finalizer } from './finalizer.ts'
 import type { StopProof } from './stopProof.ts'
 
+type EndedRun = Pick<RunRow, 'status' | 'cancel_reason'>
+
 interface Parts {
   store: WorkStore
   ends: AttemptEnds
+  away: AwayWorkspaces
   stopProof: StopProof
   finalizer: Finalizer
 }
 
 /** What was done about a work, for whoever counts it. */
 export type Settled =
-  'canceled' | 'failed' | 'finalize' | 'handover' | 'interrupted' | 'paused' | 'requeued' | 'skip' | 'waiting'
+  | 'canceled'
+  | 'failed'
+  | 'finalize'
+  | 'handover'
+  | 'held'
+  | 'interrupted'
+  | 'paused'
+  | 'requeued'
+  | 'skip'
+  | 'waiting'
 
 /**
  * Works whose run is over while they still count on it: their server was killed, or somebody has ended the run on its
  * own page. An attempt that has begun is never repeated by itself.
  */
 export interface UnfinishedWorks {
-  settle(work: Work, row: Pick<RunRow, 'status'> | null): Promise<Settled>
+  settle(work: Work, row: EndedRun | null): Promise<Settled>
   /** Whether the present attempt has said how far it has come. */
   hasDeclared(work: Work): boolean
   /** Takes in what the attempt has declared; one that has said nothing waits for the user. */
@@ -31,11 +45,12 @@ export interface UnfinishedWorks {
 
 const RESTARTED = { reason: 'server_restarted' }
 
-export function createUnfinishedWorks({ store, ends, stopProof, finalizer }: Parts): UnfinishedWorks {
+export function createUnfinishedWorks({ store, ends, away, stopProof, finalizer }: Parts): UnfinishedWorks {
   /** Nothing was done yet, so that nothing can be done twice. */
-  async function settleNeverStarted(work: Work, row: Pick<RunRow, 'status'> | null): Promise<Settled> {
+  async function settleNeverStarted(work: Work, row: EndedRun | null): Promise<Settled> {
     const { workId } = work
-    if (row?.status === 'canceled') {
+    const isArchived = row?.cancel_reason === WORKSPACE_ARCHIVED
+    if (row?.status === 'canceled' && !isArchived) {
       store.requestCancel(work, workId, { source: 'run_canceled' })
       return 'canceled'
     }
@@ -43,8 +58,9 @@ export function createUnfinishedWorks({ store, ends, stopProof, finalizer }: Par
       store.deferHandover(workId)
       return 'handover'
     }
+    if (isArchived) return (await away.hold(work)) ?? 'skip'
     const blocker = buildInterruptedBlocker(RESTARTED)
-    return (await ends.waitAgain(work, blocker)) ? 'waiting' : 'skip'
+    return (await ends.waitAgain(work, { blocker })) ? 'waiting' : 'skip'
   }
 
   const works: UnfinishedWorks = {

@@ -42,7 +42,12 @@ export interface WorkRuns {
   isSessionActive(projectName: string, sessionId: string): boolean
   /** What a run that was cut off has published. */
   listReferences(work: Work, runId?: string | null): DeliveryEntry[]
+  /** Each operation once that runs did not carry out, because nobody was there to allow it. */
+  listRefusedOperations(projectName: string, runIds: readonly string[]): Promise<string[]>
 }
+
+/** Under this name a run keeps what was refused to it: its result is told with it, also after a kill. */
+export const OPERATION_REFUSED = 'operation-refused'
 
 export function createWorkRuns({ log }: Pick<Environment, 'log'>, needs: WorkRunsNeeds): WorkRuns {
   const carriedOut = new Set<string>()
@@ -109,6 +114,20 @@ export function createWorkRuns({ log }: Pick<Environment, 'log'>, needs: WorkRun
         log.warn('[ContinuousWork] deliveries of a run not readable:', workId, messageOf(error))
         return []
       }
+    },
+
+    async listRefusedOperations(projectName, runIds) {
+      const project = await needs.catalogue.findProjectByName(projectName)
+      if (!project || !needs.routines.hasRunStore(project.fullPath)) return []
+      const rows = needs.routines.getRunStore(project.fullPath)
+      const events = runIds.flatMap((runId) => rows.listRunEvents(runId))
+      return [
+        ...new Set(
+          events.flatMap(({ event_type: type, content }) =>
+            type === OPERATION_REFUSED && content ? [content] : [],
+          ),
+        ),
+      ]
     },
   }
 }

@@ -1,4 +1,5 @@
 import { clip } from '../clip.ts'
+import { isAway } from '../execution/blockers.ts'
 import type { Blocker, Work } from '../store/records.ts'
 import {
   executorLabel,
@@ -20,6 +21,16 @@ const HEADLINES: Readonly<Record<string, string>> = {
   missing_input: MISSING_INPUT,
   execution_interrupted: '处理中途被中断，已经安全停下，没有重新执行',
   resource_unavailable: '收到了你的补充，但现在还不能接着做',
+}
+
+const WITHOUT_WORKSPACE = '处理它的工作空间不在列表里，先停在这里'
+/** For a work that nobody has brought anything. */
+const NOT_NOW = '现在还不能接着做'
+
+function headlineOf(blocker: Blocker): string {
+  if (isAway(blocker)) return WITHOUT_WORKSPACE
+  if (blocker.kind === 'resource_unavailable' && blocker.supplementBaseline === 0) return NOT_NOW
+  return HEADLINES[blocker.kind] ?? MISSING_INPUT
 }
 
 type Direction = 'supply' | 'narrow' | 'continue'
@@ -63,7 +74,7 @@ export function buildWorkBlockerCard({
     blockerId: blocker.blockerId,
     title: work.title,
     blockerKind: kind,
-    headline: HEADLINES[kind] ?? MISSING_INPUT,
+    headline: headlineOf(blocker),
     /** What was supplied has been looked at, and something is missing still. */
     afterSupplement: Number(reason.checkedSupplements) > 0,
     reasonText: hasReason ? (reason.message ?? null) : null,

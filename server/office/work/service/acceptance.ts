@@ -19,7 +19,7 @@ import {
 import type { ResolveWorkInputs } from '../inputs/workInputs.ts'
 import { DELEGATED_WORK_TIMEOUT_SEC, MAX_ACTIVE_WORKS_PER_USER } from '../limits.ts'
 import type { Work, WorkScope, WorkStore } from '../store/index.ts'
-import { requestConflict } from '../store/phases.ts'
+import { noPlaceLeft, requestConflict } from '../store/phases.ts'
 import type { NewRoutingDecision, RoutingRecord } from '../store/routing.ts'
 import { findTechnicalText } from '../technicalText.ts'
 import type { Callers, WorkOrigin } from './callers.ts'
@@ -279,9 +279,7 @@ export function createAcceptance(
       })
       throw refusal(errorCode, '当前履职档位是“手动”：你不在场时没人审批，这件工作交不出去')
     }
-    if (store.countActiveWorks(scope) >= MAX_ACTIVE_WORKS_PER_USER) {
-      throw refusal('WORK_CAPACITY_EXCEEDED', '在做的工作已经满了，等有工作结束或停掉一件再交代')
-    }
+    if (store.countActiveWorks(scope) >= MAX_ACTIVE_WORKS_PER_USER) throw noPlaceLeft()
     const { card, verdict, inputs, pinnedRefs } = await prepare(delegation, routing)
     const contract = { ...args.contract, inputRefs: pinnedRefs }
     const { projectName, workspaceId } = card
@@ -298,6 +296,7 @@ export function createAcceptance(
       routingId,
       relatedWorkId: args.relatedWorkId ?? null,
       originKind,
+      mostUnderWay: MAX_ACTIVE_WORKS_PER_USER,
     })
     recordDecision({
       routingId,

@@ -2,7 +2,7 @@ import { writtenContract } from '../../../../contracts/work/workContract.ts'
 import { canReopenWorkPhase } from '../../../../contracts/work/workPhases.ts'
 import { isoOf } from '../../routines/clock.ts'
 import type { Clock } from '../../routines/index.ts'
-import { DELEGATED_WORK_REVISION_DAYS } from '../limits.ts'
+import { revisableSince } from '../limits.ts'
 import { describeSupplementForUser } from '../reports/supplementText.ts'
 import type { ResolveWorkNames } from '../reports/workNames.ts'
 import { describeContractDiff } from '../reports/workNotice.ts'
@@ -25,12 +25,6 @@ export interface AssistantViews {
   /** All that are under way, and those that can still be revised. */
   listMyWorks(ctx: WorkContext, page: Page): Promise<object>
 }
-
-const DAY_MS = 86_400_000
-
-/** Works that ended since then can be taken up again. */
-export const revisableSince = (clock: Pick<Clock, 'now'>) =>
-  isoOf(clock.now() - DELEGATED_WORK_REVISION_DAYS * DAY_MS)
 
 const nextBefore = (works: readonly Work[]) => works.at(-1)?.createdAt ?? null
 
@@ -143,7 +137,7 @@ export function createAssistantViews(parts: {
 
     async listMyWorks(ctx, page) {
       const scope = callers.requireScope(ctx)
-      const endedSince = revisableSince(clock)
+      const endedSince = revisableSince(clock.now())
       const works = store.listOwnerWorks(scope, { ...page, endedSince })
       const assistantWorkspaces =
         works.length > 0 ? await views.listAssistantWorkspaces(scope.ownerUserId) : new Set<string>()

@@ -21,6 +21,7 @@ import { isDocumentLikeName, namedFileCandidates } from '../inputs/namedFiles.ts
 import type { PinnedInputs, ResolveWorkInputs } from '../inputs/workInputs.ts'
 import { MAX_ACTIVE_WORKS_PER_USER, PRIOR_DELIVERIES_LIMIT } from '../limits.ts'
 import type { DeliveryRef, Work, WorkExecutor, WorkStore } from '../store/index.ts'
+import { noPlaceLeft } from '../store/phases.ts'
 import { createListRoomRequests, type RoomRequestsNeeds } from '../takeover/roomRequests.ts'
 import { quoteAnchored } from '../words/userIntent.ts'
 import { refuseUnclearContract } from './acceptance.ts'
@@ -171,9 +172,7 @@ export function createClaiming(
       if (!project || needs.permissions.isMivoProject(project)) {
         throw unavailable('这是 Oza 自己的会话，不用跟进；要交代工作直接说就好')
       }
-      if (store.countActiveWorks(scope) >= MAX_ACTIVE_WORKS_PER_USER) {
-        throw new WorkError('WORK_CAPACITY_EXCEEDED', '在跟的工作已经满了，等有工作结束再来')
-      }
+      if (store.countActiveWorks(scope) >= MAX_ACTIVE_WORKS_PER_USER) throw noPlaceLeft()
 
       const said = await listRoomRequests(takeover.scope)
       const texts = [...said.map(({ text }) => text), takeover.inboundText].filter((text) => text.trim())
@@ -211,6 +210,7 @@ export function createClaiming(
         initialPhase: 'handover_pending',
         executionSession: conversationId,
         priorDeliveries: listPriorDeliveries(takeover),
+        mostUnderWay: MAX_ACTIVE_WORKS_PER_USER,
       })
       if (replayed) return receiptOf(work, 'claimed', { replayed: true })
       await parts.revising.publishRevisionNotice(work, store.getRevision(work.workId, 1)!)

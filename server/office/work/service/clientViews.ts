@@ -2,13 +2,13 @@ import { canReopenWorkPhase, isTerminalWorkPhase } from '../../../../contracts/w
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Clock, Routines } from '../../routines/index.ts'
 import type { CapabilityDirectory } from '../directory/capabilityDirectory.ts'
-import { MAX_ACTIVE_WORKS_PER_USER } from '../limits.ts'
+import { MAX_ACTIVE_WORKS_PER_USER, revisableSince } from '../limits.ts'
 import { buildWorkBlockerCard } from '../reports/blockerCard.ts'
 import { buildWorkResultCard } from '../reports/resultCard.ts'
 import { describeSupplementForUser } from '../reports/supplementText.ts'
 import type { ResolveWorkNames } from '../reports/workNames.ts'
 import type { Work, WorkStore } from '../store/index.ts'
-import { type Page, revisableSince } from './assistantViews.ts'
+import type { Page } from './assistantViews.ts'
 import type { Callers } from './callers.ts'
 import type { WorkContext } from './context.ts'
 import { entryLabel, type WorkResults } from './workResults.ts'
@@ -214,7 +214,7 @@ export function createClientViews(
         unfinished.find(executed) ??
         unfinished.find((work) => originates(work) && isDoneHere(work)) ??
         null
-      const since = revisableSince(parts.clock)
+      const since = revisableSince(parts.clock.now())
       const recent = bound.find(
         (work) => executed(work) && canReopenWorkPhase(work.phase) && (work.finishedAt ?? '') >= since,
       )

@@ -89,7 +89,7 @@ export function createWorkService(
     requireHosting: callers.requireHosting,
     ...createAcceptance(log, needs, parts),
     ...createAssistantViews({ ...parts, results }),
-    ...createDeclaring(store),
+    ...createDeclaring(parts),
     ...createClientViews(needs, { ...parts, results }),
     ...createReportPlace(log, needs, parts),
     ...createSupplying(needs, parts),

@@ -237,7 +237,7 @@ export function createRevising(
       })
     },
 
-    async reviseWorkFromExecution({ workId, runId, contractHash, ...run }, raw) {
+    async reviseWorkFromExecution({ workId, contractHash, ...run }, raw) {
       const input = parseOrRefuse(parseReviseWorkContractInput, raw, '约定不完整或格式不对')
       const work = store.getWorkForHost(workId)
       if (!work || isTerminalWorkPhase(work.phase)) {
@@ -252,8 +252,7 @@ export function createRevising(
         .filter(({ body }) => body?.source === 'execution_session')
         .map(({ body }) => ({ text: body?.text, ref: body?.messageRef }))
       const steered = store
-        .listOutcomes(workId, { kind: 'user_supplement' })
-        .filter((outcome) => outcome.attemptNo === attemptNo || outcome.runId === runId)
+        .listAttemptWords(workId, attemptNo)
         .map(({ body }) => ({ text: body?.text, ref: body?.messageRef }))
       const heard = [...supplied, ...steered].filter(({ text }) => text?.trim())
       if (heard.length === 0) {

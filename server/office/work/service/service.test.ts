@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { parseDelegateWorkInput } from '../../../../contracts/work/workInputs.ts'
 import type { TestTurn } from '../../routines/testRoutines.ts'
 import { FIXED_WORK_LIMITS } from '../execution/workPrompt.ts'
+import { MAX_ACTIVE_WORKS_PER_USER } from '../limits.ts'
 import { blocker, contract, EXPIRES_AT, scope } from '../store/testStore.ts'
 import { createTestService, type TestService } from './testService.ts'
 
@@ -374,4 +375,21 @@ test('a job is claimed in the words of its user, with the files that they have n
   expect(await service.claimSessionWork(again, input)).toMatchObject({ status: 'already_bound' })
   expect(store.listInputs(receipt.workId)).toMatchObject([{ path: 'fees.csv' }])
   expect(it.notices).toEqual([`claim:${receipt.workId}`])
+})
+
+test('of two messages at once, one finds the last place', async () => {
+  const { service, ctx, store } = it
+  for (let place = 1; place < MAX_ACTIVE_WORKS_PER_USER; place++) it.accept()
+  const asked = await Promise.all(
+    ['m1', 'm2'].map(async (clientRequestId) => {
+      const asking = ctx('汇总一下', { clientRequestId })
+      return { asking, input: await it.delegation(asking) }
+    }),
+  )
+  it.turns.push(hangs)
+  const codes = await Promise.all(
+    asked.map(({ asking, input }) => codeOf(service.delegateWork(asking, input))),
+  )
+  expect(codes.toSorted()).toEqual(['WORK_CAPACITY_EXCEEDED', null])
+  expect(store.countActiveWorks(scope)).toBe(MAX_ACTIVE_WORKS_PER_USER)
 })

@@ -7,7 +7,7 @@ import type { Log } from '../../../base/log.ts'
 import { withTimeout } from '../../../base/withTimeout.ts'
 import type { Routines } from '../../routines/index.ts'
 import type { AttemptEnds } from '../execution/attemptEnds.ts'
-import { buildPausedBlocker, waitExpiresAt } from '../execution/blockers.ts'
+import { buildPausedBlocker, isAway, waitExpiresAt } from '../execution/blockers.ts'
 import type { NextAttempts } from '../execution/nextAttempts.ts'
 import type { StopProof } from '../execution/stopProof.ts'
 import type { WorkRuns } from '../execution/workRuns.ts'
@@ -17,7 +17,7 @@ import type { NewSupplement } from '../store/supplements.ts'
 import { type BrakeAction, hasExplicitStopIntent } from '../words/userIntent.ts'
 import type { Callers } from './callers.ts'
 import type { WorkContext } from './context.ts'
-import { continueTrigger, type Display, isContinuable, type WorkViews } from './workViews.ts'
+import { AWAY_NOTE, continueTrigger, type Display, isContinuable, type WorkViews } from './workViews.ts'
 
 export interface SteeringNeeds {
   routines: Pick<Routines, 'cancelTaskRun'>
@@ -223,6 +223,7 @@ export function createSteering(
             : `这件工作现在${label}，不用说继续。`,
         )
       }
+      if (isAway(blocker)) return answer('recorded', AWAY_NOTE)
       if (!isContinuable(blocker)) {
         return answer('needs_material', '这件工作在等材料，补上材料或缩小范围后才会接着做。')
       }

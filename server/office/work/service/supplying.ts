@@ -8,12 +8,13 @@ import type { WorkPhase } from '../../../../contracts/work/workPhases.ts'
 import { contentHash } from '../../../base/canonicalJson.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { CapabilityDirectory } from '../directory/capabilityDirectory.ts'
+import { isAway } from '../execution/blockers.ts'
 import type { NextAttempts } from '../execution/nextAttempts.ts'
 import { type Attachment, copyAttachment, type InboxPlace, layPicture } from '../inputs/copyAttachment.ts'
 import type { ResolveWorkInputs } from '../inputs/workInputs.ts'
 import { placeName } from '../reports/cardParts.ts'
 import type { ResolveWorkNames } from '../reports/workNames.ts'
-import type { SupplementItem, Work, WorkStore } from '../store/index.ts'
+import type { Blocker, SupplementItem, Work, WorkStore } from '../store/index.ts'
 import type { NewSupplement } from '../store/supplements.ts'
 import {
   hasExplicitContinueIntent,
@@ -22,7 +23,7 @@ import {
 } from '../words/userIntent.ts'
 import type { Callers } from './callers.ts'
 import type { WorkContext } from './context.ts'
-import { continueTrigger, type Display, isContinuable, type WorkViews } from './workViews.ts'
+import { AWAY_NOTE, continueTrigger, type Display, isContinuable, type WorkViews } from './workViews.ts'
 
 export interface SupplyingNeeds {
   catalogue: Pick<Catalogue, 'findProjectByName'>
@@ -90,6 +91,7 @@ export function createSupplying(
     }
     if (!isContinuable(blocker)) {
       if (!isAlone) return false
+      if (isAway(blocker)) throw rejected(AWAY_NOTE)
       throw rejected('这件工作在等材料：光说继续补不上缺的东西，要补上材料，或者由用户缩小范围')
     }
     if (hasExplicitContinueIntent(ctx.userMessage ?? '')) return true
@@ -223,7 +225,7 @@ export function createSupplying(
         replayed,
         isHere,
         isWaiting: about.before.phase === 'waiting_input',
-        isPaused: views.blockerOf(work)?.kind === 'paused',
+        blocker: views.blockerOf(work),
         label: display.displayLabel,
       }),
     ]
@@ -333,7 +335,7 @@ function describeNext(next: {
   replayed: boolean
   isHere: boolean
   isWaiting: boolean
-  isPaused: boolean
+  blocker: Blocker | null
   label: string
 }): string {
   if (next.queued) {
@@ -344,6 +346,8 @@ function describeNext(next: {
     return `这件工作现在${next.label}，补充已经记下：这次处理用不上，如果它再停下来，下一次会一起核对。`
   }
   if (next.replayed) return '这条补充之前已经收到，不会重复处理。'
-  if (next.isPaused) return '补充已经记下。这件工作已经暂停；你说“继续”后会把这份补充一起核对。'
+  if (next.blocker && isAway(next.blocker)) return `补充已经记下。${AWAY_NOTE}`
+  if (next.blocker?.kind === 'paused')
+    return '补充已经记下。这件工作已经暂停；你说“继续”后会把这份补充一起核对。'
   return `补充已经记下。上一次处理还没确认停下，为了不重复做，${next.who}先不接着做；你说“继续”后会把这份补充一起核对。`
 }

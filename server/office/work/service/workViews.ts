@@ -8,6 +8,7 @@ import type { BlockerKind, OriginKind } from '../../../../contracts/work/workVoc
 import type { Permissions } from '../../../agent/permissions/index.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { CapabilityCard } from '../directory/capabilityCard.ts'
+import { isAway } from '../execution/blockers.ts'
 import type { Blocker, Work, WorkStore } from '../store/index.ts'
 
 /** How far a work is, as its user reads it. */
@@ -56,7 +57,10 @@ export interface WorkViews {
 
 /** What only the user's word ends; what waits for material ends with the material. */
 const CONTINUABLE: readonly BlockerKind[] = ['paused', 'execution_interrupted', 'resource_unavailable']
-export const isContinuable = (blocker: Pick<Blocker, 'kind'>) => CONTINUABLE.includes(blocker.kind)
+export const isContinuable = (blocker: Pick<Blocker, 'kind' | 'reason'>) =>
+  CONTINUABLE.includes(blocker.kind) && !isAway(blocker)
+
+export const AWAY_NOTE = '处理这件工作的空间已经归档或移走；放回列表以后，这件工作会从停下的地方继续。'
 
 /** What the next attempt is told of why it begins. */
 export const continueTrigger = (blocker: Pick<Blocker, 'kind'> | null) =>

@@ -31,8 +31,11 @@ export interface Attempts {
     },
     expectedSeq?: number | null,
   ): Work
-  /** Null when nothing new has arrived, or only the user's word lets it go on. */
-  queueResume(workId: string, next: Expected & { runId: string; trigger?: AttemptTrigger }): Queued | null
+  /** Null when nothing new has arrived, or only the user's word lets it go on; neither matters for one that is owed. */
+  queueResume(
+    workId: string,
+    next: Expected & { runId: string; trigger?: AttemptTrigger; isOwed?: boolean },
+  ): Queued | null
   markAttemptStopping(
     workId: string,
     stop: Expected & { reason: 'pause' },
@@ -118,12 +121,13 @@ export function createAttempts({ prepare, now, inTransaction }: StoreParts, chan
         return toWork(Object.keys(patch).length > 0 ? change(work, patch) : work)
       }),
 
-    queueResume: (workId, { runId, trigger = 'supplement', ...expected }) =>
+    queueResume: (workId, { runId, trigger = 'supplement', isOwed = false, ...expected }) =>
       inTransaction(() => {
         const work = read(workId, expected)
         const blocker = changes.findOpenBlocker(workId)
-        if (work.phase !== 'waiting_input' || holdsResumption(blocker)) return null
-        if (changes.latestSupplement(workId) <= (blocker?.supplement_baseline ?? 0)) return null
+        const hasNews = changes.latestSupplement(workId) > (blocker?.supplement_baseline ?? 0)
+        if (work.phase !== 'waiting_input') return null
+        if (!isOwed && (!hasNews || holdsResumption(blocker))) return null
         changes.closeBlocker(workId, 'resolved')
         const next = changes.queueNextAttempt(work, { trigger, runId })
         return { ...next, work: toWork(next.work) }

@@ -1,4 +1,5 @@
 import type { SessionBindingRole } from '../../../../contracts/work/workVocabulary.ts'
+import type { RoomTakeover, TakeoverEffect } from '../../../agent/rooms/index.ts'
 import { checkedScope, type StoreParts } from './changes.ts'
 import type { RunRef, SessionRole, Work, WorkScope } from './records.ts'
 import { toWork, type WorkRow } from './rows.ts'
@@ -39,6 +40,10 @@ export interface WorkLookups {
   ): (Work & { sessionRoles: SessionRole[] })[]
   /** Unfinished ones, and those that have ended since. */
   listOwnerWorks(scope: WorkScope, page?: PageOfWorks & { endedSince?: string | null }): Work[]
+  /** What stands in the works of a job that was taken over from a conversation, whoever has noted it there or not. */
+  listTakeoverEffectsForHost(
+    takeover: Pick<RoomTakeover, 'takeoverId' | 'scope' | 'createdAt'>,
+  ): Pick<TakeoverEffect, 'type'>[]
   /** The oldest first. */
   listWorksByPhaseForHost(phases: readonly string[], options?: { localEpoch?: string }): Work[]
 }
@@ -191,6 +196,20 @@ export function createWorkLookups({ prepare }: StoreParts): WorkLookups {
         before || null,
         pageSize(limit, 20),
       ),
+    listTakeoverEffectsForHost: ({ takeoverId, scope: { conversationId }, createdAt }) =>
+      // A conversation has one takeover at a time.
+      prepare<Pick<TakeoverEffect, 'type'>>(`
+        SELECT 'claim' AS type FROM cw_works WHERE origin_request_ref = 'takeover:' || @takeoverId
+        UNION SELECT 'handoff_draft' FROM cw_handoff_drafts WHERE takeover_id = @takeoverId
+        UNION SELECT 'revision' FROM cw_revisions JOIN cw_session_bindings USING (work_id)
+          WHERE conversation_id = @conversationId AND source = 'room_takeover' AND kind <> 'initial'
+            AND cw_revisions.created_at >= @createdAt
+        UNION SELECT iif(body_json ->> '$.narrowing' IS NULL, 'supplement', 'narrowing')
+          FROM cw_outcomes JOIN cw_session_bindings USING (work_id)
+          WHERE conversation_id = @conversationId AND cw_outcomes.kind = 'supplement'
+            AND body_json ->> '$.source' = 'room_takeover' AND body_json ->> '$.via' IS NULL
+            AND cw_outcomes.created_at >= @createdAt
+      `).all({ takeoverId, conversationId, createdAt }),
     listWorksByPhaseForHost: (phases, { localEpoch } = {}) =>
       findAll(
         `phase IN (SELECT value FROM json_each(?)) AND local_epoch = coalesce(?, local_epoch) ORDER BY created_at, rowid`,

@@ -25,6 +25,7 @@ import type {
   WorkScope,
 } from './records.ts'
 import { toWork, type WorkRow } from './rows.ts'
+import { UNFINISHED } from './schema.ts'
 import { isStopUnconfirmed } from './waiting.ts'
 
 export interface NewWork {
@@ -45,6 +46,8 @@ export interface NewWork {
   /** The conversation whose job is taken over. */
   executionSession?: string | null
   priorDeliveries?: readonly DeliveryRef[]
+  /** How many the user may have: of two requests at once only one finds the last place. */
+  mostUnderWay?: number
 }
 
 /** How a work begins, and how it ends. */
@@ -139,6 +142,11 @@ export function createPhases(
           }
           throw requestConflict(known.work_id)
         }
+        const underWay = prepare(`
+          SELECT count(*) FROM cw_works WHERE local_epoch = ? AND owner_user_id = ? AND ${UNFINISHED}
+        `).pluck()
+        const { mostUnderWay = Number.POSITIVE_INFINITY } = request
+        if ((underWay.get(localEpoch, ownerUserId) as number) >= mostUnderWay) throw noPlaceLeft()
         const workId = insertWork(request)
         nudge(workId)
         return { replayed: false, work: toWork(read(workId)) }
@@ -205,6 +213,9 @@ export function createPhases(
     },
   }
 }
+
+export const noPlaceLeft = () =>
+  new WorkError('WORK_CAPACITY_EXCEEDED', '在做的工作已经满了，等有工作结束或停掉一件再交代')
 
 export const requestConflict = (workId: string) =>
   new WorkError('WORK_REQUEST_CONFLICT', '这条消息已经交代过一件内容不同的工作；要另外交代，请再发一条消息', {

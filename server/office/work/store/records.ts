@@ -287,6 +287,9 @@ export interface BlockerContent {
   reason: { code?: string; message?: string; [field: string]: unknown }
 }
 
+/** The code of a wait for the workspace itself: it is archived, or its disk is away. */
+export const WORKSPACE_AWAY = 'workspace_away'
+
 export interface Blocker extends BlockerContent {
   blockerId: string
   workId: string

@@ -7,6 +7,7 @@ import {
   type RevisionKind,
   type RevisionSource,
 } from '../../../../contracts/work/workVocabulary.ts'
+import { revisableSince } from '../limits.ts'
 import { stoppingRunOf } from './attempts.ts'
 import { type QueuedAttempt, required, type StoreParts, stateConflict, type WorkChanges } from './changes.ts'
 import type { ContractDiff, NewWorkInput, Revision, Work, WorkScope } from './records.ts'
@@ -85,7 +86,10 @@ const REOPENED: Partial<WorkRow> = {
   report_attempts: 0,
 }
 
-export function createRevisions({ prepare, inTransaction }: StoreParts, changes: WorkChanges): Revisions {
+export function createRevisions(
+  { prepare, now, inTransaction }: StoreParts,
+  changes: WorkChanges,
+): Revisions {
   const { read, change, findRevision } = changes
 
   /** The next attempt works by the revision, which holds from now on. */
@@ -156,6 +160,11 @@ export function createRevisions({ prepare, inTransaction }: StoreParts, changes:
           throw stateConflict('这件工作已经停下或没能完成，不能再改约定；还要做的话需要重新交代一件', {
             workId,
           })
+        }
+        // What was brought to it is gone by then.
+        const { finished_at: endedAt } = work
+        if (effect === 'reopened' && endedAt && endedAt < revisableSince(Date.parse(now()))) {
+          throw stateConflict('这件工作结束很久了，不能再改约定；还要做的话需要重新交代一件', { workId })
         }
         const row = insert(request, effect === 'pending' ? 'pending' : 'active')
         return carryOut(effect, work, row, runId)

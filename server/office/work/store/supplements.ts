@@ -70,6 +70,8 @@ export interface Supplements {
   listUnconsumedSupplements(workId: string): Outcome<'supplement'>[]
   /** What the agent of an attempt is to hear of. */
   listAttemptSupplements(workId: string, attemptNo: number): Outcome<'supplement'>[]
+  /** What the user has said into an attempt, and into the one before if that was cut off: it may not have listened yet. */
+  listAttemptWords(workId: string, attemptNo: number): Outcome<'user_supplement'>[]
   /** Null when the work has ended. */
   appendUserSupplement(words: {
     workId: string
@@ -211,6 +213,21 @@ export function createSupplements(
       const cursor = changes.findAttempt(workId, attemptNo)?.supplement_cursor
       return cursor == null ? [] : listSupplements(workId, changes.toldBefore(workId, attemptNo), cursor)
     },
+
+    listAttemptWords: (workId, attemptNo) =>
+      prepare<OutcomeRow>(`
+        SELECT rowid AS seq, * FROM cw_outcomes
+        WHERE work_id = @workId AND kind = 'user_supplement' AND attempt_no IN (
+          SELECT @attemptNo UNION ALL
+          SELECT attempt_no FROM (
+            SELECT attempt_no, end_state FROM cw_attempts
+            WHERE work_id = @workId AND attempt_no < @attemptNo AND provider_session_ref IS NOT NULL
+            ORDER BY attempt_no DESC LIMIT 1
+          ) WHERE end_state IN ('interrupted', 'paused', 'superseded')
+        ) ORDER BY rowid
+      `)
+        .all({ workId, attemptNo })
+        .map(toOutcome<'user_supplement'>),
 
     appendUserSupplement: ({ workId, runId, messageRef: ref, text, at }) => {
       const messageRef = required('messageRef', ref)

@@ -9,7 +9,13 @@ import {
   stateConflict,
   type WorkChanges,
 } from './changes.ts'
-import type { AttemptEndState, Blocker, BlockerContent, Work } from './records.ts'
+import {
+  type AttemptEndState,
+  type Blocker,
+  type BlockerContent,
+  WORKSPACE_AWAY,
+  type Work,
+} from './records.ts'
 import { type BlockerRow, blockerFingerprint, jsonOr, toBlocker, toWork, type WorkRow } from './rows.ts'
 
 export interface NewWait extends Expected {
@@ -29,6 +35,8 @@ export interface Waiting {
   parkWaiting(workId: string, wait: NewWait & { attemptEndState: AttemptEndState }): Parked
   /** An attempt that could not begin; what set it off sets off no second one. */
   returnToWaiting(workId: string, wait: NewWait): Parked
+  /** A work that waits has another reason to. What has arrived meanwhile still counts as new. */
+  waitInstead(workId: string, wait: NewWait): Parked
   getOpenBlocker(workId: string): Blocker | null
   /** The oldest first, closed ones too. */
   listBlockers(workId: string): Blocker[]
@@ -40,13 +48,18 @@ export interface Waiting {
 
 type Reasoned = Pick<BlockerRow, 'kind' | 'reason_json'> | undefined
 
+const hasCode = (blocker: Reasoned, kind: Blocker['kind'], code: string) =>
+  blocker?.kind === kind && jsonOr<Blocker['reason']>(blocker.reason_json, {}).code === code
+
 /** The agent of the last attempt may still be at work. */
 export const isStopUnconfirmed = (blocker: Reasoned) =>
-  blocker?.kind === 'execution_interrupted' &&
-  jsonOr<Blocker['reason']>(blocker.reason_json, {}).code === 'stop_unconfirmed'
+  hasCode(blocker, 'execution_interrupted', 'stop_unconfirmed')
 
-/** Only the user's word lets such a work go on, whatever arrives for it. */
-export const holdsResumption = (blocker: Reasoned) => blocker?.kind === 'paused' || isStopUnconfirmed(blocker)
+/** Whatever arrives for such a work, it goes on only at the user's word, or with its workspace. */
+export const holdsResumption = (blocker: Reasoned) =>
+  blocker?.kind === 'paused' ||
+  isStopUnconfirmed(blocker) ||
+  hasCode(blocker, 'resource_unavailable', WORKSPACE_AWAY)
 
 const DELIVERED: readonly BlockerCardState[] = ['published', 'suppressed', 'skipped']
 
@@ -117,6 +130,17 @@ export function createWaiting({ prepare, now, inTransaction }: StoreParts, chang
           throw stateConflict(`工作已处于 ${work.phase}，不能退回等待`, { workId })
         }
         return park(work, wait, 'not_started', changes.latestSupplement(workId))
+      }),
+
+    waitInstead: (workId, wait) =>
+      inTransaction(() => {
+        const work = changes.read(workId, wait)
+        const present = changes.findOpenBlocker(workId)
+        if (work.phase !== 'waiting_input') {
+          throw stateConflict(`工作已处于 ${work.phase}，没有在等待`, { workId })
+        }
+        changes.closeBlocker(workId, 'superseded')
+        return park(work, wait, 'not_started', present?.supplement_baseline ?? 0)
       }),
 
     getOpenBlocker(workId) {

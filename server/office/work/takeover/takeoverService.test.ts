@@ -4,6 +4,8 @@ import type { TakeoverEffect } from '../../../agent/rooms/store/takeoverView.ts'
 import { ASSISTANT, createTestRooms, SCOPE } from '../../../agent/rooms/testRooms.ts'
 import { createTestClock } from '../../routines/testRoutines.ts'
 import { createNoticeWriter } from '../reports/noticeWriter.ts'
+import { createWorkStore } from '../store/index.ts'
+import { contract, scope } from '../store/testStore.ts'
 import { createTakeoverService } from './takeoverService.ts'
 
 const ROOM = SCOPE as unknown as VerifiedRoom
@@ -17,27 +19,36 @@ function createTestTakeovers() {
   hand.promise.catch(() => {})
   const hands = { start: vi.fn(() => hand.promise), abort: vi.fn(async () => true) }
   const notices = createNoticeWriter(needs)
-  const takeovers = createTakeoverService(it.env, needs, { notices, clock, hands: () => hands })
+  const works = createWorkStore(it.env, { companion: { nudgeTouchpoints() {} } }, clock)
+  const takeovers = createTakeoverService(it.env, needs, {
+    notices,
+    clock,
+    store: works,
+    hands: () => hands,
+  })
+
+  function promise(promises: 'follow' | 'resume') {
+    const inbound = { authorId: '1', text: '跟一下' }
+    const begun = it.store.beginMessage({ scope: SCOPE, author: ASSISTANT, inbound })
+    if (!begun.ok) throw new Error(begun.reason)
+    const receiptMessageId = begun.message.message_id
+    const answer = { content: '好，我来', usage: { promises } }
+    it.store.completeMessage({ scope: SCOPE, messageId: receiptMessageId, ...answer })
+    const { message_id: messageId, content: text } = begun.inbound!
+    return { inbound: { messageId, text, fileRefs: [] }, receiptMessageId }
+  }
+
   return {
     ...it,
     clock,
+    works,
     hand,
     hands,
     takeovers,
+    promise,
     /** The assistant has said that it takes the job. */
     open(kind: 'follow' | 'resume' = 'follow') {
-      const inbound = { authorId: '1', text: '跟一下' }
-      const begun = it.store.beginMessage({ scope: SCOPE, author: ASSISTANT, inbound })
-      if (!begun.ok) throw new Error(begun.reason)
-      const receiptMessageId = begun.message.message_id
-      it.store.completeMessage({ scope: SCOPE, messageId: receiptMessageId, content: '好' })
-      const { message_id: messageId, content: text } = begun.inbound!
-      return takeovers.openFromMouth({
-        room: ROOM,
-        kind,
-        inbound: { messageId, text, fileRefs: [] },
-        receiptMessageId,
-      })
+      return takeovers.openFromMouth({ room: ROOM, kind, ...promise(kind) })
     },
     /** What the assistant has told of its works. */
     told() {
@@ -116,4 +127,36 @@ test('a question keeps new jobs away for a day, and the user hears why', async (
   it.clock.pass(25 * 3_600_000)
   expect(await it.open('resume')).toEqual({ ok: false, reason: 'not-awaiting' })
   expect(await it.open()).toMatchObject({ ok: true, takeover: { state: 'undo_window' } })
+})
+
+test('what had taken effect when the server ended is not told as undone', async () => {
+  const takeoverId = await opened()
+  it.works.acceptWork({
+    scope,
+    origin: { ...SCOPE, requestRef: `takeover:${takeoverId}` },
+    requestFingerprint: 'f',
+    title: '周汇总',
+    target: { workspaceId: 'finance', projectName: 'finance', executor: { kind: 'workspace' } },
+    approvalPreset: 'auto',
+    contract,
+    contractHash: 'hash-1',
+    inputs: [],
+  })
+  await it.takeovers.reconcileOnStartup()
+  expect(it.told()).toEqual([expect.stringContaining('已经开始跟进这件工作')])
+})
+
+test('a promise that the server’s end has cut off is taken back at the next start, once', async () => {
+  const takeoverId = await opened()
+  it.takeovers.finish(takeoverId, { to: 'awaiting_user', questionMessageId: 'q', handSessionRef: 's-1' })
+  await it.takeovers.reconcileOnStartup()
+  expect(it.told()).toEqual([])
+  it.promise('resume')
+  it.promise('follow')
+  await it.takeovers.reconcileOnStartup()
+  await it.takeovers.reconcileOnStartup()
+  const broken = expect.stringContaining('没有接成')
+  expect(it.told()).toEqual([broken, broken])
+  // The question waits still.
+  expect(await it.open('resume')).toMatchObject({ ok: true })
 })

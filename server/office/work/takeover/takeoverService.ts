@@ -18,6 +18,7 @@ import {
   buildTakeoverRefusedNotice,
   workNoticeMessageId,
 } from '../reports/workNotice.ts'
+import type { WorkStore } from '../store/index.ts'
 
 export interface TakeoverServiceNeeds {
   rooms: Pick<Rooms, 'sessionRoomStore'>
@@ -110,11 +111,12 @@ export function createTakeoverService(
   needs: TakeoverServiceNeeds,
   parts: {
     notices: Pick<NoticeWriter, 'tellPages' | 'writeNotice'>
+    store: Pick<WorkStore, 'listTakeoverEffectsForHost'>
     clock: Clock
     hands: () => TakeoverHands
   },
 ): TakeoverService {
-  const { notices, clock } = parts
+  const { notices, clock, store: works } = parts
   const store = () => needs.rooms.sessionRoomStore
   /** What is taking effect right now, by takeover. */
   const commits = new Map<string, Set<Promise<unknown>>>()
@@ -168,15 +170,44 @@ export function createTakeoverService(
     if (!failed) return
     // What is taking effect at this moment must not be told as undone.
     await Promise.allSettled(commits.get(takeoverId) ?? [])
-    const takeover = read(takeoverId) ?? failed
-    const messageId = workNoticeMessageId.takeoverFailed(takeoverId)
-    await notices.writeNotice(takeover.scope, messageId, buildTakeoverFailedNotice({ takeover }))
+    await tellFailure(read(takeoverId) ?? failed)
   }
 
-  /** The assistant has already said that it does it. */
-  async function refuse(room: VerifiedRoom, receiptMessageId: string, reason: string): Promise<Opened> {
+  async function tellFailure(takeover: RoomTakeover): Promise<void> {
+    const { takeoverId, scope, committedEffects } = takeover
+    const effects = [...committedEffects, ...listUnnotedEffects(takeover)]
+    const notice = buildTakeoverFailedNotice({ takeover, effects })
+    await notices.writeNotice(scope, workNoticeMessageId.takeoverFailed(takeoverId), notice)
+  }
+
+  /** The server may have ended between an effect and its note. */
+  function listUnnotedEffects(takeover: RoomTakeover): Pick<TakeoverEffect, 'type'>[] {
+    try {
+      return works.listTakeoverEffectsForHost(takeover)
+    } catch (error) {
+      log.warn('[Takeover] effects not readable:', takeover.takeoverId, messageOf(error))
+      return []
+    }
+  }
+
+  /** The last process may have ended between a failure and its notice. */
+  async function tellLateFailures(): Promise<void> {
+    const failed = store().listTakeoversByStateForHost({ states: ['failed'] })
+    const since = isoOf(clock.now() - ANSWER_TTL_MS)
+    for (const takeover of failed.ok ? failed.takeovers : []) {
+      const { finishedAt, failureReason } = takeover
+      if ((finishedAt ?? '') >= since && failureReason !== 'room_deleted') await tellFailure(takeover)
+    }
+  }
+
+  /** The assistant has already said that it does it. Told twice, it stands there once. */
+  async function tellRefusal(room: RoomScope, receiptMessageId: string, reason: string): Promise<void> {
     const messageId = workNoticeMessageId.takeoverFailed(receiptMessageId)
     await notices.writeNotice(roomScopeOf(room), messageId, buildTakeoverRefusedNotice(reason))
+  }
+
+  async function refuse(room: VerifiedRoom, receiptMessageId: string, reason: string): Promise<Opened> {
+    await tellRefusal(room, receiptMessageId, reason)
     return { ok: false, reason }
   }
 
@@ -313,6 +344,11 @@ export function createTakeoverService(
     async reconcileOnStartup() {
       const left = store().listTakeoversByStateForHost({ states: ['undo_window', 'running'] })
       for (const { takeoverId } of left.ok ? left.takeovers : []) await fail(takeoverId, 'server-restarted')
+      await tellLateFailures()
+      const unkept = store().listUnkeptPromisesForHost()
+      for (const { scope, messageId } of unkept.ok ? unkept.promises : []) {
+        await tellRefusal(scope, messageId, 'server-restarted')
+      }
     },
   }
   return service

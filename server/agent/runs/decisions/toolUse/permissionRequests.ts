@@ -61,6 +61,12 @@ export function createPermissionRequests(
   const nameOf = (toolName: string) =>
     isMcpTool(toolName) ? needs.permissions.describeMcpPermissionTarget(toolName).label : toolName
 
+  /** Without its details, which whoever reads of it later could not judge. */
+  function describeOperation({ toolName, input, risk, plan }: ToolCall): string {
+    const copy = isMcpTool(toolName) ? null : getPermissionCardCopy(risk.category, { toolName, input, plan })
+    return copy?.what.replace(/^要/, '') ?? nameOf(toolName)
+  }
+
   async function askPermission(run: RunState, call: ToolCall): Promise<Outcome> {
     const keys = grantKeysOf(run)
     if (grants.getPermissionGrantsForKeys(keys).some((grant) => grantMatchesTool(grant, call))) {
@@ -69,6 +75,8 @@ export function createPermissionRequests(
     if (!isAttended(run)) {
       const ledger = run.built.turnRef.runPermissionLedger
       if (ledger) ledger.unanswered = (ledger.unanswered ?? 0) + 1
+      const operation = describeOperation(call)
+      tellPage(run, { type: 'operation.refused', providerConversationRef: run.sessionId, operation })
       return { ...denied(call.risk.source, NOBODY_THERE), headless: true }
     }
     const groupKey = buildPermissionGroupKey(keys, call)

@@ -11,13 +11,16 @@ let it: TestStore
 let server: Awaited<ReturnType<typeof startTestToolServer>>
 let workId: string
 let revoke: () => void
+/** What the run was not allowed to do. */
+let refused: string[]
 
 beforeEach(async () => {
+  refused = []
   it = createTestStore()
   const runs = createRunCapabilities({ identity: { assertCurrentEpoch: () => {} } as never })
   const work = {
     continuousWorkService: {
-      ...createDeclaring(it.store),
+      ...createDeclaring({ store: it.store, runs: { listRefusedOperations: async () => refused } }),
       reviseWorkFromExecution: () => Promise.reject(new Error('The disk is full')),
     },
   }
@@ -68,6 +71,12 @@ test('a declaration that can’t be shown or isn’t true is refused, and uses n
   expect(it.store.listOutcomes(workId, { kind: 'submission' })).toEqual([])
   const sourceRefs = ['共用.csv', `.kavro/work-inbox/${workId}/1/共用.csv`]
   expect(await submit({ sourceRefs })).toMatchObject({ ok: true, replayed: false })
+})
+
+test('whoever was not allowed to do something says what became of it', async () => {
+  refused = ['以你的名义发送邮件']
+  expect(await submit({})).toMatchObject({ ok: false, code: 'WORK_SCOPE_UNCLEAR', issues: refused })
+  expect(await submit({ openIssues: ['报告写好了，邮件没有发出'] })).toMatchObject({ ok: true })
 })
 
 test('only the run of an unfinished work can speak for it, and a busy disk is no fault of the words', async () => {
