@@ -64,6 +64,8 @@ test('tables and everything else as text', () => {
     'a,b\n"x,y","{""c"":1}"\n,',
   )
   expect(artifactToCsv({ spec: { columns: [{ key: 'b' }] }, rows: [{ a: 1, b: 'l\n' }] })).toBe('b\n"l\n"')
+  const columns = ['a', 'b'].map((key) => ({ key, label: key }))
+  expect(artifactToCsv({ data: { columns, rows: [{ a: 1 }, { a: 2, b: 3 }] } })).toBe('a,b\n1,\n2,3')
   expect(artifactToCsv({})).toBe('')
   expect(artifactToMarkdown({})).toBe('# Artifact\n\n```json\n{}\n```\n')
   expect(artifactToMarkdown({ title: 'T', summary: 'S' })).toMatch(/^# T\n\nS\n\n```json\n\{\n {2}"title"/)

@@ -111,10 +111,10 @@ function rowsOf(artifact: JsonRecord): unknown[] {
 export function artifactToCsv(artifact: JsonRecord): string {
   const rows = rowsOf(artifact)
   if (rows.length === 0) return ''
-  const { columns } = recordOf(artifact.spec)
-  const keys = Array.isArray(columns)
-    ? columns.map((column) => stringOf(column) || stringOf(recordOf(column).key))
-    : Object.keys(rows[0] ?? {})
+  const { columns: shown } = recordOf(artifact.spec)
+  const held = listOf(recordOf(artifact.data).columns)
+  const columns = Array.isArray(shown) ? shown : held.length > 0 ? held : Object.keys(rows[0] ?? {})
+  const keys = columns.map((column) => stringOf(column) || stringOf(recordOf(column).key))
   const cellsOf = (row: unknown) => (Array.isArray(row) ? row : keys.map((key) => recordOf(row)[key]))
   return [keys, ...rows.map(cellsOf)].map((cells) => cells.map(toCell).join(',')).join('\n')
 }

@@ -15,7 +15,7 @@ import {
   type FollowChangesNeeds,
 } from './registration/followChanges.ts'
 import { createNamedFiles, type NamedFiles, type NamedFilesNeeds } from './registration/namedFiles.ts'
-import { createFileRegistration } from './registration/registerFile.ts'
+import { createFileRegistration, type FileRegistrationNeeds } from './registration/registerFile.ts'
 import { whyNotRegistrable } from './registration/registrable.ts'
 import { createRunFiles, type RunFiles, type RunFilesNeeds } from './registration/runFiles.ts'
 import { createFileVersionRoutes, type FileVersionRoutesNeeds } from './routes.ts'
@@ -36,6 +36,7 @@ export type { FileObject } from './store/fileRecords.ts'
 
 export type VersionsNeeds = FilesDatabaseNeeds &
   VersionBytesNeeds &
+  FileRegistrationNeeds &
   RunFilesNeeds &
   NamedFilesNeeds &
   FollowChangesNeeds &
@@ -74,7 +75,7 @@ export function createVersions(env: Environment, needs: VersionsNeeds): Versions
   const reads = createFileReads(database)
   const writes = createFileWrites(database, reads)
   const references = createFileReferences(database)
-  const registration = createFileRegistration(env, database, writes)
+  const registration = createFileRegistration(env, needs, { database, reads, writes })
   const store = { database, blobs, reads, writes, references, registration }
   const contents = createFileVersionBytes(env, needs, store)
   const finalizations = createFinalizations(needs, { reads, registration, contents })

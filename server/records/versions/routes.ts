@@ -10,7 +10,7 @@ import type { WorkspaceSnapshotService } from '../../workspaces/snapshots/index.
 import { buildFactCite } from '../ledger/cites.ts'
 import type { BoundOrganisation } from '../ledger/index.ts'
 import { answerRefusals, refusal, signerOf, splitList, tooMany } from '../ledger/routes/refusals.ts'
-import type { FileVersionBytes, Unreadable } from './contents/versionBytes.ts'
+import { type FileVersionBytes, pathInSnapshot, type Unreadable } from './contents/versionBytes.ts'
 import type { FileRefs } from './describing/fileRefs.ts'
 import type { FileViews, ProbeSnapshot } from './describing/fileView.ts'
 import { type Finalizations, isFileVisibleToOrg } from './signing/finalizations.ts'
@@ -55,10 +55,11 @@ export function createFileVersionRoutes(
 
   /** One question to the repository, which reads nothing. */
   const probeSnapshot: ProbeSnapshot = async (file, version) => {
-    const path = version.path ?? file.path
+    const path = pathInSnapshot(file, version)
     const options = { maxBytes: 0 }
-    return (await needs.snapshots.fileBytesAtRef(file.workspaceId, version.snapshotRef!, path, options))
-      .exists
+    const ref = version.snapshotRef!
+    const held = await needs.snapshots.fileBytesAtRef(file.workspaceId, ref, path, options)
+    return held.exists && held.size === version.sizeBytes
   }
 
   async function loadVersion({ id, n }: OfFile['Params']) {

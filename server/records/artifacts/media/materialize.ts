@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { unescape as percentDecoded } from 'node:querystring'
-import { AppError, messageOf } from '../../../base/errors.ts'
+import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import type { fetchUntrustedUrl } from '../../../base/http/fetchUntrustedUrl.ts'
 import { isJsonObject, type JsonRecord, listOf, recordOf, stringOf } from '../../../base/jsonValues.ts'
 import { mapInOrder } from '../../../base/mapInOrder.ts'
@@ -62,13 +62,13 @@ export function createMaterialize(
     return { bytes: body, mimeType: headers['content-type'] || declaredType }
   }
 
-  /** Lets `holder[field]` point at the stored file, or says there why it can't. Answers the reference. */
+  /** Lets `holder[field]` point at the stored file, or says there why it can't. Answers the reference, if there is one. */
   async function store(
     artifact: JsonRecord,
     holder: JsonRecord,
     field: string,
     { kind, projectName, sourceTool }: MediaOptions & { kind: MediaKind },
-  ): Promise<JsonRecord> {
+  ): Promise<JsonRecord | null> {
     const source = stringOf(holder[field])
     const isRemote = /^https?:/i.test(source)
     const now = new Date().toISOString()
@@ -109,6 +109,8 @@ export function createMaterialize(
       }
       return { ...ready, ...about, createdAt: now }
     } catch (cause) {
+      // A full disk must not cost the only copy.
+      if (decodeDataUrl(source) && codeOf(cause) !== 'UNSUPPORTED_MEDIA') return null
       const error = messageOf(cause) || 'Failed to materialize media'
       const id = `missing-${createHash('sha256').update(source).digest('hex').slice(0, 24)}`
       for (const each of SOURCE_FIELDS) if (typeof holder[each] === 'string') delete holder[each]
@@ -149,7 +151,7 @@ export function createMaterialize(
       store(artifact, holder, field, { ...options, kind }),
     )
     const refs = listOf(artifact.mediaRefs).filter(isJsonObject)
-    for (const ref of stored) if (!refs.some(({ id }) => id === ref.id)) refs.push(ref)
+    for (const ref of stored) if (ref && !refs.some(({ id }) => id === ref.id)) refs.push(ref)
     const now = new Date().toISOString()
     // What a conversation keeps is known by it.
     artifact.id ||= recordOf(artifact.meta).id || `artifact_${randomBytes(6).toString('hex')}`

@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createTestArtifacts, type TestArtifacts } from '../testArtifacts.ts'
@@ -74,6 +74,15 @@ test('what a tool shows is stored once, and what can’t be had is marked', asyn
   expect((await materialize(response)).changed).toBe(false)
   const picture = await materialize({ type: 'image', spec: { src: urlOf(png(9000)) } })
   expect(picture.response.spec.src).toEqual(signed)
+})
+
+test('a picture that can’t be stored stays where it came', async () => {
+  const image = { src: urlOf(png(90)), localPath: '/scans/1.png' }
+  const folder = held.env.paths.getProjectStateDir(held.workspace.projectName)
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'artifact-media'), 'in the way')
+  const { response } = await materialize({ artifact: { id: 'a', type: 'report', data: { images: [image] } } })
+  expect(response.artifact.data.images).toEqual([{ src: image.src }])
 })
 
 test('nobody waits for one link after the other', async () => {

@@ -188,7 +188,7 @@ test('listeners hear of each revision after it was written, and can’t harm the
   expect(heard).toHaveLength(1)
 })
 
-test('two processes that write at once lose nothing', { timeout: 30_000 }, async () => {
+test('two processes that write at once lose nothing', async () => {
   const modules = [
     new URL('../testDatasets.ts', import.meta.url).href,
     new URL('../../../base/environment.ts', import.meta.url).href,

@@ -38,10 +38,10 @@ test('writers at the same time never stamp a subject twice, and lose nothing', a
   )
   expect(stamped.reduce((sum, count) => sum + count)).toBe(subjects)
   expect(it.ledger.queryFacts({ status: 'all' }).total).toBe(subjects)
-  expect(it.ledger.countLedgerAuditByAction()).toEqual({
+  expect(it.ledger.countLedgerAuditByAction({ to: Date.now() + 1000 })).toEqual({
     register_type: 1,
     record: subjects,
     duplicate: 2 * subjects,
   })
   await it.end()
-}, 30_000)
+})

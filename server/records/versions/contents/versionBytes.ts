@@ -59,6 +59,10 @@ const ROTATION_PERSIST_MAX_COUNT = 5000
 
 const hashOf = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex')
 
+/** Earliest releases didn't note where a file lay. */
+export const pathInSnapshot = (file: FileObject, { snapshotPath, path }: FileVersion): string =>
+  snapshotPath ?? path ?? file.path
+
 export type FileVersionBytes = ReturnType<typeof createFileVersionBytes>
 
 /**
@@ -86,7 +90,8 @@ export function createFileVersionBytes(
 
     if (version.snapshotRef) {
       const { workspaceId } = file
-      const place = { workspaceId, ref: version.snapshotRef, relPath: version.path ?? file.path, maxBytes }
+      const relPath = pathInSnapshot(file, version)
+      const place = { workspaceId, ref: version.snapshotRef, relPath, maxBytes }
       // Its protection point may have been archived, or its workspace be gone.
       const held = await readSnapshotBytes(place).catch(() => null)
       if (held?.exists && !held.tooLarge && hashOf(held.buffer) === version.contentHash) {

@@ -2,6 +2,7 @@ import { relative } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { normalizeFilePath } from '../../../base/normalizeFilePath.ts'
+import type { WorkspaceSnapshotService } from '../../../workspaces/snapshots/index.ts'
 import { textOrNull } from '../../ledger/facts/normalise.ts'
 import type { BoundOrganisation } from '../../ledger/index.ts'
 import type { FileReads } from '../store/fileReads.ts'
@@ -18,6 +19,7 @@ import { resolveWorkspaceFile } from './registrable.ts'
 
 export interface FollowChangesNeeds {
   ledger: Pick<BoundOrganisation, 'readOrgId'>
+  snapshots: Pick<WorkspaceSnapshotService, 'headRef' | 'listSnapshots'>
 }
 
 interface Place {
@@ -126,23 +128,24 @@ export function createFollowChanges(
       return summary
     },
 
-    followDeletedItems({
+    async followDeletedItems({
       workspaceId,
       items,
     }: {
       workspaceId: string
       items: readonly { path: string; isDirectory: boolean }[]
-    }): { missing: number } {
+    }): Promise<{ missing: number }> {
       const summary = { missing: 0 }
       try {
         if (!database.hasRegisteredFiles()) return summary
+        const ref = await needs.snapshots.headRef(workspaceId).catch(() => null)
         // All at once: thousands of files may be deleted together, and each write waits for the disk.
         database.write(() => {
           for (const { path, isDirectory } of items) {
             const gone = normalizeFilePath(path)
             if (!gone) continue
             const files = filesAt(workspaceId, gone, isDirectory)
-            summary.missing += files.filter((file) => writes.markFileMissing(file)).length
+            summary.missing += files.filter((file) => writes.markFileMissing(file, ref)).length
           }
         })
       } catch (error) {
@@ -188,6 +191,9 @@ export function createFollowChanges(
         const files = relPath
           ? filesAt(workspaceId, relPath, false)
           : reads.listFileObjects({ workspaceId, limit: RECONCILE_MAX_FILES })
+        // The latest point holds what was put back, and the one before it what lay there until then.
+        const points = await needs.snapshots.listSnapshots(workspaceId, { limit: 2 }).catch(() => [])
+        const formerRef = points[1]?.commitId ?? null
         let budget = RECONCILE_BYTES_BUDGET
         for (const file of files) {
           if (budget <= 0) break
@@ -197,22 +203,23 @@ export function createFollowChanges(
               workspaceId,
               workspacePath,
               relPath: path,
+              formerRef,
               maxBytes: budget,
               origin: 'edit',
               ctx: byUser(userId),
             })
           let result = await register(file.path)
-          const formerPath =
-            !result.ok && result.reason === 'not_found' ? await findFormerPath(file, workspacePath) : null
-          if (formerPath) {
-            writes.moveFileObject({ workspaceId, fromPath: file.path, toPath: formerPath })
-            result = await register(formerPath)
+          if (!result.ok && result.reason === 'not_found') {
+            const wasPresent = writes.markFileMissing(file, formerRef)
+            const formerPath = await findFormerPath(file, workspacePath)
+            if (formerPath) {
+              writes.moveFileObject({ workspaceId, fromPath: file.path, toPath: formerPath })
+              result = await register(formerPath)
+            } else if (wasPresent) summary.missing++
           }
           if (result.ok) {
             summary.registered++
             budget -= result.version.sizeBytes
-          } else if (result.reason === 'not_found') {
-            if (writes.markFileMissing(file)) summary.missing++
           } else if (result.reason === 'too_large') writes.markFilePresent(file)
         }
       } catch (error) {

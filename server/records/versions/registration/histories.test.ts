@@ -150,9 +150,9 @@ describe('in the file tree', () => {
     })
     const remove = (path: string, isDirectory: boolean) =>
       given.versions.followDeletedItems({ workspaceId: 'sales', items: [{ path, isDirectory }] })
-    expect([remove('archive/z.csv', false), remove('archive', true), remove('tree', true)]).toEqual([
-      ...[{ missing: 1 }, { missing: 1 }, { missing: 0 }],
-    ])
+    expect(await remove('archive/z.csv', false)).toEqual({ missing: 1 })
+    expect(await remove('archive', true)).toEqual({ missing: 1 })
+    expect(await remove('tree', true)).toEqual({ missing: 0 })
     expect(given.fileAt('tree-2/c.docx')?.presence).toBe('present')
   })
 
@@ -160,7 +160,7 @@ describe('in the file tree', () => {
     const deleted = await given.upload('final.docx', 'old')
     const draft = await given.upload('draft.docx', 'new')
     given.write('final.docx', null)
-    given.versions.followDeletedItems({
+    await given.versions.followDeletedItems({
       workspaceId: 'sales',
       items: [{ path: 'final.docx', isDirectory: false }],
     })
@@ -179,7 +179,7 @@ test('after a rollback files are as they are on disk', async () => {
   await given.upload('made.docx', 'made')
   const back = await given.upload('back.docx', 'back')
   await given.upload('older.docx', 'new')
-  given.versions.followDeletedItems({
+  await given.versions.followDeletedItems({
     workspaceId: 'sales',
     items: [{ path: 'back.docx', isDirectory: false }],
   })

@@ -4,7 +4,9 @@ import { lookup } from 'mime-types'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { normalizeFilePath } from '../../../base/normalizeFilePath.ts'
+import type { WorkspaceSnapshotService } from '../../../workspaces/snapshots/index.ts'
 import { citeFile } from '../store/citeFile.ts'
+import type { FileReads } from '../store/fileReads.ts'
 import type { FileObject, FileOrigin, FileVersion, ProvenanceInput } from '../store/fileRecords.ts'
 import type { FilesDatabase } from '../store/filesDatabase.ts'
 import type { FileWrites, RegisteredVersion } from '../store/fileWrites.ts'
@@ -58,6 +60,8 @@ interface Subject {
   origin: FileOrigin
   ctx?: RegistrationContext | undefined
   snapshotRef?: string | null | undefined
+  /** The protection point from before the change, unless it is the latest. */
+  formerRef?: string | null | undefined
   reuseExistingVersion?: boolean | undefined
   maxBytes?: number | undefined
 }
@@ -65,18 +69,31 @@ interface Subject {
 /** Larger files aren't read: a registration must stay a side matter. */
 export const MAX_REGISTER_FILE_BYTES = 64 * 1024 * 1024
 
+export interface FileRegistrationNeeds {
+  snapshots: Pick<WorkspaceSnapshotService, 'headRef'>
+}
+
 export type FileRegistration = ReturnType<typeof createFileRegistration>
 
 /** Registers files. It happens beside what the caller is about, so that every failure is an answer. */
 export function createFileRegistration(
   { log }: Pick<Environment, 'log'>,
-  { isOn }: Pick<FilesDatabase, 'isOn'>,
-  { registerFileVersion }: Pick<FileWrites, 'registerFileVersion'>,
+  needs: FileRegistrationNeeds,
+  parts: { database: FilesDatabase; reads: FileReads; writes: FileWrites },
 ) {
+  const { isOn } = parts.database
+
+  /** People's files are secured before they are replaced. */
+  async function findFormerRef({ workspaceId, relPath }: Subject, { hash }: KnownContent) {
+    const file = parts.reads.findFileByPath({ workspaceId, path: relPath })
+    if (!file || file.currentHash === hash) return null
+    return needs.snapshots.headRef(workspaceId).catch(() => null)
+  }
+
   function register(subject: Subject, { hash, size }: KnownContent): Registration {
     const { relPath, ctx = {}, maxBytes: _, ...rest } = subject
     const path = normalizeFilePath(relPath)
-    const registered = registerFileVersion({
+    const registered = parts.writes.registerFileVersion({
       ...rest,
       path,
       contentHash: hash,
@@ -113,7 +130,9 @@ export function createFileRegistration(
           log.info('[FileRegistry] file too large to register, skipped', { workspaceId, path: relPath, size })
           return { ok: false, reason: 'too_large' }
         }
-        return register(rest, known?.hash ? known : await hashFile(abs))
+        const content = known?.hash ? known : await hashFile(abs)
+        const { formerRef = await findFormerRef(rest, content) } = rest
+        return register({ ...rest, formerRef }, content)
       } catch (error) {
         return failed('register failed', subject, error)
       }

@@ -32,6 +32,8 @@ interface FinishedRun {
 
 /** What is read of a run's change summary, and what is added to. */
 interface ChangeSummary {
+  /** The protection point from before the run. */
+  preRef?: string | null
   files: readonly unknown[]
   deliverables: readonly unknown[]
 }
@@ -91,6 +93,7 @@ export function createRunFiles(
   async function registerRunFiles(
     run: FinishedRun,
     deliverablePaths: ReadonlySet<string>,
+    preRef: string | null,
   ): Promise<Map<string, RegistrationSummary>> {
     const { workspaceId, workspacePath, postRef, runId, conversationId, employeeId, skillRef } = run
     const changes = run.diffFiles
@@ -100,7 +103,7 @@ export function createRunFiles(
       changes.filter(({ status }) => statuses.includes(status)).map(({ path }) => path)
     const deleted = pathsOf('D')
     const moved = await followMoves(run, deleted, pathsOf('A'))
-    for (const path of deleted) if (!moved.has(path)) writes.markFileMissing({ workspaceId, path })
+    for (const path of deleted) if (!moved.has(path)) writes.markFileMissing({ workspaceId, path }, preRef)
 
     const ctx = { runId, conversationId, employeeId, skillRef, ownerOrgId: needs.ledger.readOrgId() }
     const registered = new Map<string, RegistrationSummary>()
@@ -113,6 +116,7 @@ export function createRunFiles(
         ctx,
         origin: 'run_output',
         snapshotRef: postRef,
+        formerRef: preRef,
       })
       if (result.ok) registered.set(relPath, result.registration)
     }
@@ -126,7 +130,7 @@ export function createRunFiles(
     if (!database.isOn()) return summary
     const deliverablePaths = new Set(summary.deliverables.map(pathOf).filter(Boolean))
     if (deliverablePaths.size === 0 && !database.hasRegisteredFiles()) return summary
-    const registered = await registerRunFiles(run, deliverablePaths)
+    const registered = await registerRunFiles(run, deliverablePaths, summary.preRef ?? null)
     if (registered.size === 0) return summary
     parts.references.recordFileReferences({
       items: [...registered.values()],

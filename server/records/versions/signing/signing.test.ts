@@ -11,6 +11,12 @@ afterEach(() => it.end())
 const sign = (id: string, version: number, body: object = {}) =>
   it.ask('POST', `/${id}/versions/${version}/finalize`, body)
 const open = async (id: string) => (await it.ask('GET', `/${id}`)).body
+const run = { runId: 'r', conversationId: null, employeeId: null, skillRef: null, userId: null }
+/** Takes a protection point. */
+const point = async () => {
+  await it.snapshots.createSnapshot('sales', { allowFirst: true })
+  return (await it.snapshots.headRef('sales'))!
+}
 const citing = {
   workspaceId: 'sales',
   sourceRef: 'run-1',
@@ -109,13 +115,11 @@ test('a signed version opens after its file is gone; one that nobody kept is sai
 
 test('a version is read from its protection point until that is archived, and then from what was kept', async () => {
   it.write('a.md', 'one')
-  await it.snapshots.createSnapshot('sales', { allowFirst: true })
-  const postRef = await it.snapshots.headRef('sales')
-  const run = { runId: 'r', conversationId: null, employeeId: null, skillRef: null, userId: null }
+  const postRef = await point()
   await it.versions.registerRunChangeSummaryFiles({
     ...run,
     ...it.workspace,
-    postRef: postRef!,
+    postRef,
     diffFiles: [{ path: 'a.md', status: 'A' }],
     summary: { files: [], deliverables: [{ path: 'a.md' }] },
   })
@@ -132,6 +136,87 @@ test('a version is read from its protection point until that is archived, and th
   expect(await persist(9)).toMatchObject({ considered: 1, stored: 1 })
   rmSync(it.env.paths.getProjectStateDir(workspaceId), { recursive: true })
   expect(await read()).toMatchObject({ source: 'blob', content: 'one' })
+})
+
+test('a file that a run has moved is read from where its protection point has it', async () => {
+  const { file } = await it.upload('draft.md', 'one')
+  it.write('draft.md', null)
+  it.write('out/final.md', 'one')
+  const postRef = await point()
+  await it.versions.registerRunChangeSummaryFiles({
+    ...run,
+    ...it.workspace,
+    postRef,
+    diffFiles: [
+      { path: 'draft.md', status: 'D' },
+      { path: 'out/final.md', status: 'A' },
+    ],
+    summary: { files: [], deliverables: [] },
+  })
+  it.write('out/final.md', 'two')
+  expect((await open(file.id)).file).toMatchObject({ path: 'out/final.md' })
+  const moves = [{ from: 'out/final.md', to: 'sent.md', isDirectory: false }]
+  it.versions.followMovedItems({ workspaceId: 'sales', moves })
+  const { body } = await it.ask('GET', `/${file.id}/versions/1/content`)
+  expect(body).toMatchObject({ source: 'snapshot', content: 'one' })
+})
+
+test('what was changed or deleted opens as the protection point from before has it', async () => {
+  const names = ['improved.md', 'removed.md', 'replaced.md', 'deleted.md']
+  const files = await Promise.all(names.map((name) => it.upload(name, name)))
+  const preRef = await point()
+  it.write('improved.md', 'better')
+  it.write('removed.md', null)
+  await it.versions.registerRunChangeSummaryFiles({
+    ...run,
+    ...it.workspace,
+    postRef: await point(),
+    diffFiles: [
+      { path: 'improved.md', status: 'M' },
+      { path: 'removed.md', status: 'D' },
+    ],
+    summary: { preRef, files: [], deliverables: [] },
+  })
+  await it.upload('replaced.md', 'new')
+  it.write('deleted.md', null)
+  const items = [{ path: 'deleted.md', isDirectory: false }]
+  await it.versions.followDeletedItems({ workspaceId: 'sales', items })
+  const contents = files.map(async ({ file }) => {
+    expect((await open(file.id)).versions.at(-1)).toMatchObject({ availability: 'snapshot' })
+    return (await it.ask('GET', `/${file.id}/versions/1/content`)).body.content
+  })
+  expect(await Promise.all(contents)).toEqual(names)
+})
+
+test('what the next run has changed before the last one was registered opens all the same', async () => {
+  const { file } = await it.upload('a.md', 'one')
+  const end = (postRef: string) =>
+    it.versions.registerRunChangeSummaryFiles({
+      ...run,
+      ...it.workspace,
+      postRef,
+      diffFiles: [{ path: 'a.md', status: 'M' }],
+      summary: { files: [], deliverables: [] },
+    })
+  it.write('a.md', 'two')
+  const first = await point()
+  it.write('a.md', 'three')
+  await end(first)
+  await end(await point())
+  it.write('a.md', 'four')
+  const { body } = await it.ask('GET', `/${file.id}/versions/2/content`)
+  expect(body).toMatchObject({ source: 'snapshot', content: 'three' })
+})
+
+test('what a rollback has replaced still opens', async () => {
+  it.write('a.md', 'one')
+  const former = await point()
+  const { file } = await it.upload('a.md', 'two')
+  await it.snapshots.rollbackSnapshot('sales', former)
+  await it.versions.reconcileRegisteredFiles(it.workspace)
+  expect((await open(file.id)).file).toMatchObject({ currentVersion: 2 })
+  const { body } = await it.ask('GET', `/${file.id}/versions/1/content`)
+  expect(body).toMatchObject({ source: 'snapshot', content: 'two' })
 })
 
 test('a reply keeps what it rests on, and only what was signed vouches for it', async () => {

@@ -60,6 +60,8 @@ export interface FileVersion extends FileProvenance {
   stored: boolean
   /** The protection point that holds its bytes for the time being. */
   snapshotRef: string | null
+  /** Where it lies there when it had been moved by then; null when that is `path`. */
+  snapshotPath: string | null
   /** Where the file lay then; null for versions of an early release. */
   path: string | null
   origin: FileOrigin
@@ -92,9 +94,10 @@ export const SELECT_OBJECT = `SELECT id, workspace_id AS workspaceId, path, name
 
 export const SELECT_VERSION = `SELECT id, file_id AS fileId, version, content_hash AS contentHash,
   size_bytes AS sizeBytes, NULLIF(mime_type, '') AS mimeType, stored, NULLIF(snapshot_ref, '') AS snapshotRef,
-  NULLIF(path, '') AS path, origin, NULLIF(run_id, '') AS runId, NULLIF(conversation_id, '') AS conversationId,
-  NULLIF(employee_id, '') AS employeeId, NULLIF(skill_ref, '') AS skillRef,
-  NULLIF(actor_type, '') AS actorType, NULLIF(actor_id, '') AS actorId, created_at AS createdAt
+  snapshot_path AS snapshotPath, NULLIF(path, '') AS path, origin, NULLIF(run_id, '') AS runId,
+  NULLIF(conversation_id, '') AS conversationId, NULLIF(employee_id, '') AS employeeId,
+  NULLIF(skill_ref, '') AS skillRef, NULLIF(actor_type, '') AS actorType, NULLIF(actor_id, '') AS actorId,
+  created_at AS createdAt
   FROM file_versions`
 
 export const toFileVersion = (row: FileVersionRow): FileVersion => ({ ...row, stored: row.stored === 1 })

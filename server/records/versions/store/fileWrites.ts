@@ -30,6 +30,8 @@ export interface FileVersionInput extends ProvenanceInput {
   mimeType?: string | null | undefined
   origin: FileOrigin
   snapshotRef?: string | null | undefined
+  /** The protection point from before the change. */
+  formerRef?: string | null | undefined
   ownerOrgId?: string | null | undefined
   /**
    * For bytes that were frozen elsewhere: contents that the file had before are that version, and don't pose as
@@ -102,6 +104,15 @@ export function createFileWrites(
     ).run({ fileId, version, contentHash: given.contentHash, mimeType: given.mimeType })
   }
 
+  /** What a file was until it changed lies at the protection point from before. */
+  function noteFormer({ id, path, currentVersion }: FileObject, ref: string | null): void {
+    if (!ref) return
+    prepare(
+      `UPDATE file_versions SET snapshot_ref = ?, snapshot_path = ?
+       WHERE file_id = ? AND version = ? AND COALESCE(snapshot_ref, '') = ''`,
+    ).run(ref, path, id, currentVersion)
+  }
+
   /** The same contents came from another side, which may know more about them. */
   function completeVersion(version: FileVersion, given: Checked): void {
     const isStronger = ORIGIN_RANK[given.origin] > ORIGIN_RANK[version.origin]
@@ -109,12 +120,14 @@ export function createFileWrites(
     // Who did it is told by both fields or by none.
     const { actorType, actorId } = first.actorType ? first : second
     prepare(
-      `UPDATE file_versions SET snapshot_ref = @snapshotRef, path = @path, origin = @origin, run_id = @runId,
-         conversation_id = @conversationId, employee_id = @employeeId, skill_ref = @skillRef,
-         actor_type = @actorType, actor_id = @actorId WHERE id = @id`,
+      `UPDATE file_versions SET snapshot_ref = @snapshotRef, snapshot_path = @snapshotPath, path = @path,
+         origin = @origin, run_id = @runId, conversation_id = @conversationId, employee_id = @employeeId,
+         skill_ref = @skillRef, actor_type = @actorType, actor_id = @actorId WHERE id = @id`,
     ).run({
       id: version.id,
-      snapshotRef: version.snapshotRef ?? given.snapshotRef,
+      // The newer point stays longer, and surely has it.
+      snapshotRef: given.snapshotRef ?? version.snapshotRef,
+      snapshotPath: given.snapshotRef ? given.path : version.snapshotPath,
       path: version.path ?? given.path,
       origin: first.origin,
       runId: first.runId ?? second.runId,
@@ -145,7 +158,10 @@ export function createFileWrites(
         const same = known && findSame(known, given)
         const version = same?.version ?? (known?.currentVersion ?? 0) + 1
         if (same) completeVersion(same, given)
-        else appendVersion(fileId, version, given)
+        else {
+          if (known) noteFormer(known, given.formerRef)
+          appendVersion(fileId, version, given)
+        }
         if (!same || known?.presence === 'missing' || (given.ownerOrgId && !known?.ownerOrgId)) {
           prepare(
             `UPDATE file_objects SET presence = 'present', updated_at = @now,
@@ -163,7 +179,12 @@ export function createFileWrites(
       })
     },
 
-    markFileMissing: (place: FilePlace) => setPresence(place, 'missing'),
+    markFileMissing(place: FilePlace, formerRef: string | null = null): boolean {
+      const isNew = setPresence(place, 'missing')
+      const file = isNew && reads.findFileByPath(place)
+      if (file) noteFormer(file, formerRef)
+      return isNew
+    },
     markFilePresent: (place: FilePlace) => setPresence(place, 'present'),
 
     /** Only the name changes. Nothing is merged: where another file is registered, both stay, and it answers false. */
@@ -233,6 +254,7 @@ function check(input: FileVersionInput): Checked {
     reuseExistingVersion,
     mimeType: textOrNull(input.mimeType),
     snapshotRef: textOrNull(input.snapshotRef),
+    formerRef: textOrNull(input.formerRef),
     ownerOrgId: textOrNull(input.ownerOrgId),
     runId: textOrNull(input.runId),
     conversationId: textOrNull(input.conversationId),

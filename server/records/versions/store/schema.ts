@@ -38,7 +38,8 @@ export const fileSchema: SchemaContributor = {
       actor_type TEXT,
       actor_id TEXT,
       created_at TEXT NOT NULL,
-      path TEXT
+      path TEXT,
+      snapshot_path TEXT
     );
     CREATE UNIQUE INDEX IF NOT EXISTS idx_file_versions_unique ON file_versions (file_id, version);
     CREATE INDEX IF NOT EXISTS idx_file_versions_hash ON file_versions (content_hash);
@@ -61,5 +62,5 @@ export const fileSchema: SchemaContributor = {
       ON file_references (file_id, source_kind, source_ref);
     CREATE INDEX IF NOT EXISTS idx_file_ref_file ON file_references (file_id, cited_at);
   `,
-  columns: { file_versions: { path: 'TEXT' } },
+  columns: { file_versions: { path: 'TEXT', snapshot_path: 'TEXT' } },
 }
