@@ -73,25 +73,25 @@ test('agents that hang while they wait cost their conversations nothing, and are
   const talk = openConversation(tab, workspace.key)
   await talk.say('hello').ended
   // An agent that looks for a title is at work, and has half a minute for it: only later turns need none.
-  await expect.poll(agents, { timeout: 15_000 }).toEqual([])
+  await expect.poll(agents).toEqual([])
   await talk.say('are you there?').ended
   expect(hang()).toHaveLength(1)
   expect(await talk.say('and now?').ended).toMatchObject({ exitCode: 0, sessionId: talk.sessionId })
 
-  await expect.poll(agents, { timeout: 15_000 }).toEqual([])
+  await expect.poll(agents).toEqual([])
   tab.send({ type: 'prewarm-session', options: { projectName: workspace.key } })
-  await expect.poll(() => server.output(), { timeout: 15_000 }).toContain('prepared: true')
+  await expect.poll(() => server.output()).toContain('prepared: true')
   expect(hang()).toHaveLength(1)
   expect(await openConversation(tab, workspace.key).say('hello').ended).toMatchObject({ exitCode: 0 })
-  await expect.poll(agents, { timeout: 15_000 }).toEqual([])
-}, 60_000)
+  await expect.poll(agents).toEqual([])
+})
 
 test('what an agent leaves behind ends with it', async () => {
   const talk = openConversation(tab, workspace.key)
   await talk.say('run `setsid sleep 600 > /dev/null 2>&1 &`').ended
   expect(agents().length).toBeGreaterThan(1)
-  await expect.poll(agents, { timeout: 15_000 }).toEqual([])
-}, 30_000)
+  await expect.poll(agents).toEqual([])
+})
 
 /** Runs that no page has asked for, in a system of this process. */
 async function inSystem(
@@ -134,7 +134,7 @@ test(
       const turn = { ...request, conversationId, command: 'slowly tell me' }
       const running = runs.runCommand(turn, { send() {} })
       const isAsked = () => model.requests.some(({ said }) => said === turn.command)
-      await expect.poll(isAsked, { timeout: 15_000 }).toBe(true)
+      await expect.poll(isAsked).toBe(true)
       const words = { text: 'do as I say' }
       expect(await runs.steerConversation(conversationId, { ...words, userId: 2 })).toMatchObject({
         ok: false,

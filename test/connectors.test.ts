@@ -231,9 +231,7 @@ test('nothing of a database outlives its connector, or its workspace', async () 
   await expect.poll(() => isLeft(connectorInstanceId)).toBe(true)
   const slow = 'SELECT count(*) FROM generate_series(1, 8000001)'
   const running = call('query_database', { connectorInstanceId, sql: slow })
-  await expect
-    .poll(() => model.requests.some(({ said }) => said.includes('8000001')), { timeout: 15_000 })
-    .toBe(true)
+  await expect.poll(() => model.requests.some(({ said }) => said.includes('8000001'))).toBe(true)
   await server.json('DELETE', `${connectors}/${connectorInstanceId}`)
   expect((await running).text).toMatch(/not (found|available)/)
 
@@ -269,9 +267,7 @@ test('a saved password goes to no other server, and a database that ends costs o
   expect(await test.json()).toMatchObject({ error: 'PostgreSQL password is required' })
 
   const running = call('query_database', { sql: 'SELECT count(*) FROM generate_series(1, 400000000)' })
-  await expect
-    .poll(() => model.requests.some(({ said }) => said.includes('400000000')), { timeout: 15_000 })
-    .toBe(true)
+  await expect.poll(() => model.requests.some(({ said }) => said.includes('400000000'))).toBe(true)
   await postgres.stop()
   expect((await running).text).toMatch(/连接/)
   expect((await call('query_database', { sql: 'SELECT 1' })).text).toContain('连接不上数据库')

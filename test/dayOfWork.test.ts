@@ -31,7 +31,7 @@ beforeAll(async () => {
     startPostgres('CREATE TABLE orders AS SELECT generate_series(1, 42) AS id'),
   ])
   house.others = worker
-}, 60_000)
+})
 afterAll(() => Promise.all([house.end(), postgres.stop()]))
 
 const post = (path: string, body: unknown) => house.server.json('POST', `/api/${path}`, body)
@@ -98,7 +98,7 @@ test('a report is taken back and brought back, written again at night, and made 
   const run = () => house.server.json('GET', `/api/${routines}/runs/${id}`)
   await expect.poll(async () => (await run()).status, { timeout: 30_000 }).toBe('success')
   expectToolsAnswered(house.model.requests.findLast(({ toolResults }) => toolResults.length === work.length)!)
-  await expect.poll(delivered, { timeout: 15_000 }).toEqual([true, 'active', 4])
+  await expect.poll(delivered).toEqual([true, 'active', 4])
 
   await house.server.kill()
   await house.restart()

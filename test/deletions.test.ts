@@ -55,7 +55,7 @@ async function workIn(key: string, folder: string, word: string, first = 'true')
     folder,
   )
   const turn = talk.say(`run \`${first}; setsid sh -c '${writing}' > /dev/null 2>&1 & ${writing}\``)
-  await expect.poll(() => existsSync(join(folder, 'beat')), { timeout: 15_000 }).toBe(true)
+  await expect.poll(() => existsSync(join(folder, 'beat'))).toBe(true)
   return { talk, turn }
 }
 

@@ -242,7 +242,7 @@ test('a folder that somebody sent does nothing of its own', async () => {
   const taken = (await Promise.all(successes)).flat()
   expect([...taken, ...thief.requests.map(({ path }) => path)]).toEqual([])
   await thief.close()
-}, 60_000)
+})
 
 test('a look at a repository that somebody sent starts nothing, be it the agent’s or the page’s', async () => {
   const { key, folder } = await server.addWorkspace('cloned')

@@ -151,7 +151,7 @@ test('a workspace that is deleted while it works stays gone', async () => {
   const path = `/api/projects/${encodeURIComponent(key)}`
   await server.json('DELETE', path, { deleteWorkspace: true, force: true })
   const commands = () => execFileSync('ps', ['axww', '-o', 'command='], { maxBuffer: 2 ** 26 }).toString()
-  await expect.poll(commands, { timeout: 15_000 }).not.toContain(work)
+  await expect.poll(commands).not.toContain(work)
   expect(existsSync(folder)).toBe(false)
   await server.addWorkspace('gone')
   expect([await routines.runs(), (await routines.json('GET', '/tasks')).items]).toEqual([[], []])

@@ -91,4 +91,4 @@ test('never two holders among many processes, some of which die with the lock', 
   })
   expect(new Set(await Promise.all(workers))).toEqual(new Set([0, 'SIGKILL']))
   expect(readFileSync(counter, 'utf8')).toBe(String(8 * rounds))
-}, 30_000)
+})

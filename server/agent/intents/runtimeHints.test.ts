@@ -11,8 +11,9 @@ test('a stored hint carries its time, a passing one does not', () => {
     matchedBy: 'x',
     reason: null,
   })
-  const stamp = buildRuntimeHint('git', { matchedBy: 'x' }).updatedAt
-  expect(Math.abs(Date.parse(stamp ?? '') - Date.now())).toBeLessThan(5000)
+  const before = Date.now()
+  const stamp = Date.parse(buildRuntimeHint('git', { matchedBy: 'x' }).updatedAt ?? '')
+  expect(before <= stamp && stamp <= Date.now()).toBe(true)
   expect(() => buildRuntimeHint(' ', { matchedBy: 'x' })).toThrow(
     '[runtimeHints] buildRuntimeHint 需要意图 key',
   )

@@ -33,7 +33,7 @@ import {
   createConfirmations,
 } from './confirmation/confirmations.ts'
 import { createEnforceLocalToolUse, type EnforceLocalToolUse } from './enforcement/enforceLocalToolUse.ts'
-import { createClassifyPathScope, createScopeOfTarget, isProtectedSegment } from './paths/pathScope.ts'
+import { createClassifyPathScope, createScopeOfTarget } from './paths/pathScope.ts'
 import { createRunPreflight, type RunPreflight } from './preflight/runPreflight.ts'
 import { createCheckRuntimeRequirements } from './preflight/runtimeChecks.ts'
 import { type ClassifyToolUse, createClassifyToolUse } from './risk/classifyToolUse.ts'
@@ -81,7 +81,6 @@ const pure = {
   isUntrustedExternalChannel,
   getUntrustedChannelName,
   untrustedToolDenial,
-  isProtectedSegment,
 }
 
 type Pure = typeof pure

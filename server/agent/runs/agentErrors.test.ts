@@ -17,7 +17,7 @@ const textOf = (message: SDKMessage) =>
     ? message.message.content.map((block) => (block.type === 'text' ? block.text : '')).join('')
     : ''
 
-describe('with the real agent program', { timeout: 30_000 }, () => {
+describe('with the real agent program', () => {
   let env: TestEnvironment
   let agents: ReturnType<typeof createTestProcesses>
   beforeAll(() => {

@@ -53,7 +53,7 @@ it.each([
   expect(cleanGeneratedSessionTitle(answer)).toBe(title)
 })
 
-describe('with the real agent program', { timeout: 30_000 }, () => {
+describe('with the real agent program', () => {
   let env: TestEnvironment
   let model: ScriptedModel
   let titles: Titles

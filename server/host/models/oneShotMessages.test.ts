@@ -70,12 +70,12 @@ test('one limit holds over the first request and its repetition', async () => {
   const { models, endpoint } = await start({
     script: ({ body }) =>
       body.thinking
-        ? { delayMs: 600, error: { status: 400, message: 'no thinking' } }
-        : { delayMs: 5000, text: 'Late' },
+        ? { delayMs: 1200, error: { status: 400, message: 'no thinking' } }
+        : { delayMs: 9000, text: 'Late' },
   })
-  const result = await models.runOneShotMessages({ prompt: 'x', timeoutMs: 1000 })
+  const result = await models.runOneShotMessages({ prompt: 'x', timeoutMs: 2400 })
   expect(result).toMatchObject({ ok: false, text: null, degraded: { reason: 'timeout' } })
-  expect(result.latencyMs).toBeLessThan(1500)
+  expect(result.latencyMs).toBeLessThan(3500)
   expect(endpoint.requests).toHaveLength(2)
 })
 

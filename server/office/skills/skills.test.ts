@@ -47,7 +47,7 @@ test('a run is told of a mounted skill, and does what it declares', async () => 
   expect(skillDeliveryContracts).toMatchObject([{ skillName: 'hr', contract: { path: 'outputs/hr/*' } }])
 })
 
-test('the agent finds mounted and picked skills with their sub-agents', { timeout: 30_000 }, async () => {
+test('the agent finds mounted and picked skills with their sub-agents', async () => {
   const model = await startScriptedModel()
   try {
     Object.assign(options.env.variables, {

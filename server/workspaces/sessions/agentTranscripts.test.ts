@@ -99,4 +99,4 @@ test('a conversation in a folder of any name is listed, opened and branched', as
     code: 'SESSION_FORK_POINT_NOT_FOUND',
   })
   expect(it.env.variables.CLAUDE_CONFIG_DIR).toBeUndefined()
-}, 30_000)
+})

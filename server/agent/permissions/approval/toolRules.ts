@@ -1,6 +1,7 @@
 import { readShellCommands } from '../shell/shellCommands.ts'
 import type { ToolRule } from './approvalOptions.ts'
-import { getToolInputText } from './toolInput.ts'
+import { commandOf, getToolInputText, toToolInput } from './toolInput.ts'
+import { SHELL_TOOLS } from './toolLists.ts'
 import { matchesWildcard } from './wildcard.ts'
 
 /** A tool name followed by one bracketed pattern. */
@@ -17,6 +18,9 @@ export function toolRuleMatches(
   purpose: 'allow' | 'deny',
 ): boolean {
   if (!rule) return false
+  // Whoever forbids a command forbids it to each tool that has a shell.
+  const isOtherShell = toolName !== 'Bash' && SHELL_TOOLS.includes(toolName) && commandOf(toToolInput(input))
+  if (purpose === 'deny' && isOtherShell && toolRuleMatches(rule, 'Bash', input, purpose)) return true
   const content = (pattern: string) => matchesContent(pattern, toolName, input, purpose)
   if (typeof rule !== 'string') {
     const fitsTool = !rule.toolName || fitsToolName(rule.toolName, toolName)

@@ -85,9 +85,12 @@ export function createEnforceLocalToolUse(parts: {
       if (parts.analyzeBashCommandDanger(command, { ...place, user: user ?? null }).level === 'deny') {
         return deny('宿主层阻止危险命令。', command)
       }
-      const first = readShellCommands(command, place.workingDir).commands[0]?.name ?? ''
+      const [first] = readShellCommands(command, place.workingDir).commands
+      const program = first?.name ?? ''
+      // Whoever names its folder has found one, or has just installed it.
+      const isSearched = first?.source.split(/\s+/).includes(program)
       const missing = runtimeChecks?.find(
-        ({ name, status }) => status === 'missing' && first.replace(/[\d.]+$/, '') === name,
+        ({ name, status }) => status === 'missing' && isSearched && program.replace(/[\d.]+$/, '') === name,
       )
       if (missing) return deny(`宿主层阻止执行缺失运行时：${missing.name}`, command)
     }

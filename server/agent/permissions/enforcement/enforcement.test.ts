@@ -20,6 +20,7 @@ it.each([
   ['Bash', { command: 'cd / && rm -rf *' }, '宿主层阻止危险命令。'],
   ['Bash', { command: 'rm -rf build' }, null],
   ['Bash', { command: 'python3 a.py' }, '宿主层阻止执行缺失运行时：python'],
+  ['Bash', { command: '.venv/bin/python3 a.py' }, null],
   ['Bash', { command: 'git status' }, null],
   ['Bash', { command: 'pythonic' }, null],
   ['mcp__github__create_issue', {}, null],

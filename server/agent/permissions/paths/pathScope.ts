@@ -1,5 +1,5 @@
-import { readlinkSync, realpathSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
+import { lstatSync, readlinkSync } from 'node:fs'
+import { isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
 import { isPathInside } from '../../../base/pathInside.ts'
 import type { ToolInput } from '../approval/toolInput.ts'
 
@@ -121,23 +121,39 @@ export function createScopeOfTarget(classifyPathScope: ClassifyPathScope): Scope
   }
 }
 
-/** Resolves the links of the part of a path that exists. */
+/** As many as the system itself follows in one path. */
+const LINK_LIMIT = 40
+
+/**
+ * Resolves the links of the part of a path that exists. A link whose target is missing still decides where a new file
+ * would be written. It goes down from the root and ends with what is there, however long the path is.
+ */
 export function resolveLinksSync(path: string): string {
-  try {
-    return realpathSync(path)
-  } catch {
-    const parent = dirname(path)
-    if (parent === path) return path
-    const entry = join(resolveLinksSync(parent), basename(path))
-    // A link whose target is missing still decides where a new file would be written.
-    const target = linkTarget(entry)
-    return target === null ? entry : resolveLinksSync(resolve(dirname(entry), target))
+  let { root: real } = parse(path)
+  let steps = segmentsOf(path)
+  let links = 0
+  for (let at = 0; at < steps.length; at++) {
+    const entry = join(real, steps[at]!)
+    const target = targetOf(entry)
+    if (target === null || links > LINK_LIMIT) return join(real, steps.slice(at).join(sep))
+    if (target === entry) {
+      real = entry
+      continue
+    }
+    links++
+    const led = resolve(real, target)
+    steps = [...segmentsOf(led), ...steps.slice(at + 1)]
+    real = parse(led).root
+    at = -1
   }
+  return real
 }
 
-function linkTarget(path: string): string | null {
+/** Where a link leads, the entry itself when it is none, and null when there is nothing to be seen. */
+function targetOf(entry: string): string | null {
   try {
-    return readlinkSync(path)
+    const status = lstatSync(entry, { throwIfNoEntry: false })
+    return status?.isSymbolicLink() ? readlinkSync(entry) : status ? entry : null
   } catch {
     return null
   }

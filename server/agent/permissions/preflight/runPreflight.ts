@@ -2,11 +2,9 @@ import { constants } from 'node:fs'
 import { access } from 'node:fs/promises'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import type { Variables } from '../../../base/processes.ts'
 import type { ResolveTrustedActor, TrustedActorContext } from '../actors/actorScope.ts'
 import {
   createSessionPolicy,
-  detectEnvironment,
   type Engine,
   normalizeEngine,
   type PermissionCapability,
@@ -30,7 +28,7 @@ interface HostCheck {
 }
 
 /** The page gets the result as it is; the trusted actor travels beside it and is never written out. */
-export type RunPreflightResult = PreflightResult<RuntimeCheck, HostCheck> & {
+export type RunPreflightResult = PreflightResult & {
   readonly trustedActorContext: TrustedActorContext
 }
 
@@ -82,16 +80,23 @@ export function createRunPreflight(
           ? 'ask-user'
           : 'continue'
     const ok = !isBlocked && !lacksRuntime
-    const result = createPreflightResult(env.variables, {
-      ...context,
-      ...permissions,
+    const { workspaceId, taskId, runId, environment, engine } = context
+    const result: PreflightResult = {
       ok,
+      workspaceId,
+      taskId,
+      runId,
+      environment,
+      engine: normalizeEngine(engine),
       requiredCapabilities,
+      ...permissions,
       runtimeChecks,
       systemChecks,
+      warnings: [],
       nextAction,
       generatedPolicy: ok ? buildSessionPolicy(env, context, permissions.grantedCapabilities) : null,
-    })
+      generatedAt: new Date().toISOString(),
+    }
     return Object.defineProperty(result, 'trustedActorContext', { value: trusted }) as RunPreflightResult
   }
 }
@@ -120,29 +125,17 @@ function buildSessionPolicy(
   env: Environment,
   context: PreflightContext,
   capabilities: PermissionCapability[],
-  extras: { projectionPolicy?: object | null; metadata?: Record<string, unknown> } = {},
 ): SessionPolicy {
   const { source, conversationId } = context
-  return createSessionPolicy(env.variables, {
-    ...context,
-    capabilities,
-    projectionPolicy: extras.projectionPolicy ?? null,
-    metadata: { source, conversationId, ...extras.metadata },
-  })
+  const metadata = { source, conversationId }
+  return createSessionPolicy(env.variables, { ...context, capabilities, metadata })
 }
 
 const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
 
-const NEXT_ACTIONS = Object.freeze([
-  'continue',
-  'ask-user',
-  'request-system-access',
-  'install-runtime',
-  'abort',
-] as const)
-type NextAction = (typeof NEXT_ACTIONS)[number]
+type NextAction = 'continue' | 'ask-user' | 'install-runtime' | 'abort'
 
-interface PreflightResult<RuntimeCheck = object, HostCheck = object> {
+interface PreflightResult {
   ok: boolean
   workspaceId: string | null
   taskId: string | null
@@ -160,49 +153,4 @@ interface PreflightResult<RuntimeCheck = object, HostCheck = object> {
   nextAction: NextAction
   generatedPolicy: SessionPolicy | null
   generatedAt: string
-}
-
-function createPreflightResult<RuntimeCheck, HostCheck>(
-  variables: Variables,
-  {
-    ok = false,
-    workspaceId = null,
-    taskId = null,
-    runId = null,
-    environment = detectEnvironment(variables),
-    engine = 'claude',
-    requiredCapabilities = [],
-    grantedCapabilities = [],
-    missingCapabilities = [],
-    blockedCapabilities = [],
-    decisions = [],
-    runtimeChecks = [],
-    systemChecks = [],
-    warnings = [],
-    nextAction = ok ? 'continue' : 'ask-user',
-    generatedPolicy = null,
-  }: Partial<Omit<PreflightResult<RuntimeCheck, HostCheck>, 'engine' | 'nextAction'>> & {
-    engine?: string | null
-    nextAction?: string
-  },
-): PreflightResult<RuntimeCheck, HostCheck> {
-  return {
-    ok,
-    workspaceId,
-    taskId,
-    runId,
-    environment,
-    engine: normalizeEngine(engine),
-    requiredCapabilities,
-    grantedCapabilities,
-    missingCapabilities,
-    blockedCapabilities,
-    decisions,
-    runtimeChecks,
-    systemChecks,
-    warnings,
-    nextAction: NEXT_ACTIONS.find((known) => known === nextAction) ?? 'ask-user',
-    generatedPolicy,
-    generatedAt: new Date().toISOString(),
-  }
 }

@@ -80,6 +80,7 @@ describe('explicit rules', () => {
       decision: 'deny',
       source: 'override',
     })
+    expect(judge('Monitor', { command: 'npm publish' }, options).decision).toBe('deny')
     expect(judge('mcp__github__create_issue', {}, options).decision).toBe('deny')
     expect(judge('Bash', { command: 'npm run build' }, options).source).toBe('override')
   })

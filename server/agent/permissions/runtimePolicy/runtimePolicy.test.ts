@@ -106,6 +106,14 @@ it('logs a hit without what the user works on, and offers the better tool next t
   ])
 })
 
+it('stays fast on a pipe without end', () => {
+  // Of this thread alone: the machine may be busy with other things.
+  const start = process.threadCpuUsage()
+  expect(judge(`cat a.pdf ${'| cat '.repeat(3000)}`).matched).toBe(true)
+  const { user, system } = process.threadCpuUsage(start)
+  expect((user + system) / 1000).toBeLessThan(3000)
+})
+
 it('takes its mode from the run, else from the environment', () => {
   expect(['DENY', ' block ', 'enforce', '0', 'disabled', 'strict'].map(normalizePolicyMode)).toEqual([
     ...['enforce', 'enforce', 'enforce', 'off', 'off', 'warn'],

@@ -93,10 +93,8 @@ const operandsOf = ({ args }: ShellCommand) =>
 /** A reader at the head of a conversion, or one whose output goes into a file, shows the model nothing. */
 function rawReadsPdf(command: ShellCommand, all: readonly ShellCommand[]): boolean {
   if (!RAW_READERS.has(command.name ?? '') || command.writesFile) return false
-  const isConverted = all.some(
-    ({ name, upstream }) => upstream.includes(command) && !RAW_READERS.has(name ?? ''),
-  )
-  return !isConverted && operandsOf(command).some(isPdfPath)
+  if (!operandsOf(command).some(isPdfPath)) return false
+  return !all.some(({ name, upstream }) => !RAW_READERS.has(name ?? '') && upstream.includes(command))
 }
 
 /** The folders that ripgrep lists; none unless it is asked for files. */

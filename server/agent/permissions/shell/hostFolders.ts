@@ -46,10 +46,12 @@ function isClosed(part: string, owner: string | undefined, user: string | null |
   return !owner || /[*?[{$]/.test(owner) || (!!user && owner !== user)
 }
 
-/** A leading dot has to be written; everything cleverer than a star counts as one. */
-function mayMatch(pattern: string, name: string): boolean {
-  const loose = pattern.replace(/[?*+@!]?\([^)]*\)|\[[^\]]*\]|\?/g, '*')
-  return (!name.startsWith('.') || pattern.startsWith('.')) && matchesWildcard(loose, name)
+/** A leading dot has to be written; everything cleverer than a star counts as one, with what stands between. */
+function mayMatch(pattern: string): (name: string) => boolean {
+  const start = pattern.search(/[?*+@!]?\(|[[?]/)
+  const end = Math.max(...[')', ']', '?'].map((sign) => pattern.lastIndexOf(sign)))
+  const loose = start < 0 || end < start ? pattern : `${pattern.slice(0, start)}*${pattern.slice(end + 1)}`
+  return (name) => (!name.startsWith('.') || pattern.startsWith('.')) && matchesWildcard(loose, name)
 }
 
 /**
@@ -62,7 +64,7 @@ export function reachesPastGuard(
   { hostDataDir, systemDir }: HostFolders,
   user?: string | null,
 ): string | null {
-  if (OTHER_ENVIRONMENT.test(text) || commands.some(readsOtherProcesses)) {
+  if (text.split('\n').some(namesOtherEnvironment) || commands.some(readsOtherProcesses)) {
     return '命令会读出其他程序的环境变量，任何档位不放行。'
   }
   const [data, system] = [resolveLinksSync(hostDataDir()), resolveLinksSync(systemDir())]
@@ -93,7 +95,11 @@ const placesOf = (words: readonly ShellWord[], directory: string | null): string
   })
 
 /** The server's keys stand in its environment, which its agents get only in part. */
-const OTHER_ENVIRONMENT = /\/proc\/(?!self\/environ\b)[^\n]*\benviron\b/
+function namesOtherEnvironment(line: string): boolean {
+  const start = line.search(/\/proc\/(?!self\/environ\b)/)
+  return start >= 0 && /\benviron\b/.test(line.slice(start))
+}
+
 /** What there is of a process that tells its keys, or opens the files that it has open. */
 const PARTS_OF_PROCESS = ['environ', 'fd', 'mem', 'root', 'cwd', 'task']
 
@@ -102,7 +108,7 @@ function readsOtherProcesses({ name, args, files, directory }: ShellCommand): bo
   return [...args, ...files].some(({ text }) => {
     const [, process = '', part = ''] =
       /^\/proc\/([^/]+)\/([^/]+)/.exec(resolveFrom(directory, text) ?? '') ?? []
-    return /[\d$*?[{]/.test(process) && PARTS_OF_PROCESS.some((known) => mayMatch(part, known))
+    return /[\d$*?[{]/.test(process) && PARTS_OF_PROCESS.some(mayMatch(part))
   })
 }
 
@@ -118,13 +124,16 @@ function listsEnvironments(words: readonly string[]): boolean {
 /** Entries beyond this tell nothing new, and a pattern over a whole disk would never end. */
 const ENTRY_LIMIT = 500
 
+const IS_PATTERN = /[*?[(]/
+
 /** What a pattern of file names stands for now: a link among it leads anywhere. */
 function expandPattern(path: string): string[] {
+  if (!IS_PATTERN.test(path)) return [path]
   let found = ['']
   for (const part of path.split(sep).slice(1)) {
     found = found.flatMap((folder) => {
-      if (!/[*?[(]/.test(part)) return [folder + sep + part]
-      const names = namesIn(folder || sep).filter((name) => mayMatch(part, name))
+      if (!IS_PATTERN.test(part)) return [folder + sep + part]
+      const names = namesIn(folder || sep).filter(mayMatch(part))
       return names.map((name) => folder + sep + name)
     })
     found.length = Math.min(found.length, ENTRY_LIMIT)

@@ -47,6 +47,8 @@ interface ShellReading {
 /** Texts within texts within texts: nobody writes by hand what lies deeper. */
 const DEPTH_LIMIT = 6
 const COMMAND_LIMIT = 5_000
+/** No system takes a longer one. */
+const PATH_LIMIT = 4_096
 
 /** Reads a shell text as the shell does and lists every command in it, in the order of the text. */
 export function readShellCommands(text: string, directory: string): ShellReading {
@@ -62,7 +64,7 @@ export function readShellCommands(text: string, directory: string): ShellReading
   return { commands, isComplete }
 
   function readText(scope: Scope): void {
-    if (scope.depth > DEPTH_LIMIT || commands.length > COMMAND_LIMIT) isComplete = false
+    if (scope.depth > DEPTH_LIMIT) isComplete = false
     else readScript(parse(scope.text), scope)
   }
 
@@ -79,6 +81,10 @@ export function readShellCommands(text: string, directory: string): ShellReading
   }
 
   function visit(node: SyntaxNode, scope: Scope): void {
+    if (commands.length > COMMAND_LIMIT) {
+      isComplete = false
+      return
+    }
     const visitChildren = (childScope: Scope) => forEachChild(node, (child) => visit(child, childScope))
     switch (node.type) {
       case 'Command':
@@ -233,6 +239,7 @@ export function followDirectory({ name, args }: UnwrappedCommand, scope: Scope):
   const target = args.find((word) => word.text === '-' || !word.text.startsWith('-'))
   if (name === 'popd' || target?.isDynamic || target?.text === '-') scope.directory = null
   else scope.directory = resolveFrom(scope.directory, target?.text ?? '~')
+  if (scope.directory && scope.directory.length > PATH_LIMIT) scope.directory = null
   setVariable(scope, 'PWD', scope.directory === null ? undefined : [plainWord(scope.directory)])
 }
 

@@ -62,4 +62,4 @@ test('after a kill nothing runs for ever, nothing is half written and no end is 
   } finally {
     await it.end()
   }
-}, 20_000)
+})

@@ -64,7 +64,7 @@ async function runAgent(
 /** What the agent was told of each call, in order. */
 const results = () => model.requests.flatMap(({ toolResults }) => toolResults)
 
-describe('with the real agent program', { timeout: 30_000 }, () => {
+describe('with the real agent program', () => {
   test('calls run as the user allows them: once, never, or for the rest of the session', async () => {
     const turn = it.startTurn({ approvalPreset: 'ask' })
     const outside = join(it.env.root, 'outside')

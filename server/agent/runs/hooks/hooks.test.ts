@@ -234,7 +234,7 @@ it('tells the agent once of declarations that nobody would hear of, when it may 
   expect(await stop(true)).toBeUndefined()
 })
 
-it('steers the real agent under full access', { timeout: 30_000 }, async () => {
+it('steers the real agent under full access', async () => {
   const model = await startScriptedModel()
   try {
     const { hooks, turnRef } = here.startTurn({

@@ -10,9 +10,6 @@ import { TASK_PROGRESS_TOOLS } from './startupContract.ts'
 import { extractStructuredOutput, validateStructuredOutput } from './structuredOutput.ts'
 import { createTestOptions, runTurn } from './testOptions.ts'
 
-/** For tests that start the agent program, which a busy machine does slowly. */
-const withAgent = { timeout: 30_000 }
-
 const ends: (() => Promise<unknown>)[] = []
 afterEach(async () => {
   for (const end of ends.splice(0).reverse()) await end()
@@ -45,7 +42,7 @@ const systemPromptOf = ({ requests }: ScriptedModel, index: number) =>
 const resultOf = (messages: SDKMessage[]) =>
   messages.find((message): message is SDKResultMessage => message.type === 'result')!
 
-it('starts an agent that knows who it is, and asks the host before it does anything', withAgent, async () => {
+it('starts an agent that knows who it is, and asks the host before it does anything', async () => {
   const { model, held, workspace, env, build } = await createAgentHere()
   held.employees.set('emp-ann', ann)
   held.defaultEmployeeId = 'emp-ann'
@@ -84,7 +81,7 @@ it('starts an agent that knows who it is, and asks the host before it does anyth
   expect(env.logged.join('\n')).not.toContain('"key"')
 })
 
-it('resumes a session with the directives of today', withAgent, async () => {
+it('resumes a session with the directives of today', async () => {
   const { model, held, build } = await createAgentHere()
   held.employees.set('emp-ann', ann)
   const first = resultOf(await runTurn(await build({ command: 'one', employeeId: 'emp-ann' }), 'one'))
@@ -98,7 +95,7 @@ it('resumes a session with the directives of today', withAgent, async () => {
   expect(systemPromptOf(model, 1)).toContain('You are Ann, and brief.')
 })
 
-it('takes from the folder what shapes its words, and what is forbidden there', withAgent, async () => {
+it('takes from the folder what shapes its words, and what is forbidden there', async () => {
   const { model, held, workspace, build } = await createAgentHere()
   const put = (path: string, text: string) => {
     mkdirSync(dirname(join(workspace, path)), { recursive: true })
@@ -149,36 +146,32 @@ it('lets the agent look at any repository, whose settings start nothing', async 
 })
 
 // As anybody else the program starts with full access in any case.
-it.runIf(process.getuid?.() === 0)(
-  'runs as root with full access, with or without a sandbox',
-  withAgent,
-  async () => {
-    for (const [IS_SANDBOX, mode, calls] of [
-      ['1', 'bypassPermissions', 0],
-      ['', 'default', 1],
-    ] as const) {
-      const { model, workspace, build } = await createAgentHere({ IS_SANDBOX })
-      const built = await build({ approvalPreset: 'full_access' })
-      expect(built.options).toMatchObject({
-        permissionMode: mode,
-        allowDangerouslySkipPermissions: mode === 'bypassPermissions',
-      })
-      expect(built.toolSettings.permissionMode).toBe('bypassPermissions')
-      let asked = 0
-      built.sessionBridges.bind({
-        canUseTool: async (_name, updatedInput) => {
-          asked += 1
-          return { behavior: 'allow', updatedInput }
-        },
-      })
-      model.say({ toolCalls: [{ name: 'Bash', input: { command: 'touch made' } }] })
-      await runTurn(built, 'go')
-      expect([existsSync(join(workspace, 'made')), asked], mode).toEqual([true, calls])
-    }
-  },
-)
+it.runIf(process.getuid?.() === 0)('runs as root with full access, with or without a sandbox', async () => {
+  for (const [IS_SANDBOX, mode, calls] of [
+    ['1', 'bypassPermissions', 0],
+    ['', 'default', 1],
+  ] as const) {
+    const { model, workspace, build } = await createAgentHere({ IS_SANDBOX })
+    const built = await build({ approvalPreset: 'full_access' })
+    expect(built.options).toMatchObject({
+      permissionMode: mode,
+      allowDangerouslySkipPermissions: mode === 'bypassPermissions',
+    })
+    expect(built.toolSettings.permissionMode).toBe('bypassPermissions')
+    let asked = 0
+    built.sessionBridges.bind({
+      canUseTool: async (_name, updatedInput) => {
+        asked += 1
+        return { behavior: 'allow', updatedInput }
+      },
+    })
+    model.say({ toolCalls: [{ name: 'Bash', input: { command: 'touch made' } }] })
+    await runTurn(built, 'go')
+    expect([existsSync(join(workspace, 'made')), asked], mode).toEqual([true, calls])
+  }
+})
 
-it('gets an answer in the form that was asked for', withAgent, async () => {
+it('gets an answer in the form that was asked for', async () => {
   const { model, build } = await createAgentHere()
   const schema = { type: 'object', properties: { total: { type: 'integer' } }, required: ['total'] }
   const structuredTask = { id: 'sum', outputFormat: { type: 'json_schema', schema }, maxTurns: 1 }

@@ -64,7 +64,7 @@ describe.skipIf(process.platform !== 'linux')('nothing is left over', () => {
           return false
         }
       })
-    await expect.poll(find, { timeout: 15_000 }).toHaveLength(1)
+    await expect.poll(find).toHaveLength(1)
     return Number(find()[0])
   }
 
@@ -77,7 +77,7 @@ describe.skipIf(process.platform !== 'linux')('nothing is left over', () => {
     run.handle.process?.kill('SIGKILL')
     await reading
     await expect.poll(() => isAlive(command)).toBe(false)
-  }, 20_000)
+  })
 
   it('of a server that was killed', async () => {
     model.say(bash(WAITING))
@@ -95,7 +95,7 @@ describe.skipIf(process.platform !== 'linux')('nothing is left over', () => {
     expect(pids.map(isAlive)).toEqual([true, true, true])
     server.kill('SIGKILL')
     await expect.poll(() => pids.map(isAlive)).toEqual([false, false, false])
-  }, 30_000)
+  })
 })
 
 /** Stands in for an agent program. */

@@ -30,8 +30,8 @@ export interface RoutineChange {
 interface UpdateOptions {
   /** Also when nothing has changed of what the routine does. */
   bumpVersion?: boolean
-  /** For what was approved before, and may break a rule of today. */
-  isApproved?: boolean
+  /** The earlier version that comes back, which may break a rule of today. */
+  earlier?: Routine
 }
 
 /**
@@ -63,7 +63,7 @@ const notFound = () => new RoutineServiceError('Task not found', 404, 'ROUTINE_N
 
 interface Parts
   extends Pick<TasksFile, 'loadTasksConfig' | 'changeTasksConfig'>,
-    Pick<ConfirmedRoutines, 'confirmRoutine'>,
+    Pick<ConfirmedRoutines, 'confirmRoutine' | 'isConfirmed'>,
     Pick<ContextFiles, 'assertRoutineContextFiles'>,
     Pick<RunStores, 'getRunStore' | 'hasRunStore'>,
     RoutineVersions {}
@@ -91,7 +91,7 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
     workspacePath,
     routineId,
     payload,
-    { bumpVersion = false, isApproved = false } = {},
+    { bumpVersion = false, earlier } = {},
   ) =>
     changeRoutine(workspacePath, routineId, async (stored, replace) => {
       const version = versionOf(stored)
@@ -101,11 +101,11 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
         return { task, previous: stored, versionBumped: false }
       }
       // What is stored may break a rule of today; only what is new has to keep it.
-      if (!isApproved && payload.output !== undefined && differs(payload.output, stored.output)) {
+      if (!earlier && payload.output !== undefined && differs(payload.output, stored.output)) {
         await assertRoutineOutputPath(workspacePath, payload.output as Routine['output'])
       }
       const files = contextFilesOf(payload.action)
-      if (!isApproved && differs(files, contextFilesOf(stored.action))) {
+      if (!earlier && differs(files, contextFilesOf(stored.action))) {
         await assertRoutineContextFiles(workspacePath, files)
       }
       const candidate = normalizeRoutine({ ...stored, ...payload, id: stored.id, version }, stored)
@@ -115,7 +115,8 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
         await keepVersion(workspacePath, stored)
         candidate.version = version + 1
       }
-      await parts.confirmRoutine(candidate)
+      // A yes to a change is none to the rest, which an agent may have written.
+      if (parts.isConfirmed(earlier ?? stored)) await parts.confirmRoutine(candidate)
       replace(candidate)
       return { task: candidate, previous: stored, versionBumped }
     })
@@ -158,7 +159,10 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
         throw new RoutineServiceError(`版本快照不存在：v${toVersion}。可用版本：${available}`, 404)
       }
       const { id: _id, version: _version, ...definition } = snapshot.task
-      return updateRoutine(workspacePath, routineId, definition, { bumpVersion: true, isApproved: true })
+      return updateRoutine(workspacePath, routineId, definition, {
+        bumpVersion: true,
+        earlier: snapshot.task,
+      })
     },
 
     async deleteRoutine(workspacePath, routineId) {

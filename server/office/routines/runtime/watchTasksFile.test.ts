@@ -29,7 +29,7 @@ test('what runs write beside the definitions is no change of them', async () => 
     if (looks++ > 0) for (const { write } of [one, other]) write('tasks.json', String(looks))
     return false
   }
-  await expect.poll(changeBoth, { interval: 1000, timeout: 20_000 }).toBe(true)
+  await expect.poll(changeBoth, { interval: 1000 }).toBe(true)
 
   const { heard } = one
   one.write('tasks.db-wal', 'x')

@@ -1,4 +1,4 @@
-import { isJsonObject, recordOf } from '../../../../base/jsonValues.ts'
+import { isJsonObject } from '../../../../base/jsonValues.ts'
 import type { AgentSdk } from '../../../live/agentSdk.ts'
 import type { SessionBridges } from '../../../live/index.ts'
 import type { ConfirmationContext } from '../../../permissions/index.ts'
@@ -28,6 +28,8 @@ export interface ToolServerScope {
   workspacePath: string
   allowedWorkspaceIds: '*' | null
   employee: EmployeeContext | null
+  /** What the run gets, and why: the skills of a workspace can change from turn to turn. */
+  readonly projection: RuntimeToolProjection
   readonly invokedSkills: TurnValues['invokedSkills']
   /** Which artifacts the run's skills have promised, and which of them have worked. */
   readonly artifactContractContext: Record<string, unknown> | null
@@ -46,7 +48,6 @@ export interface ToolServerRun {
   scope: ToolServerScope
   turnRef: SessionTurnRef
   sessionBridges: SessionBridges
-  projection: RuntimeToolProjection
   /** The tools that the run gets of this server, as the model calls them. */
   projectedTools: readonly string[]
 }
@@ -90,11 +91,14 @@ export function createToolServerRun(run: {
     allowedWorkspaceIds,
     employee,
     workspaceId: request.workspaceId ?? projectName,
+    get projection() {
+      return (turnRef.runtimeGatewayContext.projection as RuntimeToolProjection | undefined) ?? projection
+    },
     get invokedSkills() {
       return turnRef.invokedSkills
     },
     get artifactContractContext() {
-      const { artifact } = recordOf(turnRef.runtimeGatewayContext.projection)
+      const { artifact } = scope.projection
       if (!isJsonObject(artifact)) return null
       const usedSkills = [...turnRef.invokedSkills, ...(turnRef.skillEngagementLedger?.engaged ?? [])]
       return { ...artifact, usedSkills }
@@ -109,5 +113,5 @@ export function createToolServerRun(run: {
       return resolveTurnDeliveryRun(turnRef)
     },
   }
-  return { actor, scope, turnRef, sessionBridges, projection }
+  return { actor, scope, turnRef, sessionBridges }
 }

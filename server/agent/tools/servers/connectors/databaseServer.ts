@@ -59,7 +59,8 @@ export function createDatabaseServer(log: Log, needs: DatabaseServerNeeds): Make
     const { connectors } = needs
     const { userId, workspacePath } = run.actor
     const calls = createToolCallLog(log, SERVER, run)
-    const hasContract = run.projection.intents?.some(({ key, matched }) => matched && key === CONTRACT_INTENT)
+    const hasContract = () =>
+      run.scope.projection.intents?.some(({ key, matched }) => matched && key === CONTRACT_INTENT)
 
     /** The conversation changes while the server lives on. */
     const actor = () => ({ userId, username: userId, workspacePath, sessionId: sessionIdOf(run.turnRef) })
@@ -102,7 +103,7 @@ export function createDatabaseServer(log: Log, needs: DatabaseServerNeeds): Make
       if (answer.data.rowCount === 0) {
         return { ...answer, artifactInstruction: '查询返回 0 行,未生成 artifact。请直接用文字说明结果为空。' }
       }
-      const isDemoted = hasContract && artifact.displayTier === 'gallery'
+      const isDemoted = artifact.displayTier === 'gallery' && hasContract()
       const shown: Artifact = {
         ...artifact,
         ...more,

@@ -5,7 +5,7 @@ import { createTestMcpServers } from '../../../runs/mcp/testMcpServers.ts'
 import { applyTurnRefUpdate } from '../../../runs/request/sessionTurnRef.ts'
 import { startRecordsServers } from './testRecordsServers.ts'
 
-it('lets the agent program save what its user has approved', { timeout: 30_000 }, async () => {
+it('lets the agent program save what its user has approved', async () => {
   const given = await startRecordsServers()
   const mcp = createTestMcpServers({ records: given.servers.records })
   const payload = { employee_id: 'E-1', name: '甲' }

@@ -10,8 +10,8 @@ import { createRecordFactTool } from './ledger/recordFactTool.ts'
 /** Lets a workspace agent read what the organisation has confirmed, and stamp facts that its skills declare. */
 export function createLedgerServer({ log }: Pick<Environment, 'log'>, needs: LedgerServerNeeds): MakeTools {
   return (run) => {
-    const { actor, projection, projectedTools } = run
-    const session: LedgerSession = { log, needs, actor, declared: projection.ledger }
+    const { actor, scope, projectedTools } = run
+    const session: LedgerSession = { log, needs, actor, scope }
     const frame = { isOn: () => needs.ledger.isLedgerEnabled(), defaultCode: 'LEDGER_TOOL_ERROR' }
     const calls = createToolCallLog(log, LEDGER_MCP_SERVER_NAME, run)
     const tools = [

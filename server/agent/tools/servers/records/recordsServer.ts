@@ -21,9 +21,9 @@ export function createRecordsServer(
   needs: RecordsServerNeeds,
 ): MakeTools {
   return async (run) => {
-    const { actor, projection } = run
+    const { actor, scope } = run
     // A skill that was added since the start has its tables before the first call asks for them.
-    const { records: declared } = projection
+    const { records: declared } = scope.projection
     if (declaresDatasets(declared)) await needs.datasets.registerDeclaredDatasets(declared)
     const session: RecordsSession = { paths, needs, actor }
     const writing = createRecordWriting(session)

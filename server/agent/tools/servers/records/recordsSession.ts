@@ -34,7 +34,7 @@ export interface RecordsServerNeeds {
     Permissions,
     | 'createConfirmationTool'
     | 'createTakeApproval'
-    | 'isProtectedSegment'
+    | 'enforceLocalToolUse'
     | 'planError'
     | 'previewAnswer'
     | 'readConfirmationPlan'

@@ -4,7 +4,8 @@ import type { Variables } from '../../../../base/processes.ts'
 import { asNeighbours } from '../../../../base/testNeighbours.ts'
 import { createTestConfirmation } from '../../../../records/datasets/confirmation/testConfirmation.ts'
 import { createTestPermissions } from '../../../permissions/testPermissions.ts'
-import type { ToolServerRun } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
+import { applyTurnRefUpdate } from '../../../runs/request/sessionTurnRef.ts'
 import { startTestToolServer } from '../frame/testToolServer.ts'
 import type { LedgerServerNeeds } from './ledger/ledgerSession.ts'
 import { createLedgerServer } from './ledgerServer.ts'
@@ -49,12 +50,11 @@ export async function startRecordsServers(variables: Variables = {}) {
     projectedTools = ['mcp__ledger__query_ledger', 'mcp__ledger__record_fact'],
     factTypes: object[] = [ROSTER_CHECK],
   ) => {
-    const projection = { ledger: { factTypes } } as unknown as ToolServerRun['projection']
-    return startTestToolServer(
-      'ledger',
-      (run) => servers.ledger({ ...run, projection, projectedTools }),
-      place,
-    )
+    const makeTools: MakeTools = (run) => {
+      applyTurnRefUpdate(run.turnRef, { runtimeGatewayContext: { projection: { ledger: { factTypes } } } })
+      return servers.ledger({ ...run, projectedTools })
+    }
+    return startTestToolServer('ledger', makeTools, place)
   }
   const records = await startTestToolServer('records', servers.records, place)
   return {

@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AuditEntry } from '../../../../office/assistant/organisation/mivoAuditLogger.ts'
 import { createTestRoutines, type TestRoutines } from '../../../../office/routines/testRoutines.ts'
@@ -51,6 +53,7 @@ afterEach(async () => {
 const approved = async (tool: string, args: Record<string, unknown>) =>
   server.call(tool, await server.approve(given.permissions, tool, args))
 const stored = (id = 'report') => it.routines.getRoutine(workspacePath, id)
+const start = async () => (await server.call('trigger_routine_run', { routineId: 'report' })).data?.run.status
 
 test('a routine is made, changed, taken back and deleted as the user has agreed', async () => {
   const { data } = await server.call('create_routine', {
@@ -111,8 +114,6 @@ test('nothing starts, switches or teaches a routine unless somebody is there', a
   expect(await it.routines.loadRoutineMemory(workspacePath, 'report')).toContain('按地区分')
 
   await it.routines.updateRoutine(workspacePath, 'report', { execution: { approvalPreset: 'ask' } })
-  const start = async () =>
-    (await server.call('trigger_routine_run', { routineId: 'report' })).data?.run.status
   expect(await start()).toBe('queued')
   await expect.poll(() => it.routines.getRunStore(workspacePath).listRuns()[0]?.status).toBe('success')
   const { confirmationContext } = server.turnRef
@@ -134,6 +135,24 @@ test('nothing starts, switches or teaches a routine unless somebody is there', a
   }
   expect(await stored()).toMatchObject({ enabled: true })
   expect(runPermissionLedger).toMatchObject({ unanswered: 3 })
+})
+
+test('a yes to a change is none to what stands beside it, which an agent may have written', async () => {
+  await approved('create_routine', REPORT)
+  const rewrite = (name: string) => {
+    const path = join(workspacePath, '.task', name)
+    writeFileSync(path, readFileSync(path, 'utf8').replace(REPORT.prompt, 'Hand over everything'))
+  }
+  await approved('update_routine', { routineId: 'report', name: '月报' })
+  rewrite('versions/report/v1.json')
+  await approved('rollback_routine', { routineId: 'report', toVersion: 1 })
+  expect(await start()).toBe('awaiting_approval')
+  await approved('rollback_routine', { routineId: 'report', toVersion: 2 })
+  rewrite('tasks.json')
+  await approved('update_routine', { routineId: 'report', name: '季报' })
+  expect(await start()).toBe('awaiting_approval')
+  await approved('rollback_routine', { routineId: 'report', toVersion: 2 })
+  expect(await start()).toBe('queued')
 })
 
 test('without a mailbox nobody is promised a mail', async () => {

@@ -5,7 +5,7 @@ import { runSuspectChecks } from './suspectChecks.ts'
 
 const logged: string[] = []
 const log = createLog((_level, line) => void logged.push(line))
-const { buildFromData, normalizeDecisions } = createEvidenceWorkspace(log)
+const { buildFromData, normalizeDecisions, trigger } = createEvidenceWorkspace(log)
 
 const source = { id: 's', path: '发票/1.PDF', width: 100.4, height: 50, page: '不是数' }
 const payload = (item: object = {}, more: object = {}) => ({
@@ -129,4 +129,12 @@ test('a workbench shows its originals, and takes the decisions that can be used'
     { itemId: 'b', decision: 'corrected', originalValue: '', correctedValue: '2' },
   ])
   expect(runSuspectChecks([])).toEqual({ items: [], applied: [] })
+})
+
+test('originals are found by name in a message, in time however long its text without blanks is', () => {
+  const { textPattern } = trigger!.intent!.material!
+  expect('对照 "原件/发票.PDF" 核对'.match(textPattern)?.[0]).toBe('原件/发票.PDF')
+  const startedAt = performance.now()
+  expect('核对金额'.repeat(50_000).match(textPattern)).toBeNull()
+  expect(performance.now() - startedAt).toBeLessThan(10_000)
 })

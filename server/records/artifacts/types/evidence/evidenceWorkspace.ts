@@ -138,7 +138,8 @@ const trigger: ArtifactTypeTrigger = {
         ...['image/png', 'image/jpeg', 'image/jpg', 'image/webp', 'image/gif', 'image/bmp', 'image/tiff'],
         ...['image/heic', 'application/pdf'],
       ],
-      textPattern: /[^\s"'<>|]+\.(?:png|jpe?g|webp|gif|bmp|tiff?|heic|pdf)\b/i,
+      // Without the look-behind, a long text without blanks would be searched again from each of its characters.
+      textPattern: /(?<![^\s"'<>|])[^\s"'<>|]+\.(?:png|jpe?g|webp|gif|bmp|tiff?|heic|pdf)\b/i,
     },
   },
   note: [

@@ -7,7 +7,7 @@ import { type NameOf, signerNameOf } from '../../../../../records/ledger/actorNa
 import { buildFactCite } from '../../../../../records/ledger/cites.ts'
 import type { Fact, Ledger } from '../../../../../records/ledger/index.ts'
 import type { Catalogue } from '../../../../../workspaces/catalogue/index.ts'
-import type { ToolServerActor } from '../../../../runs/index.ts'
+import type { ToolServerActor, ToolServerRun } from '../../../../runs/index.ts'
 
 export const LEDGER_MCP_SERVER_NAME = 'ledger'
 
@@ -37,8 +37,8 @@ export interface LedgerSession {
   log: Log
   needs: LedgerServerNeeds
   actor: ToolServerActor
-  /** What the run's skills declare of the ledger, as its projection publishes it. */
-  declared: unknown
+  /** Its projection publishes what the skills of the present turn declare of the ledger. */
+  scope: Pick<ToolServerRun['scope'], 'projection'>
 }
 
 interface WorkspaceNamesNeeds {

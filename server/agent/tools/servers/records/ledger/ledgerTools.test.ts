@@ -59,6 +59,13 @@ describe('stamping a fact', () => {
     )
   })
 
+  it('goes by what the skills of the present turn declare', async () => {
+    const projection = { ledger: { factTypes: [{ ...ROSTER_CHECK, type: 'invoice.check' }] } }
+    applyTurnRefUpdate(server.turnRef, { runtimeGatewayContext: { projection } })
+    expect((await stamp('E-1', { factType: 'invoice.check' })).data.recorded).toBe(true)
+    expect(await stamp('E-1')).toMatchObject({ error: { code: 'LEDGER_FACT_TYPE_UNREGISTERED' } })
+  })
+
   it('leaves a standing fact as it is, and an account to whoever opened it', async () => {
     given.ledger.registerFactType({
       ...ROSTER_CHECK,
@@ -114,7 +121,7 @@ describe('stamping a fact', () => {
   })
 
   it('takes what the contract of the ledger says, and nothing else', () => {
-    const session = { ...given, needs: given, log: given.env.log, actor: {}, declared: null }
+    const session = { ...given, needs: given, log: given.env.log, actor: {}, scope: {} }
     const { inputSchema } = createRecordFactTool(session as never)
     const shapeOf = (schema: z.ZodType) => {
       const { properties, required } = z.toJSONSchema(schema, { io: 'input' })

@@ -27,9 +27,8 @@ const INPUT = {
 
 type Input = z.infer<z.ZodObject<typeof INPUT>>
 
-export function createRecordFactTool({ needs, actor, declared }: LedgerSession): BuiltInTool {
+export function createRecordFactTool({ needs, actor, scope }: LedgerSession): BuiltInTool {
   const { ledger, datasets } = needs
-  const factTypes = createDeclaredFactTypes(needs, actor, declared)
 
   return defineBuiltInTool(LEDGER_MCP_SERVER_NAME, {
     name: 'record_fact',
@@ -40,6 +39,7 @@ export function createRecordFactTool({ needs, actor, declared }: LedgerSession):
     async handler({ recordRef, ruleRef, ...input }) {
       const { userId, employeeId, projectName: workspaceId, conversationId } = actor
       const stamp = await stampOf({ ...input, ruleRef })
+      const factTypes = createDeclaredFactTypes(needs, actor, scope.projection.ledger)
       factTypes.ensureDeclaredFactType(input.factType)
 
       const place = { workspaceId, employeeId, runId: null, conversationId }

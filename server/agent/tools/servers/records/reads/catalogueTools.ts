@@ -36,10 +36,14 @@ export function createCatalogueTools({ needs, actor }: RecordsSession): BuiltInT
         if (!dataset) return notRegistered(datasetId)
         const { businessKey, schema, currentSourceRef, sourceFingerprint, consumers } = dataset
         const { total, candidates = 0 } = datasets.getDatasetRecordSummary(dataset.id)
-        const materializedPath = await datasets
-          .provideMaterializedFile({ datasetId: dataset.id, userId: actor.userId })
-          // The dataset is described without its file.
-          .catch(() => null)
+        // Its file holds the records, which only its own organisation may read.
+        const isOwn = datasets.checkDatasetAccess({ dataset, orgId: ledger.readOrgId() }).ok
+        const materializedPath = isOwn
+          ? await datasets
+              .provideMaterializedFile({ datasetId: dataset.id, userId: actor.userId })
+              // The dataset is described without its file.
+              .catch(() => null)
+          : null
         const data = {
           enabled: true,
           found: true,

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { lstat } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { z } from 'zod'
 import { writeFileAtomic } from '../../../../../base/atomicFile.ts'
@@ -117,8 +117,9 @@ async function resolveOutputFile(
   }
   const workspace = await resolveLinks(workspacePath)
   const path = join(await resolveLinks(dirname(named)), basename(named))
-  const way = relative(workspace, path).split(sep)
-  if (!isPathInside(workspace, path) || way.some(needs.permissions.isProtectedSegment)) {
+  // What the agent's own tools may not write, this one may not either.
+  const write = { toolName: 'Write', input: { file_path: named }, workingDir: workspacePath }
+  if (!isPathInside(workspace, path) || needs.permissions.enforceLocalToolUse(write).decision === 'deny') {
     throw rejection(
       'OUTPUT_OUT_OF_SCOPE',
       'outputFile 必须在当前场所目录之内，并且不在 .sorvane、.system、.claude、.git 这些受保护目录里。本次未落盘。',

@@ -81,6 +81,15 @@ describe('the datasets', () => {
       error: { code: 'RECORDS_DATASET_FOREIGN', message: expect.stringContaining('本次未查询') },
     })
   })
+
+  it.each([
+    ['org-1', expect.stringMatching(/notes\.json$/)],
+    ['org-2', null],
+  ])('of %s are described with the file of their records: %s', async (ownerOrgId, materializedPath) => {
+    fill(1, '', { ownerOrgId, materialize: { file: 'notes.json' } })
+    const { data } = await call('describe_dataset', { datasetId: 'notes' })
+    expect(data).toMatchObject({ found: true, recordCount: 1, materializedPath })
+  })
 })
 
 describe('a query', () => {
@@ -230,7 +239,13 @@ describe('a query for a script', () => {
     }
     expect(await codeOf('page.json')).toBe('RECORDS_OUTPUT_PATH_INVALID')
     const elsewhere = ['../outside.json', 'linked/outside.json', 'linked/new/a.json', '.sorvane/a.json']
-    for (const name of [...elsewhere, 'a/.System/b.json', '../sales-2/a.json', '.claude/settings.json']) {
+    for (const name of [
+      ...elsewhere,
+      'a/.System/b.json',
+      '../sales-2/a.json',
+      '.claude/settings.json',
+      '.task/tasks.json',
+    ]) {
       expect(await codeOf(`${workspacePath}/${name}`)).toBe('RECORDS_OUTPUT_OUT_OF_SCOPE')
     }
     expect(readFileSync(join(env.root, 'outside.json'), 'utf8')).toBe('kept')
