@@ -3,6 +3,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   rmSync,
   symlinkSync,
@@ -73,6 +74,7 @@ test('a skill lies in the workspace while somebody there carries it', async () =
     'quotes/SKILL.md': '',
     'mounted/SKILL.md': '',
     'own/SKILL.md': '',
+    'away/SKILL.md': '',
   })
   writeFiles(it.workspace, {
     '.claude/workspace-skills.yaml': 'skills: {mounted: [mounted]}',
@@ -80,16 +82,21 @@ test('a skill lies in the workspace while somebody there carries it', async () =
     '.claude/skills/copied/.kavro-employee-skill.json': '{}',
   })
   symlinkSync(join(pool, 'mounted'), join(folder, 'mounted'))
+  // The user's own, on a disk that isn't there now.
+  symlinkSync('/media/none/away', join(folder, 'away'))
   expect(
-    await project('report', 'quotes', 'report', 'mounted', 'own', 'copied', 'missing', 'a b', ' '),
-  ).toEqual([...['projected', 'projected', 'existed', 'mounted', 'conflict', 'skipped', 'skipped']])
+    await project('report', 'quotes', 'report', 'mounted', 'own', 'away', 'copied', 'missing', 'a b', ' '),
+  ).toEqual([
+    ...['projected', 'projected', 'existed', 'mounted', 'conflict', 'conflict', 'skipped', 'skipped'],
+  ])
   expect(readFileSync(join(folder, 'report', 'SKILL.md'), 'utf8')).toBe('# 周报')
 
   // What has left the pool goes although somebody still carries it, and what the workspace has mounted stays.
   for (const name of ['quotes', 'mounted']) rmSync(join(pool, name), { recursive: true })
   expect(prune('report', 'quotes').sort()).toEqual(['copied', 'quotes'])
   expect(prune()).toEqual(['report'])
-  expect(readdirSync(folder).sort()).toEqual(['mounted', 'own'])
+  expect(readdirSync(folder).sort()).toEqual(['away', 'mounted', 'own'])
+  expect(readlinkSync(join(folder, 'away'))).toBe('/media/none/away')
   expect(existsSync(join(pool, 'report', 'SKILL.md'))).toBe(true)
 })
 

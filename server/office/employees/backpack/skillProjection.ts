@@ -2,6 +2,7 @@ import { existsSync, lstatSync, mkdirSync, readdirSync, readlinkSync, rmSync, un
 import { basename, dirname, join, resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { entryAt } from '../../../base/pathExists.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 import { isSkillName } from '../../../base/skillName.ts'
 import { EMPLOYEE_PROJECTION_MARKER } from '../../skills/copies/markers.ts'
@@ -63,7 +64,8 @@ export function createSkillProjection(env: Environment, needs: SkillProjectionNe
     if (mounted.has(name)) return 'mounted'
     if (!existsSync(join(source, 'SKILL.md'))) return 'skipped'
     if (classifyProjection(target, mounted)) return 'existed'
-    if (existsSync(target)) {
+    // Also a link of the user's to a disk that isn't there now.
+    if (await entryAt(target)) {
       const place = { workspacePath, skill: name, target }
       log.warn('[EmployeeBackpack] 背包技能被本空间同名副本遮蔽,投影跳过:', place)
       return 'conflict'
@@ -75,7 +77,7 @@ export function createSkillProjection(env: Environment, needs: SkillProjectionNe
       const facts = { axis: 'employee', skillName: name, projectedAt: new Date().toISOString() }
       const marker = { file: EMPLOYEE_PROJECTION_MARKER, facts }
       // Another conversation may have been faster with the link.
-      await replaceSkillFolder(env, target, async () => (existsSync(target) ? null : { source, marker }))
+      await replaceSkillFolder(env, target, async () => ((await entryAt(target)) ? null : { source, marker }))
     }
     return 'projected'
   }

@@ -107,13 +107,14 @@ export function createChooseSession(
     const supplements = resumed
       ? supplied
       : all.filter(isSaidHere).filter(({ seq }) => seq <= cursorOf(attempt))
+    const listed = supplements.filter(({ seq }) => seq !== turn?.seq)
     const words = resumed
       ? store.listAttemptWords(workId, attempt.attemptNo)
       : store.listOutcomes(workId, { kind: 'user_supplement' })
     const continuation = buildContinuationPrompt({
       work,
       blocker: waits.findLast(({ kind }) => kind !== 'resource_unavailable') ?? waits.at(-1) ?? null,
-      supplements: [...supplements, ...words.map(toSupplement)].sort((one, other) => one.seq - other.seq),
+      supplements: [...listed, ...words.map(toSupplement)].sort((one, other) => one.seq - other.seq),
       turn,
       revision,
       // A new session has the contract in front of it.

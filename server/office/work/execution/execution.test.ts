@@ -1,6 +1,10 @@
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { says, type TestTurn } from '../../routines/testRoutines.ts'
+import { sha256File } from '../inputs/workspaceFiles.ts'
 import type { ResultBody, SupplementItem } from '../store/records.ts'
+import { inputKeyOf } from '../store/rows.ts'
 import { blocker, contract, EXPIRES_AT, scope } from '../store/testStore.ts'
 import { createTestExecution, DONE, type TestExecution } from './testExecution.ts'
 
@@ -125,6 +129,52 @@ test.each(Object.entries(COURSES))('when %s', async (_, [turn, status, phase, re
   expect(it.requests).toHaveLength(1)
 })
 
+test('a result says on which version of its data it rests, also beside single records of them', async () => {
+  it.datasets.set('fees', { revision: 43, status: 'active' })
+  const ofFees = { datasetId: 'fees' } as const
+  const record = { ...ofFees, kind: 'record', recordId: 'r' } as const
+  const { workId } = await it.begin(it.declares({ inputRevisionsUsed: [{ ...ofFees, revision: 41 }] }), {
+    contract: {
+      ...contract,
+      inputRefs: [
+        { ...ofFees, kind: 'dataset_revision', revision: 42 },
+        { ...record, revision: 3 },
+      ],
+    },
+    inputs: [
+      { ...ofFees, kind: 'dataset_revision', inputKey: 'dataset:fees', datasetRevision: 42 },
+      { ...record, inputKey: 'record:r@3', recordRevision: 3 },
+    ],
+  })
+  expect((await settled(workId)).result).toMatchObject({
+    inputChecks: [{ check: 'changed', acceptedRevision: 42, currentRevision: 43 }, { check: 'unchanged' }],
+    inputRevisionMismatch: [{ ...ofFees, accepted: 42, used: 41 }],
+  })
+})
+
+test('an input is looked at where it lay, and not wherever a link in its place leads', async () => {
+  const folder = join(it.env.root, 'finance')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(it.env.root, 'outside.csv'), 'a')
+  const inputRefs = ['same.csv', 'edited.csv', 'link.csv', 'gone.csv'].map((path) => {
+    writeFileSync(join(folder, path), 'a')
+    return { kind: 'workspace_file' as const, path }
+  })
+  const acceptedFingerprint = await sha256File(join(folder, 'same.csv'))
+  const inputs = inputRefs.map((ref) => ({ ...ref, inputKey: inputKeyOf(ref), acceptedFingerprint }))
+  const { workId } = await it.begin(
+    (request, tell) => {
+      writeFileSync(join(folder, 'edited.csv'), 'b')
+      for (const path of ['link.csv', 'gone.csv']) rmSync(join(folder, path))
+      symlinkSync(join(it.env.root, 'outside.csv'), join(folder, 'link.csv'))
+      return it.declares({})(request, tell)
+    },
+    { inputs, contract: { ...contract, inputRefs } },
+  )
+  const checks = (await settled(workId)).result?.inputChecks?.map(({ check }) => check)
+  expect(checks).toEqual(['unchanged', 'changed', 'unavailable', 'unavailable'])
+})
+
 test('the employee gets the work, and nobody else can speak for it afterwards', async () => {
   it.staff.push({ id: 'emp-1' })
   const target = {
@@ -241,7 +291,7 @@ describe('what comes while an attempt', () => {
     // A changed contract lets the next attempt begin by itself.
     it.turns.push(it.declares({}, {}, says('Done', 'session-2')))
     await expect.poll(() => it.phaseOf(begun.workId)).toBe(OUTCOMES[event])
-    expect(it.rows.getRun(begun.runId)!.status).toBe('canceled')
+    await expect.poll(() => it.rows.getRun(begun.runId)!.status).toBe('canceled')
     const asked = moment === 'chooses its session' ? 0 : 1
     expect(it.requests).toHaveLength(asked + (event === 'revise' ? 1 : 0))
     if (event !== 'revise') return
@@ -322,6 +372,16 @@ describe('what comes while an attempt', () => {
     await expect.poll(() => it.phaseOf(workId)).toBe('succeeded')
     expect(it.requests).toHaveLength(2)
     expect(it.requests[1]!.command).toMatch(/用户补充的文件 inbox\/销售.csv.*「一共 42 笔」/s)
+  })
+
+  test('can’t go on in its session: a new one hears everything that was said, and each thing once', async () => {
+    const { workId } = await it.begin(lacksFile())
+    await expect.poll(() => it.phaseOf(workId)).toBe('waiting_input')
+    it.needs.runs.projectOwnsSession = async () => false
+    it.turns.push(it.declares({}, {}, says('Done', 'session-2')))
+    await bring(workId, { text: '一共 42 笔' }, 'run-2')
+    await expect.poll(() => it.phaseOf(workId)).toBe('succeeded')
+    expect(String(it.requests[1]!.command).split('一共 42 笔')).toHaveLength(2)
   })
 
   test('of a claimed job waits for its turn: what is said and done then reaches it in its conversation', async () => {

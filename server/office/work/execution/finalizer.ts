@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import type { Submission } from '../../../../contracts/work/submission.ts'
 import type { WorkPhase } from '../../../../contracts/work/workPhases.ts'
 import type { Progress } from '../../../agent/progress/index.ts'
@@ -7,7 +6,7 @@ import { messageOf } from '../../../base/errors.ts'
 import type { Datasets } from '../../../records/datasets/index.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Clock } from '../../routines/index.ts'
-import { sha256File } from '../inputs/workspaceFiles.ts'
+import { resolveWorkspaceFile, sha256File } from '../inputs/workspaceFiles.ts'
 import { describeSupplementForUser } from '../reports/supplementText.ts'
 import type { WorkStore } from '../store/index.ts'
 import type { DeliveryEntry, InputCheck, ResultBody, Work, WorkInput } from '../store/records.ts'
@@ -145,7 +144,12 @@ export function createFinalizer(
   }
 
   function declared({ workId }: Work, submission: Submission): Omit<ResultBody, 'phase'> {
-    const accepted = new Map(store.listInputs(workId).map((each) => [each.datasetId, each.datasetRevision]))
+    const accepted = new Map(
+      // Single records of a dataset are pinned beside it.
+      store
+        .listInputs(workId)
+        .flatMap((input) => (input.kind === 'record' ? [] : [[input.datasetId, input.datasetRevision]])),
+    )
     const { summary, coverage, openIssues, checks, gaps = [], inputRevisionsUsed } = submission
     return {
       outcome: declaredOutcome(submission),
@@ -203,7 +207,8 @@ export function createFinalizer(
       }
       case 'workspace_file': {
         if (!workspacePath || !path) return null
-        const fingerprint = await sha256File(join(workspacePath, path))
+        const { realPath } = await resolveWorkspaceFile(workspacePath, path)
+        const fingerprint = await sha256File(realPath)
         return { fingerprint, isSame: fingerprint === acceptedFingerprint }
       }
       // A revision of a record never changes.

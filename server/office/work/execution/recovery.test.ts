@@ -153,7 +153,7 @@ test.each(Object.entries(LEFT))('a server died when %s', async (_, { leave, acti
   it.turns.push(hangs, hangs)
   const workId = leave()
   expect(await it.recovery.reconcileContinuousWork()).toEqual({ [action]: 1 })
-  await expect.poll(() => it.phaseOf(workId)).toBe(phase)
+  await expect.poll(() => [it.phaseOf(workId), it.requests.length]).toEqual([phase, asked])
   // Neither the next look nor the next start does anything twice.
   await it.recovery.sweepWorks()
   await it.recovery.reconcileContinuousWork()
@@ -168,6 +168,19 @@ test('works that can’t be read at the start are looked after as soon as they c
   expect(await it.recovery.reconcileContinuousWork()).toEqual({})
   expect(await it.recovery.sweepWorks()).toEqual({ waiting: 1 })
   expect(it.phaseOf(workId)).toBe('waiting_input')
+})
+
+test('a change of the agreement that could not be taken up with the result is taken up later', async () => {
+  const workId = declared()
+  it.store.transitionPhase(workId, { to: 'finalizing' })
+  revise(workId)
+  vi.spyOn(it.store, 'promotePendingRevision').mockImplementationOnce(() => {
+    throw new Error('The disk is full')
+  })
+  expect(await it.execution.finalizer.finalizeWork(workId)).toBe('succeeded')
+  it.turns.push(hangs)
+  expect(await it.recovery.sweepWorks()).toMatchObject({ revision_reopened: 1 })
+  expect(it.store.getWorkForHost(workId)).toMatchObject({ contractRevision: 2, pendingRevision: null })
 })
 
 test('a work that nobody comes back to ends with what there is, however often it tried to go on', async () => {
@@ -206,6 +219,6 @@ test.each([
   expect(await it.recovery.sweepWorks()).toEqual({})
   away.mockRestore()
   await it.recovery.sweepWorks()
-  await vi.waitFor(() => expect(it.phaseOf(workId)).toBe(then))
+  await expect.poll(() => it.phaseOf(workId)).toBe(then)
   expect(it.store.getOpenBlocker(workId)?.kind).toBe(then === 'running' ? undefined : kind)
 })

@@ -72,8 +72,9 @@ export function createRecovery(
         return 'failed'
       }
     }
-    // The user may have stopped it while its files were copied.
-    if (store.getWorkForHost(workId)?.phase !== 'queued') return 'skip'
+    // The user may have stopped it, or whoever accepts it has begun it.
+    const present = store.getWorkForHost(workId)
+    if (present?.phase !== 'queued' || present.run) return 'skip'
     const runId = runs.newRunId()
     store.bindQueuedRun(workId, { workspaceId: work.target.workspaceId, runId })
     await runs.enqueue(work, runId)
@@ -162,8 +163,13 @@ export function createRecovery(
       return 0
     })
     if (removed > 0) count(summary, 'handoff_staging_removed', removed)
+    await promoteRevisions(summary, { localEpoch })
+  }
+
+  /** What was agreed while a result was written, and not taken up right after it. */
+  function promoteRevisions(summary: Summary, options?: { localEpoch: string }): Promise<void> {
     const promote = ({ workId }: Work) => nextAttempts.promotePendingRevision(workId)
-    await each(store.listWorksWithPendingRevisionForHost({ localEpoch }), promote, summary, 'revision_')
+    return each(store.listWorksWithPendingRevisionForHost(options), promote, summary, 'revision_')
   }
 
   return {
@@ -181,6 +187,7 @@ export function createRecovery(
     async sweepWorks() {
       const summary: Summary = {}
       if (store.expireHandoffDraftsForHost(isoOf(clock.now())).length > 0) count(summary, 'handoff_expired')
+      await promoteRevisions(summary)
       await each(store.listWorksByPhaseForHost(WAITING), lookAfterWait, summary)
       await each(store.listWorksByPhaseForHost(UNDER_WAY), lookAfter, summary)
       return summary

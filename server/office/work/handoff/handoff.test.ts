@@ -151,4 +151,8 @@ test('the clean-up after a hand-over leaves alone what is not its own', async ()
   expect(await it.handoff.cleanupHandoffStaging()).toBe(0)
   expect(await codeOf(it.handoff.confirmHandoff(it.ctx(), draftId))).toBe('WORK_INPUT_UNAVAILABLE')
   expect([existsSync(kept), readdirSync(own)]).toEqual([true, ['whd_mine']])
+
+  // Its disk is away; the others have their turn.
+  rmSync(it.finance.fullPath, { recursive: true })
+  expect(await it.handoff.cleanupHandoffStaging()).toBe(0)
 })

@@ -268,7 +268,9 @@ export function createHandoffMaterials(
       store.listOutcomes(workId, { kind: 'supplement' }).some(({ body }) => body?.via === 'handoff'),
 
     async cleanupStaging(workspacePath) {
-      const root = await realpath(workspacePath)
+      // Its disk may be away.
+      const root = await realpath(workspacePath).catch(() => null)
+      if (root === null) return 0
       const staging = join(root, WORK_INBOX_DIR, HANDOFF_STAGING_DIR)
       // Behind a link lie files of the user's.
       if (!(await isOwnFolder(staging))) return 0

@@ -160,8 +160,9 @@ export function createAcceptance(
     const runId = needs.routines.buildRunId()
     try {
       await beforeEnqueue?.(present())
-      // The user can stop a work as soon as it is there.
-      if (present().phase !== 'queued') return
+      // The user can stop a work as soon as it is there, and a server that has just started begins what it finds.
+      const { phase, run } = present()
+      if (phase !== 'queued' || run) return
       store.bindQueuedRun(workId, { workspaceId, runId })
       await needs.routines.enqueueDelegatedRun({ projectName, runId, timeoutSec: DELEGATED_WORK_TIMEOUT_SEC })
     } catch (error) {

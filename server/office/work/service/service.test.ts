@@ -1,10 +1,10 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { parseDelegateWorkInput } from '../../../../contracts/work/workInputs.ts'
 import type { TestTurn } from '../../routines/testRoutines.ts'
 import { FIXED_WORK_LIMITS } from '../execution/workPrompt.ts'
-import { MAX_ACTIVE_WORKS_PER_USER } from '../limits.ts'
+import { MAX_ACTIVE_WORKS_PER_USER, WORK_INBOX_DIR } from '../limits.ts'
 import { blocker, contract, EXPIRES_AT, scope } from '../store/testStore.ts'
 import { createTestService, type TestService } from './testService.ts'
 
@@ -128,6 +128,21 @@ test('a work that was stored when the server ended goes on when its message come
   expect(beforeEnqueue).toHaveBeenCalledOnce()
   await until(again.workId, 'running')
   expect(it.rows.listRuns()).toHaveLength(1)
+})
+
+test('a work that is accepted while the server still starts is begun by whoever is faster', async () => {
+  const { service, store, ctx } = it
+  const args = parseDelegateWorkInput(await it.delegation(ctx()))
+  const origin = { workspaceId: 'mivo', conversationId: 'talk', requestRef: 'm1' }
+  await until((await it.begin(hangs)).workId, 'running')
+  const { workId } = await service.acceptDelegation({
+    scope,
+    origin,
+    args,
+    requestFingerprint: 'f',
+    beforeEnqueue: async () => void (await it.recovery.reconcileContinuousWork()),
+  })
+  expect([it.phaseOf(workId), store.listAttempts(workId).length]).toEqual(['queued', 1])
 })
 
 test('an agent that nobody saw end is ended before its work counts as stopped', async () => {
@@ -321,10 +336,14 @@ test('words in the session of a work belong to it, with their pictures, while it
   expect(await codeOf(say('长'.repeat(100_001)))).toBe('WORK_SUPPLY_REJECTED')
   it.turns.push(hangs)
   const images = [{ name: '发票.png', data: 'data:image/png;base64,AAAA' }]
-  expect(await say('', { images })).toMatchObject({ route: 'supplement_and_resume' })
+  // Sent twice by a client that heard no answer.
+  const sent = { images, clientRequestId: 'picture' }
+  const answers = await Promise.all([say('', sent), say('', sent)])
+  expect(answers.map(({ route }) => route)).toContain('supplement_and_resume')
   const [supplement] = store.listOutcomes(workId, { kind: 'supplement' })
-  const [item] = supplement!.body!.items
-  expect(item?.kind === 'attachment' && existsSync(join(it.env.root, 'finance', item.copy.path))).toBe(true)
+  const laid = readdirSync(join(it.env.root, 'finance', WORK_INBOX_DIR, workId, '1'))
+  expect(laid).toHaveLength(1)
+  expect(supplement?.body?.items).toMatchObject([{ kind: 'attachment', name: laid[0] }])
   const long = '一行明细\n'.repeat(5000)
   expect(await say(long)).toMatchObject({ route: 'supplement_only' })
   expect(store.listOutcomes(workId, { kind: 'supplement' })[1]?.body?.text).toBe(long.trim())

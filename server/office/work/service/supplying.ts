@@ -195,6 +195,22 @@ export function createSupplying(
     }
   }
 
+  /** What was copied for it goes when it is refused, or was taken from the same message before. */
+  async function supply(
+    supplement: Parameters<NextAttempts['supply']>[0],
+    trigger: Parameters<NextAttempts['supply']>[1],
+    copied: readonly string[],
+  ): ReturnType<NextAttempts['supply']> {
+    let isTaken = false
+    try {
+      const supplied = await nextAttempts.supply(supplement, trigger)
+      isTaken = !supplied.replayed
+      return supplied
+    } finally {
+      if (!isTaken) await discard(copied)
+    }
+  }
+
   async function receiptOf(
     ctx: WorkContext,
     about: {
@@ -256,11 +272,7 @@ export function createSupplying(
       const source = takeover ? 'room_takeover' : 'mivo_turn'
       const trigger = hasMaterial ? 'supplement' : continueTrigger(views.blockerOf(work))
       const supplement = { workId, scope, source, body, messageRef, requestHash, narrowing } as const
-      const supplied = await nextAttempts.supply(supplement, trigger).catch(async (error) => {
-        await discard(copied)
-        throw error
-      })
-      if (supplied.replayed) await discard(copied)
+      const supplied = await supply(supplement, trigger, copied)
       return receiptOf(ctx, {
         before: work,
         items,
@@ -300,15 +312,11 @@ export function createSupplying(
         ...(saysContinue && { continue: true }),
       }
       const about = { workId, scope: work, source: 'execution_session' as const }
-      const supplied = await nextAttempts
-        .supply(
-          { ...about, body, messageRef: clientRequestId, requestHash },
-          blocker?.kind === 'paused' ? 'continue_after_pause' : 'supplement',
-        )
-        .catch(async (error) => {
-          await discard(copied)
-          throw error
-        })
+      const supplied = await supply(
+        { ...about, body, messageRef: clientRequestId, requestHash },
+        blocker?.kind === 'paused' ? 'continue_after_pause' : 'supplement',
+        copied,
+      )
       const { queued, replayed } = supplied
       return { workId, queued: queued !== null, replayed, phase: supplied.work.phase, title }
     },

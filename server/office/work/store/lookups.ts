@@ -20,7 +20,6 @@ export interface WorkLookups {
   /** Only by its present run. */
   findWorkByRunForHost(run: RunRef): Work | null
   countActiveWorks(scope: WorkScope): number
-  countActiveOriginWorks(scope: WorkScope, conversationIds: readonly unknown[]): number
   getActiveExecutionSession(workId: string): string | null
   isExecutionSessionHeldByOther(workId: string, sessionId: string): boolean
   /** By any session in which the unfinished work was carried out; the one that is being done there comes first. */
@@ -108,12 +107,6 @@ export function createWorkLookups({ prepare }: StoreParts): WorkLookups {
       findOne('run_id = ? AND run_workspace_id = ?', runId, workspaceId),
 
     countActiveWorks: (scope) => count(`${IN_SCOPE} AND ${UNFINISHED}`, ...ownerOf(scope)),
-    countActiveOriginWorks(scope, conversationIds) {
-      const ids = idsOf(conversationIds)
-      if (!ids) return 0
-      const ofConversations = 'origin_conversation_id IN (SELECT value FROM json_each(?))'
-      return count(`${IN_SCOPE} AND ${UNFINISHED} AND ${ofConversations}`, ...ownerOf(scope), ids)
-    },
 
     getActiveExecutionSession: (workId) =>
       (prepare(`

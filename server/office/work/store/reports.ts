@@ -2,7 +2,7 @@ import { canTransitionReportState, type ReportState } from '../../../../contract
 import { WorkError } from '../../../../contracts/work/workError.ts'
 import { type Expected, required, type StoreParts, stateConflict, type WorkChanges } from './changes.ts'
 import type { ConversationPlace, Revision, Work, WorkScope } from './records.ts'
-import { jsonOr, type RevisionRow, toRevision, toWork, type WorkRow } from './rows.ts'
+import { type RevisionRow, toRevision, toWork, type WorkRow } from './rows.ts'
 
 /** Whether a result has reached the conversation to which it belongs. */
 export interface Reports {
@@ -24,7 +24,6 @@ export interface Reports {
     workId: string,
     place: ConversationPlace,
   ): { work: Work; changed: boolean; previous?: ConversationPlace }
-  addOriginAlias(workId: string, alias: string): Work
 }
 
 type ReportColumns = Pick<
@@ -117,15 +116,6 @@ export function createReports({ prepare, now, inTransaction }: StoreParts, chang
           report_conversation_id: conversationId,
         })
         return { work: toWork(moved), changed: true, previous }
-      }),
-
-    addOriginAlias: (workId, alias) =>
-      inTransaction(() => {
-        const work = read(workId)
-        const aliases = jsonOr<string[]>(work.origin_aliases_json, [])
-        const isKnown = [work.origin_conversation_id, ...aliases].includes(required('alias', alias))
-        if (isKnown) return toWork(work)
-        return toWork(change(work, { origin_aliases_json: JSON.stringify([...aliases, alias]) }))
       }),
   }
 }

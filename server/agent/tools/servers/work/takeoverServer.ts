@@ -108,10 +108,13 @@ export function createTakeoverServer(log: Log, needs: TakeoverServerNeeds): Make
         call: (input) =>
           commit(
             (ctx) => service().reviseWork(ctx, input),
-            (result) => ({
-              type: 'revision',
-              ref: [refOf(result, 'workId'), refOf(result, 'revision')].filter(Boolean).join(':'),
-            }),
+            (result) =>
+              refOf(result, 'status') === 'unchanged'
+                ? null
+                : {
+                    type: 'revision',
+                    ref: [refOf(result, 'workId'), refOf(result, 'revision')].filter(Boolean).join(':'),
+                  },
           ),
       },
     ])
