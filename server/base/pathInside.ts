@@ -1,6 +1,6 @@
 import { readlink, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
-import { codeOf } from './errors.ts'
+import { AppError, codeOf } from './errors.ts'
 
 /** True when the path is the folder itself or lies below it, by its text alone. */
 export function isPathInside(folder: string, path: string): boolean {
@@ -11,6 +11,15 @@ export function isPathInside(folder: string, path: string): boolean {
 /** The same with links resolved, also for a path that doesn't exist yet. */
 export async function isRealPathInside(folder: string, path: string): Promise<boolean> {
   return isPathInside(await resolveLinks(folder), await resolveLinks(path))
+}
+
+/**
+ * For a file that the system keeps in a folder where agents work: they could link it to what only the server may read,
+ * and get that shown, or as a copy.
+ */
+export async function assertRealPathInside(folder: string, path: string): Promise<void> {
+  if (await isRealPathInside(folder, path)) return
+  throw new AppError('PATH_LEADS_OUTSIDE', `${path} leads out of its folder`, { statusCode: 409 })
 }
 
 /** Resolves the links of the part of a path that exists. */

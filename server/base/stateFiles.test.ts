@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   existsSync,
   mkdirSync,
@@ -52,6 +53,11 @@ test('a damaged file is never taken for an empty one', async () => {
   const copy = readdirSync(env.root).find((name) => name.startsWith('state.json.damaged-'))
   expect(readFileSync(join(env.root, copy ?? ''), 'utf8')).toBe('{"works": [1, 2')
   expect(env.logged.join()).toContain(copy)
+})
+
+test('a pipe in the place of the file holds nobody up', async () => {
+  execFileSync('mkfifo', [path])
+  await expect(env.stateFiles.read(path)).rejects.toMatchObject({ code: 'STATE_FILE_DAMAGED' })
 })
 
 test('a file that the agent program writes, too, is changed in turns with it', async () => {

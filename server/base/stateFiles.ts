@@ -8,6 +8,8 @@ import { createKeyedTurns } from './createTurns.ts'
 import { AppError, codeOf } from './errors.ts'
 import { recordOf } from './jsonValues.ts'
 import type { Log } from './log.ts'
+import { WITHOUT_WAITING } from './openMode.ts'
+import { assertRealPathInside } from './pathInside.ts'
 import { withUnknownFields } from './unknownFields.ts'
 
 interface UpdateOptions {
@@ -21,6 +23,8 @@ interface UpdateOptions {
   known?: (stored: unknown) => unknown
   /** The agent program writes the file, too: both hold the folder `<file>.lock` from reading to writing. */
   withAgent?: boolean
+  /** A folder in which agents write: a file that they have linked to something outside stays as it is. */
+  within?: string
 }
 
 /**
@@ -89,11 +93,11 @@ export function createStateFiles(log: Log): StateFiles {
     read,
     inTurn,
     update: (path, change, options = {}) =>
-      inTurn(path, async () =>
-        options.withAgent
-          ? replaceBesideAgents(path, change, options)
-          : (await replace(path, change, options)).next,
-      ),
+      inTurn(path, async () => {
+        if (options.within) await assertRealPathInside(options.within, path)
+        if (options.withAgent) return replaceBesideAgents(path, change, options)
+        return (await replace(path, change, options)).next
+      }),
   }
 }
 
@@ -109,7 +113,7 @@ function hasStayed(before: unknown, written: unknown, now: unknown): boolean {
 async function read(path: string): Promise<unknown> {
   let text: string
   try {
-    text = await readFile(path, 'utf8')
+    text = await readFile(path, { encoding: 'utf8', flag: WITHOUT_WAITING })
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return undefined
     throw error

@@ -125,7 +125,7 @@ export interface Skills
 export function createSkills(env: Environment, needs: SkillsNeeds): Skills {
   const { log } = env
   const splitSkillFrontmatter = createSplitSkillFrontmatter(log)
-  const folders = createSkillFolders(log, splitSkillFrontmatter)
+  const folders = createSkillFolders(env, splitSkillFrontmatter)
   const registry = createSkillRegistry(env, folders)
   const selection = createSkillSelection(registry)
   const connectors = createConnectorDependencies(env, needs, folders)

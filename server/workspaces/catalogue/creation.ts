@@ -171,7 +171,7 @@ export function createWorkspaceCreation(
       const facts = await stat(folder).catch(() => null)
       if (!facts) throw pathNotFound(folder)
       if (!facts.isDirectory()) throw pathNotAFolder(folder)
-      if (await leadsToSystemFolder(env.paths.getAppHomeDir(), folder)) throw refusal('SYSTEM_FOLDER')
+      if (await leadsToSystemFolder(env, folder)) throw refusal('SYSTEM_FOLDER')
       const known = await findProjectByWorkspacePath(folder)
       if (known && known.fullPath !== folder) throw projectExists(known.fullPath)
       const key = encodeProjectKey(folder)

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestEnvironment, type TestEnvironment } from '../../base/testEnvironment.ts'
@@ -64,6 +64,15 @@ test('unreadable settings begin anew, and what they held is kept beside them', a
   expect(JSON.parse(readFileSync(settingsPath(), 'utf8'))).toEqual({ outputStyle: 'mivo-default' })
   const copy = readdirSync(claude).find((name) => name.includes('.damaged-'))
   expect(readFileSync(join(claude, copy!), 'utf8')).toBe('{"permissions":')
+})
+
+test.each(['{"apiKey":"sk-secret"}', 'a database'])('settings that lead to %j get no copy', async (text) => {
+  const secrets = join(env.root, '.secrets')
+  writeFileSync(secrets, text)
+  symlinkSync(secrets, settingsPath())
+  expect(await ensure(join(env.root, 'mivo'))).toBe(false)
+  expect(readlinkSync(settingsPath())).toBe(secrets)
+  expect(readdirSync(claude).join()).not.toContain('damaged')
 })
 
 test('without the persona’s files nobody is stopped', async () => {

@@ -4,6 +4,7 @@ import { writeFileAtomic } from '../../base/atomicFile.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import { WITHOUT_WAITING } from '../../base/openMode.ts'
 import { pathExists } from '../../base/pathExists.ts'
 import type { Assistant } from '../../office/assistant/index.ts'
 
@@ -36,7 +37,8 @@ export function createEnsureMivoOutputStyles(
     }
   }
 
-  async function selectStyle(settingsPath: string, stylesFolder: string, resources: string): Promise<void> {
+  async function selectStyle(folder: string, stylesFolder: string, resources: string): Promise<void> {
+    const settingsPath = join(folder, '.claude', SETTINGS_FILE)
     await env.stateFiles.update(
       settingsPath,
       async (settings) => {
@@ -50,7 +52,7 @@ export function createEnsureMivoOutputStyles(
         }
         return { outputStyle: await resolveStyle(await initialStyle(resources), stylesFolder) }
       },
-      { damaged: 'setAside' },
+      { damaged: 'setAside', within: folder },
     )
   }
 
@@ -60,7 +62,7 @@ export function createEnsureMivoOutputStyles(
       const resources = needs.assistant.resolveMivoImplementationDir()
       const stylesFolder = join(folder, '.claude', 'output-styles')
       await copyStyle(join(resources, STYLE_FILE), join(stylesFolder, STYLE_FILE))
-      await selectStyle(join(folder, '.claude', SETTINGS_FILE), stylesFolder, resources)
+      await selectStyle(folder, stylesFolder, resources)
       lastComplaint = ''
       return true
     } catch (error) {
@@ -100,5 +102,5 @@ async function initialStyle(resources: string): Promise<unknown> {
 }
 
 async function readText(path: string): Promise<string | null> {
-  return readFile(path, 'utf8').catch(() => null)
+  return readFile(path, { encoding: 'utf8', flag: WITHOUT_WAITING }).catch(() => null)
 }

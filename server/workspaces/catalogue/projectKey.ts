@@ -1,4 +1,6 @@
 import { join, relative, sep } from 'node:path'
+import { leadsToDatabaseElsewhere } from '../../base/databasesElsewhere.ts'
+import type { Environment } from '../../base/environment.ts'
 import { isPathInside, resolveLinks } from '../../base/pathInside.ts'
 
 /**
@@ -30,11 +32,18 @@ export function isSystemFolder(root: string, folder: string): boolean {
   return isPathInside(root, folder) && !isProjectScanCandidate(relative(root, folder).split(sep)[0]!)
 }
 
-/** The same by where links lead, and for whatever holds the root. A folder that nobody can follow counts, too. */
-export async function leadsToSystemFolder(root: string, folder: string): Promise<boolean> {
+/**
+ * The same by where links lead, for whatever holds the root, and for databases that lie elsewhere. A folder that nobody
+ * can follow counts, too.
+ */
+export async function leadsToSystemFolder(
+  { paths, variables }: Pick<Environment, 'paths' | 'variables'>,
+  folder: string,
+): Promise<boolean> {
   try {
-    const [realRoot, real] = [await resolveLinks(root), await resolveLinks(folder)]
-    return isPathInside(real, realRoot) || isSystemFolder(realRoot, real)
+    const [realRoot, real] = [await resolveLinks(paths.getAppHomeDir()), await resolveLinks(folder)]
+    if (isPathInside(real, realRoot) || isSystemFolder(realRoot, real)) return true
+    return leadsToDatabaseElsewhere(variables, real)
   } catch {
     return true
   }

@@ -39,11 +39,12 @@ export function createServiceConfigs(env: Environment): ServiceConfigs {
     workspacePath: string,
     change: (config: ServiceConfig) => void,
   ): Promise<ServiceConfig> {
-    return env.stateFiles.update(pathOf(workspacePath), (current) => {
+    const apply = (current: unknown) => {
       const config = complete(workspacePath, current)
       change(config)
       return config
-    })
+    }
+    return env.stateFiles.update(pathOf(workspacePath), apply, { within: workspacePath })
   }
 
   return {

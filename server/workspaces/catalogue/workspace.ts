@@ -3,6 +3,7 @@ import { basename, join } from 'node:path'
 import { ASSISTANT_NAME, isLegacyMivoWorkspaceDisplayName } from '../../../contracts/assistantName.ts'
 import type { Environment } from '../../base/environment.ts'
 import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import { WITHOUT_WAITING } from '../../base/openMode.ts'
 import { pathExists } from '../../base/pathExists.ts'
 import { isPathInside } from '../../base/pathInside.ts'
 import { OS_JUNK_FILES } from '../../base/systemPaths.ts'
@@ -96,7 +97,7 @@ export function createWorkspaceRecords(
     async buildManualProject(key, entry, { sideEffects }) {
       const folder = stringOf(entry.originalPath)
       if (!(await pathExists(folder))) return null
-      if (await leadsToSystemFolder(env.paths.getAppHomeDir(), folder)) return null
+      if (await leadsToSystemFolder(env, folder)) return null
       if (sideEffects && (entry.type === 'mivo' || isMivoFolder(folder))) await ensureMivoOutputStyles(folder)
       return { ...toRecord(key, folder, entry, await generateDisplayName(folder)), isManuallyAdded: true }
     },
@@ -209,7 +210,9 @@ export async function generateDisplayName(folder: string): Promise<string> {
 
 async function packageNameIn(folder: string): Promise<string | null> {
   try {
-    const { name } = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8')) as { name?: unknown }
+    const { name } = JSON.parse(
+      await readFile(join(folder, 'package.json'), { encoding: 'utf8', flag: WITHOUT_WAITING }),
+    ) as { name?: unknown }
     return typeof name === 'string' && name !== '' ? name : null
   } catch {
     return null

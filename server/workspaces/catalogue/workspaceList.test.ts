@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -81,7 +82,18 @@ test('the system’s own folders never become workspaces, whatever leads there',
   it.write('.system/users/')
   symlinkSync('.sorvane', join(it.root, 'keys'))
   symlinkSync('/', join(it.root, 'everything'))
-  for (const folder of ['', '.sorvane', '.system/users', 'keys', 'everything', `everything/${it.root}`]) {
+  mkdirSync(join(it.root, '../data'))
+  it.env.variables.SORVANE_DB_PATH = join(it.root, '../data/accounts.db')
+  writeFileSync(it.env.variables.SORVANE_DB_PATH, '')
+  for (const folder of [
+    '',
+    '../data',
+    '.sorvane',
+    '.system/users',
+    'keys',
+    'everything',
+    `everything/${it.root}`,
+  ]) {
     const path = join(it.root, folder)
     await expect(it.catalogue.addProjectManually(path), folder).rejects.toMatchObject({
       code: 'SYSTEM_FOLDER',
@@ -95,6 +107,12 @@ test('the system’s own folders never become workspaces, whatever leads there',
     expect(await it.catalogue.resolveProjectFullPath(key), folder).toBeNull()
   }
   expect((await it.catalogue.listProjectsMetadata()).map((project) => project.id)).toEqual(['mivo'])
+})
+
+test('a workspace in which a pipe has the place of a file is listed, too', async () => {
+  it.write('sales/a.txt')
+  execFileSync('mkfifo', [join(it.root, 'sales/package.json')])
+  expect(await it.catalogue.findProjectByName(it.keyOf('sales'))).toMatchObject({ id: 'sales' })
 })
 
 test('a workspace is the same by whatever link somebody comes', async () => {

@@ -188,7 +188,7 @@ export function createWorkspaceList(
       if (folderName !== null && (await isScannedFolder(folderName))) return join(root, folderName)
       const registered = stringOf(entry?.originalPath)
       if (registered === '' || !(await pathExists(registered))) return null
-      return (await leadsToSystemFolder(root, registered)) ? null : registered
+      return (await leadsToSystemFolder(env, registered)) ? null : registered
     },
 
     async findUnusedFolders() {

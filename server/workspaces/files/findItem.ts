@@ -64,10 +64,13 @@ export async function findItemIn(
 const isGiven = (itemPath: unknown): itemPath is string => typeof itemPath === 'string' && itemPath !== ''
 
 /** People may link what lies elsewhere, but no link shows them the keys and databases of the system. */
-export function createFindReadable({ paths }: Pick<Environment, 'paths'>, findItem: FindItem): FindItem {
+export function createFindReadable(
+  env: Pick<Environment, 'paths' | 'variables'>,
+  findItem: FindItem,
+): FindItem {
   return async (...asked) => {
     const item = await findItem(...asked)
-    if (await leadsToSystemFolder(paths.getAppHomeDir(), item.path)) throw refusal('PATH_OUTSIDE_PROJECT')
+    if (await leadsToSystemFolder(env, item.path)) throw refusal('PATH_OUTSIDE_PROJECT')
     return item
   }
 }

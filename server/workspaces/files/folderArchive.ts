@@ -20,8 +20,9 @@ export function createFolderArchive({ closing }: Pick<Environment, 'closing'>, f
 
   async function* bytes() {
     yield* worker.stdout
-    // It fails with what the worker has thrown.
-    await ended
+    // It fails with what the worker has thrown; one that the end of the server has cut off only says so here.
+    const [code] = await ended
+    if (code !== 0) throw new Error('The archive was not finished')
   }
   const archive = Readable.from(bytes(), { objectMode: false })
   archive.once('close', () => {

@@ -50,13 +50,22 @@ test('the editor gets nothing that it could not save again as it was', async () 
 test('a link shows what lies elsewhere, but nothing that is the system’s', async () => {
   writeFileSync(join(it.outside, 'notes'), 'notes')
   writeFileSync(join(it.env.paths.getSorvaneDir(), 'key'), 'key')
+  const accounts = join(it.outside, 'accounts.db')
+  it.env.variables.SORVANE_DB_PATH = accounts
+  writeFileSync(accounts, 'accounts')
   it.write({
     notes: { link: join(it.outside, 'notes') },
     system: { link: '../.sorvane' },
     key: { link: '../.sorvane/key' },
+    accounts: { link: accounts },
   })
   expect(await it.ask('GET', '/file?filePath=notes')).toMatchObject({ status: 200 })
-  for (const path of ['/file?filePath=key', '/files/content?path=system/key', '/download?path=key']) {
+  for (const path of [
+    '/file?filePath=key',
+    '/files/content?path=system/key',
+    '/download?path=key',
+    '/download?path=accounts',
+  ]) {
     expect(await it.ask('GET', path), path).toMatchObject({ status: 400 })
   }
 })
@@ -189,6 +198,16 @@ test('a file that shrinks while it is sent is not taken for a whole one', async 
   expect(answer.headers['content-length']).toBe(String(size))
   truncateSync(join(it.folder, 'large'), 1024)
   await expect(Array.fromAsync(answer)).rejects.toThrow('aborted')
+})
+
+test('an archive that a stop of the server cuts off is not taken for a whole one', async () => {
+  it.write({ 'sub/large': '' })
+  truncateSync(join(it.folder, 'sub/large'), 200 * 1024 * 1024)
+  const url = await it.app.listen({ port: 0, host: '127.0.0.1' })
+  const [answer] = (await once(get(`${url}${it.base}/download?path=sub`), 'response')) as [IncomingMessage]
+  const isCutOff = expect(Array.fromAsync(answer)).rejects.toThrow('aborted')
+  await it.env.closing.closeAll()
+  await isCutOff
 })
 
 test('the listing gets its filters as they were asked for', async () => {

@@ -4,14 +4,13 @@ import { dirname, join } from 'node:path'
 import Fastify from 'fastify'
 import { createWall } from '../../agent/live/processes/wall.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
-import type { Variables } from '../../base/processes.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import type { SnapshotResult } from '../snapshots/takeSnapshot.ts'
 import { createGit, type GitNeeds } from './index.ts'
 
 /** A workspace with a Chinese name and the routes, on real git. */
-export async function createTestGit(variables: Variables = {}) {
-  const env = createTestEnvironment(variables)
+export async function createTestGit() {
+  const env = createTestEnvironment()
   const project = 'root-报表'
   const folder = join(env.root, '报表 2026')
   const home = env.variables.HOME!

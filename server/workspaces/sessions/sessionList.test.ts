@@ -1,4 +1,5 @@
-import { join } from 'node:path'
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { dirname, join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createSessionList } from './sessionList.ts'
 import { createTestSessions, type TestSessions, turnOf } from './testSessions.ts'
@@ -37,7 +38,7 @@ test('pages follow one another, the latest session first, and read no more than 
     readTranscriptTimes: async (listed) => listed.map((file) => file.changedAt),
     isSessionDeleted: () => false,
     openWorkspaceTranscripts: async () => ({
-      folders: [],
+      listFolders: async () => [],
       list: async () => files.toReversed(),
       find: async () => [],
       isOwn: () => true,
@@ -55,6 +56,23 @@ test('a note that was added to an old transcript later doesn’t put it in front
   const cwd = it.folderOf(key)
   it.writeTranscript(key, 'old', turnOf('old', 'long ago', { minutesAgo: 99, cwd }), { minutesAgo: 5 })
   expect(idsOf(await it.sessions.getSessions(key, 1, 0, '1'))).toEqual(['latest'])
+})
+
+test('no link in the home of an agent leads to the sessions of somebody else', async () => {
+  const file = addSession('private', 1)
+  const [theirs, ours] = ['1', '2'].map((userId) => it.env.paths.getUserClaudeProjectsDir(userId)) as [
+    string,
+    string,
+  ]
+  for (const place of [file, dirname(file), theirs]) {
+    const link = join(ours, relative(theirs, place))
+    rmSync(ours, { recursive: true, force: true })
+    mkdirSync(dirname(link), { recursive: true })
+    symlinkSync(place, link)
+    expect.soft(idsOf(await it.sessions.getSessions(key, 5, 0, '2')), place).toEqual([])
+    expect.soft(await it.sessions.getSessionTranscriptFiles(key, 'private', '2'), place).toEqual([])
+  }
+  expect(idsOf(await it.sessions.getSessions(key, 5, 0, '1'))).toEqual(['private'])
 })
 
 test('after a restore every session is still there, in its order', async () => {

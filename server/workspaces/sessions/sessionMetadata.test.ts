@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestSessions, type TestSessions, turnOf } from './testSessions.ts'
@@ -64,6 +64,17 @@ test('a damaged file is set aside, and the next change begins a new one', async 
   write(file, '[]')
   await expect(it.sessions.updateSessionMetadata(key, 's1', {}, '1')).rejects.toThrow('damaged')
   expect(readFileSync(file, 'utf8')).toBe('[]')
+})
+
+test.each(['{"apiKey":"sk-secret"}', 'a database'])('agents get no copy of %j by a link', async (text) => {
+  const secrets = join(it.env.root, '.secrets')
+  write(secrets, text)
+  mkdirSync(dirname(file), { recursive: true })
+  symlinkSync(secrets, file)
+  const change = it.sessions.updateSessionMetadata(key, 's1', { model: 'm' }, '1')
+  await expect(change).rejects.toMatchObject({ code: 'PATH_LEADS_OUTSIDE' })
+  expect(readdirSync(dirname(file))).toEqual(['session-meta.json'])
+  expect(readFileSync(secrets, 'utf8')).toBe(text)
 })
 
 test('entries of an earlier release are taken over whole, and a removed one doesn’t come back', async () => {

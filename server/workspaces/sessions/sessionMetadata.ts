@@ -1,5 +1,5 @@
 import { readdir, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { isRecord } from '../../../contracts/isRecord.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
@@ -125,7 +125,7 @@ export function createSessionMetadataFile(
         const entry = await change(known && { ...known })
         return entry && Object.assign(entries, { [sessionId]: entry })
       },
-      { damaged: 'setAside', mode: FILE_MODE },
+      { damaged: 'setAside', mode: FILE_MODE, within: dirname(own) },
     )
     return written !== undefined
   }

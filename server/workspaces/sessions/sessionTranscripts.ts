@@ -24,7 +24,8 @@ export interface WorkspaceTranscriptsNeeds {
 
 /** The transcripts that belong to one workspace, wherever the agent program has filed them. */
 interface WorkspaceTranscripts {
-  folders: string[]
+  /** Whatever lies in its folders, also what no session is looked for in. */
+  listFolders(): Promise<string[]>
   /** Every file that may belong to it; `isOwn` tells for certain once a file has been read. */
   list(): Promise<TranscriptFile[]>
   /** The files that are named after a session, and are the workspace's own. */
@@ -34,7 +35,7 @@ interface WorkspaceTranscripts {
 }
 
 const NONE: WorkspaceTranscripts = {
-  folders: [],
+  listFolders: async () => [],
   list: async () => [],
   find: async () => [],
   isOwn: () => false,
@@ -52,6 +53,7 @@ export function createOpenWorkspaceTranscripts(
     findFoldersBelow,
     getProjectDirCandidates,
     getReadableClaudeProjectsDirs,
+    keepThoseAtHome,
     listAllSessionJsonlFiles,
   }: TranscriptFolders,
   heads: TranscriptHeads,
@@ -105,19 +107,25 @@ export function createOpenWorkspaceTranscripts(
 
     async function list(): Promise<TranscriptFile[]> {
       const named = [...(await readFolders(folders)), ...(await startedHere(await readFolders(await below)))]
-      return describeFiles(named.length > 0 || places.length === 0 ? named : await listElsewhere())
+      const paths = named.length > 0 || places.length === 0 ? named : await listElsewhere()
+      return keepThoseAtHome(await describeFiles(paths))
     }
 
     return {
-      folders,
       list,
       isOwn,
+
+      async listFolders() {
+        const isWanted = (name: string) => name.endsWith('.jsonl')
+        const found = await Promise.all(folders.map((folder) => transcriptsIn(folder, isWanted)))
+        return (await keepThoseAtHome(found.flat().map((path) => ({ path })))).map(({ path }) => path)
+      },
 
       async find(sessionId) {
         if (!isTranscriptName(`${sessionId}.jsonl`)) return []
         const possible = [...folders, ...(await below)].map((folder) => join(folder, `${sessionId}.jsonl`))
         const own: TranscriptFile[] = []
-        for (const file of await describeFiles(possible)) {
+        for (const file of await keepThoseAtHome(await describeFiles(possible))) {
           const folder = dirname(file.path)
           const isCertain = keyed.has(folder) && !shared.has(folder)
           if (isCertain || isOwn(file.path, (await heads.read(file.path)).cwd)) own.push(file)
@@ -226,10 +234,7 @@ export function createSessionTranscripts(
 
     async getWorkspaceTranscriptFiles(projectName, userId) {
       const transcripts = await openWorkspaceTranscripts(projectName, userId)
-      const beside = transcripts.folders.map((folder) =>
-        transcriptsIn(folder, (name) => name.endsWith('.jsonl')),
-      )
-      const paths = new Set((await Promise.all(beside)).flat())
+      const paths = new Set(await transcripts.listFolders())
       for (const file of await transcripts.list()) paths.add(file.path)
       const files = Array.from(paths, (path) => ({ path }))
       return keep(files, ({ path }) => isOwn(transcripts, path))

@@ -1,11 +1,12 @@
-import { type Stats, stat, statSync } from 'node:fs'
+import { lstat, lstatSync, type Stats } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { basename, join, sep } from 'node:path'
+import { basename, dirname, join, resolve, sep } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf } from '../../base/errors.ts'
 import { isMultiUserMode } from '../../base/multiUserMode.ts'
-import { isPlainName } from '../../base/pathInside.ts'
+import { isPlainName, isRealPathInside } from '../../base/pathInside.ts'
 import { type UserId, userIdText } from '../../base/userId.ts'
+import { leadsToSystemFolder } from '../catalogue/projectKey.ts'
 
 /** Where the agent program files the sessions of a user. */
 export interface TranscriptFolders {
@@ -19,6 +20,8 @@ export interface TranscriptFolders {
   getProjectDirCandidates(projectName: string, userId?: UserId): string[]
   /** Where the agent program files what it begins below these folders, and perhaps below others. */
   findFoldersBelow(folders: readonly string[], userId?: UserId): Promise<string[]>
+  /** Leaves out those that a link leads to: agents write in their user's home, and could put it there. */
+  keepThoseAtHome<File extends { path: string }>(files: File[]): Promise<File[]>
   /** Every transcript that the user can read, of whatever workspace. */
   listAllSessionJsonlFiles(userId?: UserId): Promise<string[]>
 }
@@ -70,6 +73,16 @@ export function createTranscriptFolders(env: Environment): TranscriptFolders {
       return (await listFolders(userId)).filter((found) =>
         starts.some((start) => basename(found).startsWith(start)),
       )
+    },
+
+    async keepThoseAtHome(files) {
+      const elsewhere = new Set<string>()
+      for (const folder of new Set(files.map(({ path }) => dirname(path)))) {
+        const isAtHome = await isRealPathInside(resolve(folder, '../../..'), folder)
+        // Whoever keeps them on another disk may.
+        if (!isAtHome && (await leadsToSystemFolder(env, folder))) elsewhere.add(folder)
+      }
+      return elsewhere.size === 0 ? files : files.filter(({ path }) => !elsewhere.has(dirname(path)))
     },
 
     async listAllSessionJsonlFiles(userId) {
@@ -150,7 +163,7 @@ export async function describeFiles(paths: string[]): Promise<TranscriptFile[]> 
 
 function statNow(path: string): Stats | undefined {
   try {
-    return statSync(path, { throwIfNoEntry: false })
+    return lstatSync(path, { throwIfNoEntry: false })
   } catch {
     return undefined
   }
@@ -163,7 +176,7 @@ function statLater(paths: string[]): Promise<(Stats | undefined)[]> {
     let left = paths.length
     if (left === 0) resolve(found)
     for (const [index, path] of paths.entries()) {
-      stat(path, (error, status) => {
+      lstat(path, (error, status) => {
         if (!error) found[index] = status
         if (--left === 0) resolve(found)
       })

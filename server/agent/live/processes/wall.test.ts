@@ -1,5 +1,6 @@
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterEach, beforeEach, expect, it } from 'vitest'
@@ -147,6 +148,10 @@ it('lets a workspace with a new name write its repository, but believes no file 
   for (const place of ['ssh', 'projects/earlier/git-1', 'projects/earlier']) {
     expect(await commit(place), place).toBe(false)
   }
+  const pointer = join(env.root, 'work', '.git')
+  rmSync(pointer)
+  execFileSync('mkfifo', [pointer])
+  expect(await outputOf('echo not held up')).toBe('not held up\n')
 })
 
 it('hides every process but its own, and can not be taken down by an administrator', async () => {

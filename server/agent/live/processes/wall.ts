@@ -4,9 +4,11 @@ import { tmpdir } from 'node:os'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { AppPaths } from '../../../base/appPaths.ts'
+import { databasesElsewhere } from '../../../base/databasesElsewhere.ts'
 import { pageProfileIn } from '../../../base/desktopShell.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
+import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 import type { Variables } from '../../../base/processes.ts'
 import { CLOUD_MANIFEST_FILE } from '../../../base/systemPaths.ts'
@@ -205,8 +207,6 @@ function findEarlierRepository(paths: AppPaths, workspace: string): string | nul
  * and what other agents keep there.
  */
 function hideOutside(settings: Variables, { variables: { TMPDIR = '' } }: WalledAgent): string[] {
-  const databases = DATABASE_SETTINGS.flatMap((name) => settings[name] || [])
-  const files = databases.flatMap((path) => [path, `${path}-wal`]).filter(existsSync)
   const isOwn = basename(dirname(TMPDIR)) === RUN_SCRATCH_PARENT && existsSync(TMPDIR)
   const own = isOwn ? realpathSync(TMPDIR) : null
   const parent = own ? dirname(own) : join(tmpdir(), RUN_SCRATCH_PARENT)
@@ -215,7 +215,7 @@ function hideOutside(settings: Variables, { variables: { TMPDIR = '' } }: Walled
   const userData = settings.KAVRO_DESKTOP_USER_DATA_DIR?.trim()
   const page = userData && pageProfileIn(userData)
   return [
-    ...files.flatMap((path) => ['--ro-bind', '/dev/null', realpathSync(path)]),
+    ...databasesElsewhere(settings).flatMap((path) => ['--ro-bind', '/dev/null', path]),
     ...(all ? ['--tmpfs', all] : []),
     ...(own ? ['--bind', own, own, '--tmpfs', join(own, SOCKETS)] : []),
     ...(all ? ['--remount-ro', all] : []),
@@ -223,10 +223,6 @@ function hideOutside(settings: Variables, { variables: { TMPDIR = '' } }: Walled
     ...(page && existsSync(page) ? ['--tmpfs', realpathSync(page)] : []),
   ]
 }
-
-const DATABASE_SETTINGS = [
-  ...['SORVANE_DB_PATH', 'KAVRO_LEDGER_DB_PATH', 'KAVRO_RUNDATA_DB_PATH', 'KAVRO_SESSION_ROOM_DB_PATH'],
-]
 
 /**
  * The agent program names files after its process id, which is the same behind every wall: in its temporary folder, and
@@ -239,7 +235,7 @@ const isLink = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isS
 
 function readText(path: string): string {
   try {
-    return readFileSync(path, 'utf8')
+    return readFileSync(path, { encoding: 'utf8', flag: WITHOUT_WAITING })
   } catch {
     return ''
   }

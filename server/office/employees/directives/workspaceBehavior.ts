@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf } from '../../../base/errors.ts'
+import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { isPathInside, resolveLinks } from '../../../base/pathInside.ts'
 import { replaceFile } from '../../../workspaces/files/replaceFile.ts'
 import { audit, type By, type EmployeeRegistryNeeds } from '../employeeRegistry.ts'
@@ -156,7 +157,10 @@ interface Rules {
 }
 
 async function readRules(workspacePath: string): Promise<Rules> {
-  const bytes = await readFile(claudeMdOf(workspacePath), 'latin1').catch((error: unknown) => {
+  const bytes = await readFile(claudeMdOf(workspacePath), {
+    encoding: 'latin1',
+    flag: WITHOUT_WAITING,
+  }).catch((error: unknown) => {
     if (codeOf(error) === 'ENOENT') return ''
     throw error
   })

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { isPathInside, resolveLinks } from '../../../base/pathInside.ts'
 import type { Skills } from '../../skills/index.ts'
 import { RoutineServiceError } from '../errors.ts'
@@ -31,7 +32,7 @@ export function createContextFiles(needs: ContextFilesNeeds): ContextFiles {
     if (!path.trim()) throw refuse('没有写明路径')
     const target = await resolveLinks(resolve(workspacePath, path)).catch(() => null)
     if (!target || !(await isReadable(workspacePath, target))) throw refuse('不在工作空间内')
-    return readFile(target, 'utf8').catch(() => {
+    return readFile(target, { encoding: 'utf8', flag: WITHOUT_WAITING }).catch(() => {
       throw refuse('不存在或读不了')
     })
   }

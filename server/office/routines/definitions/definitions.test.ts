@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { createTestRoutines, type TestRoutines } from '../testRoutines.ts'
 import type { RoutinePayload } from './normalizeRoutine.ts'
@@ -131,4 +131,24 @@ test('the memory keeps what people write, and the last five runs', async () => {
   expect(read()).toMatch(/^# duty\n\n## 职责沉淀\n.*\n## 最近履职\n.*\n### 2026-07-08/s)
   const copy = /copy: '(.+?)'/.exec(it.env.logged.join('\n'))?.[1]
   expect(readFileSync(copy!, 'utf8')).toBe('No sections at all')
+})
+
+test('no link that agents have put there shows or copies what only the server may read', async () => {
+  const secrets = it.env.paths.getMivoRegistryPath()
+  const text = JSON.stringify({ version: 1, apiKey: 'sk-secret' })
+  mkdirSync(dirname(secrets), { recursive: true })
+  writeFileSync(secrets, text)
+  const versions = join(folder, '.task/versions/duty')
+  for (const path of [versions, join(folder, '.task/memory')]) mkdirSync(path, { recursive: true })
+  symlinkSync(secrets, it.routines.getMemoryFilePath(folder, 'duty'))
+  symlinkSync(secrets, join(versions, 'v1.json'))
+  symlinkSync(secrets, join(folder, '.task/tasks.json'))
+
+  const refused = { code: 'PATH_LEADS_OUTSIDE' }
+  await expect(it.routines.loadRoutineMemory(folder, 'duty')).rejects.toMatchObject(refused)
+  await expect(it.routines.appendFeedback(folder, 'duty', { text: 'x' })).rejects.toMatchObject(refused)
+  await expect(it.routines.getRoutineVersion(folder, 'duty', 1)).rejects.toMatchObject(refused)
+  await expect(create()).rejects.toMatchObject(refused)
+  expect(await it.routines.listRoutines(folder)).toEqual({ schemaVersion: 1, tasks: [] })
+  expect(readFileSync(secrets, 'utf8')).toBe(text)
 })

@@ -4,6 +4,8 @@ import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import { firstCharacters } from '../../../base/clipText.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf } from '../../../base/errors.ts'
+import { WITHOUT_WAITING } from '../../../base/openMode.ts'
+import { assertRealPathInside } from '../../../base/pathInside.ts'
 import { assertRoutineId } from './routineId.ts'
 import { getTaskDir } from './tasksFile.ts'
 
@@ -58,8 +60,10 @@ export function createRoutineMemory({
   log,
 }: Pick<Environment, 'log' | 'stateFiles'>): RoutineMemory {
   async function loadRoutineMemory(workspacePath: string, routineId: string): Promise<string | null> {
+    const path = getMemoryFilePath(workspacePath, routineId)
+    await assertRealPathInside(workspacePath, path)
     try {
-      return await readFile(getMemoryFilePath(workspacePath, routineId), 'utf8')
+      return await readFile(path, { encoding: 'utf8', flag: WITHOUT_WAITING })
     } catch (error) {
       if (codeOf(error) === 'ENOENT') return null
       throw error

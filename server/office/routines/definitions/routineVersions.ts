@@ -5,6 +5,7 @@ import { writeJsonFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf } from '../../../base/errors.ts'
 import { isJsonObject } from '../../../base/jsonValues.ts'
+import { assertRealPathInside } from '../../../base/pathInside.ts'
 import { RoutineServiceError } from '../errors.ts'
 import { assertRoutineId } from './routineId.ts'
 import { getTaskDir } from './tasksFile.ts'
@@ -54,7 +55,9 @@ export function createRoutineVersions({ stateFiles }: Pick<Environment, 'stateFi
 
     async getRoutineVersion(workspacePath, routineId, version) {
       if (!/^\d{1,9}$/.test(String(version))) throw new RoutineServiceError('Version must be a number')
-      const snapshot = await stateFiles.read(fileOf(workspacePath, routineId, Number(version)))
+      const path = fileOf(workspacePath, routineId, Number(version))
+      await assertRealPathInside(workspacePath, path)
+      const snapshot = await stateFiles.read(path)
       return isJsonObject(snapshot) ? (snapshot as unknown as RoutineVersion) : null
     },
   }

@@ -3,6 +3,7 @@ import type { Routine, TasksConfig } from '../../../../contracts/routines/routin
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import { isJsonObject } from '../../../base/jsonValues.ts'
+import { assertRealPathInside } from '../../../base/pathInside.ts'
 import { RoutineServiceError } from '../errors.ts'
 import { TASK_DIR_NAME } from '../store/runStore.ts'
 
@@ -28,6 +29,7 @@ export function createTasksFile({ stateFiles, log }: Pick<Environment, 'log' | '
   async function readTasksConfig(workspacePath: string): Promise<TasksConfig | null> {
     const path = getTasksFilePath(workspacePath)
     try {
+      await assertRealPathInside(workspacePath, path)
       const stored = await stateFiles.read(path)
       return stored === undefined ? null : toConfig(stored)
     } catch (error) {
@@ -44,11 +46,12 @@ export function createTasksFile({ stateFiles, log }: Pick<Environment, 'log' | '
     async changeTasksConfig<T>(workspacePath: string, change: (config: TasksConfig) => T | Promise<T>) {
       let answer: T | undefined
       try {
-        await stateFiles.update(getTasksFilePath(workspacePath), async (stored) => {
+        const apply = async (stored: unknown) => {
           const config = toConfig(stored ?? {})
           answer = await change(config)
           return config
-        })
+        }
+        await stateFiles.update(getTasksFilePath(workspacePath), apply, { within: workspacePath })
       } catch (error) {
         throw codeOf(error) === 'STATE_FILE_DAMAGED' ? damaged() : error
       }

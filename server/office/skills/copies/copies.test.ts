@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestSkills, markdown, writeFiles } from '../testSkills.ts'
@@ -36,6 +36,39 @@ test('what comes from outside brings no marks of ours along, and no links that l
     rmSync(link)
   }
   expect(read(places.pool, 'tool', 'docs', 'a.md')).toBe('a')
+})
+
+test('no link in a skill shows or copies what only the server may read', async () => {
+  const key = join(writeFiles(env.paths.getSorvaneDir(), { key: 'the key' }), 'key')
+  const source = writeFiles(join(places.pool, 'report'), { 'SKILL.md': '', '../common/a.md': 'a' })
+  symlinkSync('../common/a.md', join(source, 'a.md'))
+  const accounts = join(writeFiles(join(env.root, '..', 'data'), { 'accounts.db': '' }), 'accounts.db')
+  env.variables.SORVANE_DB_PATH = accounts
+  expect(await skills.readSkillFile('report', 'a.md')).toBe('a')
+  for (const secret of [key, accounts]) {
+    symlinkSync(secret, join(source, 'b.md'))
+    expect(await skills.readSkillFile('report', 'b.md')).toBeNull()
+    await expect(skills.mountSkill(workspace, 'report')).rejects.toMatchObject({ code: 'SKILL_LINK_REFUSED' })
+    rmSync(join(source, 'b.md'))
+  }
+  await skills.mountSkill(workspace, 'report')
+  expect(read(places.workspace, 'report', 'a.md')).toBe('a')
+
+  // Nor is what holds them all a skill.
+  writeFiles(env.root, { 'SKILL.md': '' })
+  symlinkSync(env.root, join(places.pool, 'all'))
+  expect(await skills.readSkillFile('all', '.sorvane/key')).toBeNull()
+  await expect(skills.mountSkill(workspace, 'all')).rejects.toMatchObject({ code: 'SKILL_NOT_FOUND' })
+
+  mkdirSync(join(places.workspace, 'other'))
+  symlinkSync(key, join(places.workspace, 'other', 'SKILL.md'))
+  expect(await skills.getSkill('other', workspace)).toBeNull()
+
+  const register = join(workspace, '.claude', 'workspace-skills.yaml')
+  rmSync(register)
+  writeFileSync(key, '{"password":"secret"}')
+  symlinkSync(key, register)
+  await expect(skills.getWorkspaceConfig(workspace)).rejects.toThrow('belongs to the system')
 })
 
 test('only copies of the platform’s follow their source, and only when it has changed', async () => {

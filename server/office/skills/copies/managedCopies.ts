@@ -3,6 +3,7 @@ import { readFile, readlink, realpath } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { entryAt, pathExists } from '../../../base/pathExists.ts'
 import { CLOUD_MANIFEST_FILE } from '../../../base/systemPaths.ts'
 import { scalarText } from '../frontmatter/yaml.ts'
@@ -30,7 +31,9 @@ export async function resolveManagedCopySourceFingerprint(source: string): Promi
   const said = [manifest?.fingerprint, manifest?.checksum, manifest?.version].map(scalarText).find(Boolean)
   if (said) return `cloud:${said}`
   try {
-    const digest = createHash('sha256').update(await readFile(join(source, 'SKILL.md')))
+    const digest = createHash('sha256').update(
+      await readFile(join(source, 'SKILL.md'), { flag: WITHOUT_WAITING }),
+    )
     return `skill-md:${digest.digest('hex')}`
   } catch {
     return null

@@ -5,9 +5,10 @@ import { AppError, codeOf } from '../../../base/errors.ts'
 import { pathExists } from '../../../base/pathExists.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 import { removeFolder, replaceFolder } from '../../../base/replaceFolder.ts'
+import { leadsToSecrets } from '../registry/leadsToSecrets.ts'
 import { isMarker, ORIGIN_STAMP } from './markers.ts'
 
-type Turns = Pick<Environment, 'stateFiles'>
+type Place = Pick<Environment, 'stateFiles' | 'paths' | 'variables'>
 
 export interface SkillCopy {
   source: string
@@ -29,10 +30,11 @@ export interface SkillCopy {
  * there is decided when nobody else changes the place any more; null, or a failure, leaves it as it is.
  */
 export function replaceSkillFolder(
-  { stateFiles }: Turns,
+  env: Place,
   target: string,
   decide: () => Promise<SkillCopy | null>,
 ): Promise<boolean> {
+  const { stateFiles } = env
   return stateFiles.inTurn(target, async () => {
     const copy = await decide()
     if (!copy) return false
@@ -40,7 +42,9 @@ export function replaceSkillFolder(
     await replaceFolder(target, async (staging) => {
       // Replaced in the middle of it, the source would give half of each.
       await stateFiles.inTurn(source, async () =>
-        copy.isExact ? copyExactly(source, staging) : copyFiles(await realpath(source), staging, isForeign),
+        copy.isExact
+          ? copyExactly(source, staging)
+          : copyFiles(env, await realpath(source), staging, isForeign),
       )
       if (copy.keepsOrigin) await copyIfThere(join(target, ORIGIN_STAMP), join(staging, ORIGIN_STAMP))
       if (!marker) return
@@ -53,7 +57,7 @@ export function replaceSkillFolder(
 
 /** Of a link only the link goes. False when there is nothing to remove, or when it may not go. */
 export function removeSkillFolder(
-  { stateFiles }: Turns,
+  { stateFiles }: Place,
   target: string,
   mayGo: () => Promise<boolean> = async () => true,
 ): Promise<boolean> {
@@ -69,7 +73,12 @@ export async function linkSkill(source: string, target: string): Promise<void> {
 }
 
 /** What links lead to is copied, not the links: a copy stands alone. */
-async function copyFiles(root: string, staging: string, isForeign: boolean): Promise<void> {
+async function copyFiles(env: Place, root: string, staging: string, isForeign: boolean): Promise<void> {
+  const refuse = (path: string, why: string) =>
+    new AppError('SKILL_LINK_REFUSED', `技能里的链接 ${relative(root, path)} ${why}`, { statusCode: 400 })
+  const leadsOut = (target: string) =>
+    isForeign ? !isPathInside(root, target) : leadsToSecrets(env, root, target)
+  if (leadsOut(root)) throw refuse(root, '指向技能目录之外')
   await cp(root, staging, {
     recursive: true,
     dereference: true,
@@ -78,11 +87,9 @@ async function copyFiles(root: string, staging: string, isForeign: boolean): Pro
       if (!(await lstat(path)).isSymbolicLink()) return true
       const target = await realpath(path).catch(() => null)
       if (target === null) return false
-      const refuse = (why: string) =>
-        new AppError('SKILL_LINK_REFUSED', `技能里的链接 ${relative(root, path)} ${why}`, { statusCode: 400 })
-      if (isForeign && !isPathInside(root, target)) throw refuse('指向技能目录之外')
+      if (leadsOut(target)) throw refuse(path, '指向技能目录之外')
       for (let folder = dirname(path); isPathInside(root, folder); folder = dirname(folder)) {
-        if ((await realpath(folder)) === target) throw refuse('指回自己的上级目录')
+        if ((await realpath(folder)) === target) throw refuse(path, '指回自己的上级目录')
       }
       return true
     },

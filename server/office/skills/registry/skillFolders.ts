@@ -1,11 +1,13 @@
-import { type Dirent, existsSync, readdirSync, readFileSync } from 'node:fs'
+import { type Dirent, existsSync, lstatSync, readdirSync, readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
+import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isJsonObject } from '../../../base/jsonValues.ts'
-import type { Log } from '../../../base/log.ts'
+import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { CLOUD_MANIFEST_FILE } from '../../../base/systemPaths.ts'
 import type { SplitSkillFrontmatter } from '../frontmatter/skillFrontmatter.ts'
 import { type Mapping, parseYamlMapping, scalarText } from '../frontmatter/yaml.ts'
+import { leadsToSecrets } from './leadsToSecrets.ts'
 
 const RESOURCE_FOLDERS = ['references', 'scripts', 'assets', 'templates']
 const MAX_KNOWN_HEADS = 1000
@@ -38,9 +40,12 @@ export interface SkillFolders {
   hasResources(folder: string): boolean
 }
 
-export function createSkillFolders(log: Log, splitSkillFrontmatter: SplitSkillFrontmatter): SkillFolders {
+export function createSkillFolders(
+  env: Pick<Environment, 'log' | 'paths' | 'variables'>,
+  splitSkillFrontmatter: SplitSkillFrontmatter,
+): SkillFolders {
   const complain = (what: string, error: unknown) =>
-    log.error(`[SkillRegistry] Error ${what}: ${messageOf(error)}`)
+    env.log.error(`[SkillRegistry] Error ${what}: ${messageOf(error)}`)
 
   /** By their source, as JSON: skills are read far more often than they change, and YAML takes long to parse. */
   const knownHeads = new Map<string, string>()
@@ -102,7 +107,11 @@ export function createSkillFolders(log: Log, splitSkillFrontmatter: SplitSkillFr
       const path = join(folder, 'SKILL.md')
       if (!existsSync(path)) return null
       try {
-        const content = readFileSync(path, 'utf8')
+        const isLinked = [folder, path].some((place) => lstatSync(place).isSymbolicLink())
+        if (isLinked && leadsToSecrets(env, folder, path)) {
+          throw new Error('It is a link to what belongs to the system')
+        }
+        const content = readFileSync(path, { encoding: 'utf8', flag: WITHOUT_WAITING })
         return { ...extractFrontmatter(content), content }
       } catch (error) {
         complain(`parsing SKILL.md at ${folder}`, error)
@@ -112,7 +121,9 @@ export function createSkillFolders(log: Log, splitSkillFrontmatter: SplitSkillFr
 
     readCloudBadge(folder) {
       try {
-        const manifest: unknown = JSON.parse(readFileSync(join(folder, CLOUD_MANIFEST_FILE), 'utf8'))
+        const manifest: unknown = JSON.parse(
+          readFileSync(join(folder, CLOUD_MANIFEST_FILE), { encoding: 'utf8', flag: WITHOUT_WAITING }),
+        )
         if (!isJsonObject(manifest)) return null
         const { locked, version } = manifest
         return { managedBy: 'cloud', cloudLocked: locked === true, cloudVersion: scalarText(version) || null }

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -78,6 +79,18 @@ test('a link to a skill is a skill; what holds none, or can’t be read, is left
   expect(env.logged).toEqual([
     expect.stringContaining(`Error parsing SKILL.md at ${places.workspace}/folder: EISDIR`),
   ])
+})
+
+test('a pipe in the place of a file holds nobody up', async () => {
+  install('report', 'workspace')
+  mkdirSync(join(places.workspace, 'deaf'))
+  execFileSync('mkfifo', [
+    join(places.workspace, 'deaf', 'SKILL.md'),
+    join(places.workspace, 'report', '.kavro-cloud.json'),
+    join(workspace, '.claude', 'workspace-skills.yaml'),
+  ])
+  expect((await skills.listInstalledSkills(workspace)).map(({ name }) => name)).toContain('report')
+  expect(await skills.getWorkspaceConfig(workspace)).toMatchObject({ skills: { mounted: [] } })
 })
 
 test('a skill shows its files, and none beside them', async () => {

@@ -4,9 +4,11 @@ import { setImmediate } from 'node:timers/promises'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import { stringOf } from '../../../base/jsonValues.ts'
+import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { isPathInside, isPlainName } from '../../../base/pathInside.ts'
 import { readSkillConnectorRequirements } from '../declarations/connectorRequirements.ts'
 import { resolveSkillVersion } from '../frontmatter/skillFrontmatter.ts'
+import { leadsToSecrets } from './leadsToSecrets.ts'
 import {
   type DescribedSkill,
   estimateTokens,
@@ -199,12 +201,12 @@ export function createSkillRegistry(env: Environment, folders: SkillFolders): Sk
       if (!copy) return null
       const folder = join(copy.directory.path, name)
       const path = join(folder, filePath)
-      if (!isPathInside(folder, path)) {
-        log.warn('[SkillRegistry] Path traversal attempt detected')
-        return null
-      }
       try {
-        return await readFile(path, 'utf8')
+        if (!isPathInside(folder, path) || leadsToSecrets(env, folder, path)) {
+          log.warn('[SkillRegistry] Path traversal attempt detected')
+          return null
+        }
+        return await readFile(path, { encoding: 'utf8', flag: WITHOUT_WAITING })
       } catch (error) {
         const isMissing = ['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '')
         if (!isMissing) log.error(`[SkillRegistry] Error reading file ${path}: ${messageOf(error)}`)

@@ -62,6 +62,11 @@ test('a template takes the place of what was mounted, or changes nothing', async
   expect(readFileSync(join(workspace, FILE), 'utf8')).toBe('skills: { mounted: [code-review] }\nteam: a\n')
 
   for (const name of names) writeFiles(places.pool, { [`${name}/SKILL.md`]: '' })
+  writeFiles(places.workspace, { 'security-checklist/notes.txt': 'mine' })
+  await expect(skills.applyTemplate(workspace, 'devops')).rejects.toThrow('不是技能，请先移走它')
+  expect([registered(), readdirSync(places.workspace)]).toEqual([['code-review'], ['security-checklist']])
+
+  rmSync(join(places.workspace, 'security-checklist'), { recursive: true })
   await skills.applyTemplate(workspace, 'devops')
   expect(registered()).toEqual(names)
   expect(readdirSync(places.workspace).sort()).toEqual([...names].sort())

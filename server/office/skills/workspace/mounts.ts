@@ -60,9 +60,14 @@ export function createSkillMounts(
       const { mounted, ...more } = changes(config)
       const unmounted = namesOf(config.skills.unmounted).filter((name) => !mounted.includes(name))
       await save({ mounted, unmounted: unmounted.length > 0 ? unmounted : undefined }, more)
+      const placed: string[] = []
       try {
-        for (const { name, baseDir } of skills) await place(workspacePath, name, baseDir)
+        for (const { name, baseDir } of skills) {
+          if (await place(workspacePath, name, baseDir)) placed.push(name)
+        }
       } catch (error) {
+        // Agents would find them all the same, and the next start would mount them.
+        for (const name of placed) await removeSkillFolder(env, placeOf(workspacePath, name)).catch(() => {})
         await save(config.skills, { workspace: config.workspace })
         throw error
       }
@@ -70,21 +75,22 @@ export function createSkillMounts(
     })
   }
 
-  async function place(workspacePath: string, name: string, baseDir: string): Promise<void> {
+  /** False for a skill that lies there already. */
+  async function place(workspacePath: string, name: string, baseDir: string): Promise<boolean> {
     const target = placeOf(workspacePath, name)
-    if (resolve(baseDir) === resolve(target) || (await pathExists(join(target, 'SKILL.md')))) return
+    if (resolve(baseDir) === resolve(target) || (await pathExists(join(target, 'SKILL.md')))) return false
     const present = await entryAt(target)
     if (present && !present.isSymbolicLink() && !(await isManagedCopy(target))) {
       throw new AppError('SKILL_PLACE_TAKEN', `工作空间里的 .claude/skills/${name} 不是技能，请先移走它`)
     }
     const source = await originOf(paths.getSystemSkillsDir(), baseDir)
     if (variables.SKILLS_PREFER_SYMLINKS !== 'true') {
-      await replaceSkillFolder(env, target, () => managedCopyOf(source))
-      return
+      return replaceSkillFolder(env, target, () => managedCopyOf(source))
     }
     if (present) await removeSkillFolder(env, target)
     await mkdir(dirname(target), { recursive: true })
     await linkSkill(source, target)
+    return true
   }
 
   function syncWorkspaceSkillAgents(workspacePath: string, trigger: string): void {

@@ -1,6 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parseJson, recordOf, textOf } from '../../../base/jsonValues.ts'
+import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { pathExists } from '../../../base/pathExists.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 import { createPathMatcher } from '../declarations/pathPattern.ts'
@@ -82,7 +83,9 @@ async function tracesIn(workspacePath: string): Promise<Traces> {
 
 /** Empty without one. */
 function readPackage(workspacePath: string): Promise<string> {
-  return readFile(join(workspacePath, 'package.json'), 'utf8').catch(() => '')
+  return readFile(join(workspacePath, 'package.json'), { encoding: 'utf8', flag: WITHOUT_WAITING }).catch(
+    () => '',
+  )
 }
 
 /** Goes through the workspace alone and compares, so that no pattern can lead out of it. */

@@ -4,7 +4,9 @@ import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import { recordOf } from '../../../base/jsonValues.ts'
+import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { loadYaml, type Mapping, parseYamlMapping, scalarText } from '../frontmatter/yaml.ts'
+import { leadsToSecrets } from '../registry/leadsToSecrets.ts'
 
 /** What a workspace has settled about its skills. People edit the file, and keys that nobody here knows stay in it. */
 export interface SkillConfig extends Mapping {
@@ -43,12 +45,31 @@ const configPath = (workspacePath: string) => join(workspacePath, '.claude', 'wo
 /** Only counts while the newer file is missing, and is never changed. */
 const legacyPath = (workspacePath: string) => join(workspacePath, '.agent', 'workspace.yaml')
 
-export function createSkillConfigs({ log, stateFiles }: Environment): SkillConfigs {
+export function createSkillConfigs(env: Environment): SkillConfigs {
+  const { log, stateFiles } = env
+
+  /** Null without a file. */
+  function readMapping(workspacePath: string, pathIn: (workspacePath: string) => string): Mapping | null {
+    const path = pathIn(workspacePath)
+    let text: string
+    try {
+      text = readFileSync(path, { encoding: 'utf8', flag: WITHOUT_WAITING })
+    } catch (error) {
+      if (codeOf(error) === 'ENOENT') return null
+      throw error
+    }
+    const isSecret = leadsToSecrets(env, workspacePath, path)
+    const mapping = isSecret ? null : parseYamlMapping(text)
+    if (mapping) return mapping
+    const fault = isSecret ? 'is a link to what belongs to the system' : 'holds no mapping'
+    throw new AppError('SKILL_CONFIG_DAMAGED', `${path} ${fault}`)
+  }
+
   function load(workspacePath: string): { config: SkillConfig; isOld: boolean } {
-    const present = readMapping(configPath(workspacePath))
+    const present = readMapping(workspacePath, configPath)
     if (present) return { config: withDefaults(present), isOld: false }
     try {
-      const old = readMapping(legacyPath(workspacePath))
+      const old = readMapping(workspacePath, legacyPath)
       return { config: withDefaults(old ?? {}), isOld: old !== null }
     } catch (error) {
       log.warn('[WorkspaceSkillManager] Failed to migrate legacy workspace.yaml:', messageOf(error))
@@ -93,7 +114,7 @@ export function createSkillConfigs({ log, stateFiles }: Environment): SkillConfi
       })
       if (!workspacePath) return answer({}, true)
       try {
-        const file = readMapping(configPath(workspacePath)) ?? readMapping(legacyPath(workspacePath))
+        const file = readMapping(workspacePath, configPath) ?? readMapping(workspacePath, legacyPath)
         return answer(recordOf(file?.skills), true)
       } catch (error) {
         log.warn('[WorkspaceSkillMounts] 挂载册读取失败:', workspacePath, messageOf(error))
@@ -106,20 +127,6 @@ export function createSkillConfigs({ log, stateFiles }: Environment): SkillConfi
 export function namesOf(value: unknown): string[] {
   const names: unknown[] = Array.isArray(value) ? value : []
   return names.map(scalarText).filter((name) => name !== '')
-}
-
-/** Null without a file. */
-function readMapping(path: string): Mapping | null {
-  let text: string
-  try {
-    text = readFileSync(path, 'utf8')
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return null
-    throw error
-  }
-  const mapping = parseYamlMapping(text)
-  if (!mapping) throw new AppError('SKILL_CONFIG_DAMAGED', `${path} holds no mapping`)
-  return mapping
 }
 
 function withDefaults(file: Mapping): SkillConfig {

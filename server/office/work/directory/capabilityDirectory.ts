@@ -5,6 +5,7 @@ import type { Tools } from '../../../agent/tools/index.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import { splitFrontMatter } from '../../../base/frontMatter.ts'
 import type { Log } from '../../../base/log.ts'
+import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { isRealPathInside } from '../../../base/pathInside.ts'
 import type { RuntimeUserContext } from '../../../host/identity/index.ts'
 import type { Models, OneShotGenerator } from '../../../host/models/index.ts'
@@ -238,7 +239,7 @@ const PLACE_NOTE_READ_BYTES = 4096
 async function readPlaceNote(workspacePath: string): Promise<string | null> {
   const path = join(workspacePath, 'CLAUDE.md')
   if (!(await isRealPathInside(workspacePath, path))) return null
-  const file = await open(path).catch((error) => {
+  const file = await open(path, WITHOUT_WAITING).catch((error) => {
     if (codeOf(error) === 'ENOENT') return null
     throw error
   })

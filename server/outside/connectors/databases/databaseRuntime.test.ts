@@ -74,6 +74,13 @@ describe.each(['postgresql', 'sqlite'])('%s', (engine) => {
   })
 })
 
+test('a database of the system is nobody’s company data, wherever it lies', async () => {
+  const { env } = given
+  env.variables.KAVRO_LEDGER_DB_PATH = join(env.root, 'crm.db')
+  await expect(ask('sqlite', 'SELECT name FROM users')).rejects.toThrow('系统自己的')
+  delete env.variables.KAVRO_LEDGER_DB_PATH
+})
+
 test('what a database says of a failure quotes the statement, and no sensitive value', async () => {
   const failureOf = (sql: string) => ask('postgresql', sql).catch(({ message }) => message)
   expect(await failureOf('SELECT email::int FROM users')).toBe(

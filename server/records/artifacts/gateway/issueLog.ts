@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import { firstCharacters } from '../../../base/clipText.ts'
 import { type JsonRecord, parseJson, recordOf, textOf } from '../../../base/jsonValues.ts'
+import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { isRealPathInside } from '../../../base/pathInside.ts'
 import { normalizePreferredPrimitive } from './vocabulary.ts'
 
@@ -65,4 +66,6 @@ export async function readGatewayIssues(workspacePath: string, most: number): Pr
 }
 
 const linesOf = async (path: string) =>
-  (await readFile(path, 'utf8')).split('\n').filter((line) => line.trim() !== '')
+  (await readFile(path, { encoding: 'utf8', flag: WITHOUT_WAITING }))
+    .split('\n')
+    .filter((line) => line.trim() !== '')

@@ -2,6 +2,7 @@ import { readFile, realpath, stat } from 'node:fs/promises'
 import { relative, resolve, sep } from 'node:path'
 import { AppError } from '../../../base/errors.ts'
 import { parseJson } from '../../../base/jsonValues.ts'
+import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { isPathInside, resolveLinks } from '../../../base/pathInside.ts'
 
 const LARGEST_JSON = 2 * 1024 * 1024
@@ -34,7 +35,9 @@ export async function toWorkspaceRelative(workspace: string, path: unknown, fiel
 export async function readJsonFile(path: string): Promise<unknown> {
   try {
     const { size } = await stat(path)
-    return size > LARGEST_JSON ? undefined : parseJson((await readFile(path, 'utf8')).replace(/^\uFEFF/, ''))
+    return size > LARGEST_JSON
+      ? undefined
+      : parseJson((await readFile(path, { encoding: 'utf8', flag: WITHOUT_WAITING })).replace(/^\uFEFF/, ''))
   } catch {
     return undefined
   }

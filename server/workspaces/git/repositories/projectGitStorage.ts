@@ -6,6 +6,7 @@ import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import { runGit } from '../../../base/git/runGit.ts'
+import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { entryAt, pathExists } from '../../../base/pathExists.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 import { withStaging } from '../../../base/replaceFolder.ts'
@@ -63,7 +64,10 @@ export function createProjectGitStorage(
 
   async function keepPrivateStateOut(gitDir: string): Promise<void> {
     const path = join(gitDir, 'info', 'exclude')
-    await writeFileAtomic(path, hidePrivateState(await readFile(path, 'utf8').catch(() => '')))
+    await writeFileAtomic(
+      path,
+      hidePrivateState(await readFile(path, { encoding: 'utf8', flag: WITHOUT_WAITING }).catch(() => '')),
+    )
   }
 
   /** The folder may still lie elsewhere. */
@@ -172,7 +176,9 @@ export function createProjectGitStorage(
 
 /** Where the folder's `.git` file leads; null when it has none, or a git directory of its own. */
 async function readGitDir(folder: string): Promise<string | null> {
-  const pointer = await readFile(join(folder, '.git'), 'utf8').catch(() => '')
+  const pointer = await readFile(join(folder, '.git'), { encoding: 'utf8', flag: WITHOUT_WAITING }).catch(
+    () => '',
+  )
   const way = /^gitdir: (.+?)\r?\n?$/s.exec(pointer)?.[1]
   return way === undefined ? null : resolve(folder, way)
 }

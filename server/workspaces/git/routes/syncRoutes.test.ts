@@ -11,7 +11,7 @@ let it: TestGit
 let remote: TestRemote
 
 beforeEach(async () => {
-  it = await createTestGit({ GIT_HTTP_LOW_SPEED_TIME: '1' })
+  it = await createTestGit()
   remote = await startTestRemote({ username: TOKEN, password: '' })
   it.write({ 'a.txt': 'one\n' })
   await it.post('init')
@@ -101,6 +101,7 @@ test('what was changed on both sides is not merged half way', async () => {
 })
 
 test('a remote that never answers is given up', async () => {
+  it.env.variables.GIT_HTTP_LOW_SPEED_TIME = '1'
   const sockets: Socket[] = []
   const silent = createServer((socket) => sockets.push(socket))
   await new Promise<void>((resolve) => silent.listen(0, '127.0.0.1', resolve))

@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { realpath, stat } from 'node:fs/promises'
 import { isAbsolute, relative, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { leadsToDatabaseElsewhere } from '../../../../base/databasesElsewhere.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { textOf } from '../../../../base/jsonValues.ts'
 import { isPathInside } from '../../../../base/pathInside.ts'
@@ -28,7 +29,9 @@ export function createSqlite(env: Pick<Environment, 'paths' | 'processes' | 'var
     const root = await realpath(env.paths.getAppHomeDir())
     // Also in workspaces that lie elsewhere.
     const folders = relative(root, path).split(sep)
-    const isOwn = folders.some((folder) => SYSTEM_STATE_DIRS.includes(folder))
+    const isOwn =
+      folders.some((folder) => SYSTEM_STATE_DIRS.includes(folder)) ||
+      leadsToDatabaseElsewhere(env.variables, path)
     const mivo = await realpath(env.paths.getMivoDir()).catch(() => null)
     if (isOwn || (mivo !== null && isPathInside(mivo, path))) {
       throw refusal('系统自己的数据库不能作为连接使用')
