@@ -32,7 +32,7 @@ export const summaries: Figure = {
 
       return await takeTurns(25, {
         async ours() {
-          // Whatever the server remembers of them is outdated.
+          // Each has gone on since the server read it.
           for (const file of shown) appendFileSync(file, '\n')
           return timeOf(async () => {
             const answer = await server.request('GET', path, undefined, unpacked)

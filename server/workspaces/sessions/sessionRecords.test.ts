@@ -1,4 +1,4 @@
-import { appendFileSync, statSync, truncateSync } from 'node:fs'
+import { appendFileSync, renameSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { buildSessionSummaryFromContent, createSessionRecords } from './sessionRecords.ts'
 import { createTestSessions, type TestSessions, turnOf } from './testSessions.ts'
@@ -53,6 +53,45 @@ test('a transcript of several megabytes is counted to its last line, which may l
   const file = it.writeTranscript(key, 's1', turns)
   truncateSync(file, statSync(file).size - 1)
   expect(await it.sessions.parseJsonlSessions(file)).toMatchObject([{ id: 's1', messageCount: 600 }])
+})
+
+test('however a transcript has changed, it tells the same as if it were read for the first time', async () => {
+  const key = it.addWorkspace('sales')
+  const linesOf = (entries: object[]) => entries.map((entry) => `${JSON.stringify(entry)}\n`).join('')
+  const [first, later] = [linesOf(turnOf('s1', 'the first words')), linesOf(turnOf('s1', 'more'))]
+  // Long enough that nothing but the beginning tells the two apart.
+  const rest = linesOf(turnOf('s1', 'long '.repeat(2000)))
+  const half = Math.floor(later.length / 3)
+  const file = it.writeTranscript(key, 's1', [])
+  const changes: [what: string, change: () => void, messages: number, summary: string][] = [
+    ['written', () => writeFileSync(file, first + rest), 4, 'the first words'],
+    ['written on', () => appendFileSync(file, later), 6, 'the first words'],
+    [
+      'written on, up to the middle of a line',
+      () => appendFileSync(file, later.slice(0, half)),
+      6,
+      'the first words',
+    ],
+    ['written on from there', () => appendFileSync(file, later.slice(half)), 8, 'the first words'],
+    [
+      'replaced by a longer one',
+      () => {
+        writeFileSync(`${file}.new`, first.replace('first', 'other') + rest + later.repeat(4))
+        renameSync(`${file}.new`, file)
+      },
+      12,
+      'the other words',
+    ],
+    ['written anew, and longer', () => writeFileSync(file, later + first + rest.repeat(5)), 14, 'more'],
+    ['cut short', () => writeFileSync(file, first), 2, 'the first words'],
+  ]
+  for (const [what, change, messageCount, summary] of changes) {
+    change()
+    const fresh = createSessionRecords(it.env, createTranscriptReader(it.env))
+    const records = await it.sessions.parseJsonlSessions(file)
+    expect(records, what).toEqual(await fresh.parseJsonlSessions(file))
+    expect(records, what).toMatchObject([{ messageCount, summary }])
+  }
 })
 
 test('a transcript that is too large is left out, and that is said once', async () => {

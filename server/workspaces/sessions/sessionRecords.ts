@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs'
+import { crc32 } from 'node:zlib'
 import { stripInjectedPromptContext } from '../../../contracts/conversation/injectedPromptContext.ts'
 import { isSdkSyntheticTranscriptEntry } from '../../../contracts/conversation/transcriptEntries.ts'
 import { isRecord } from '../../../contracts/isRecord.ts'
@@ -12,13 +13,37 @@ const CLEANUP_INTERVAL_MS = 10 * MINUTE_MS
 const MAX_ENTRIES = 10_000
 const PURPOSE = 'parseJsonlSessions'
 
-interface Entry {
+interface Entry extends Reading {
   version: string
-  records: SessionRecord[]
   cachedAt: number
 }
 
-/** What each transcript tells about its sessions, read again only when the file has changed. */
+interface FileState {
+  inode: number
+  size: number
+}
+
+interface Reading {
+  records: SessionRecord[]
+  /** Missing when the file has to be read from its beginning again. */
+  mark?: Mark | undefined
+}
+
+/**
+ * Where a reading has ended. The agent program writes at the end of its transcripts, so that what stands before needs
+ * no second look as long as it is the same file, and ends there with the same lines: they have their own ids and times.
+ */
+interface Mark {
+  inode: number
+  position: number
+  /** How many bytes before the position are compared, and their checksum. */
+  bytes: number
+  checksum: number
+}
+
+const MARK_BYTES = 4096
+
+/** What each transcript tells about its sessions; only what is new in a file is read. */
 export interface SessionRecords {
   parseJsonlSessions(file: string): Promise<SessionRecord[]>
 }
@@ -34,29 +59,34 @@ export function createSessionRecords(
 
   async function parse(file: string): Promise<SessionRecord[]> {
     // Whoever asks has just listed the file: the system answers without the disk, and sooner than another thread.
-    const { mtimeMs, mtime, size } = statSync(file)
+    const { mtimeMs, mtime, size, ino } = statSync(file)
     const version = `${mtimeMs}-${size}`
     const known = cache.get(file)
     if (known?.version === version) return known.records
-    const records = reader.isTooLarge(file, size, PURPOSE) ? [] : await readSessions(file, size)
+    const { records, mark } = reader.isTooLarge(file, size, PURPOSE)
+      ? { records: [] }
+      : await readSessions(file, { inode: ino, size }, known)
     for (const record of records) {
       record.lastActivity ||= mtime.toISOString()
       record.createdAt ||= record.lastActivity
       Object.freeze(record)
     }
     cache.delete(file)
-    cache.set(file, { version, records, cachedAt: now() })
+    cache.set(file, { version, records, mark, cachedAt: now() })
     if (now() - cleanedAt > CLEANUP_INTERVAL_MS || cache.size > maxEntries) cleanup()
     return records
   }
 
-  async function readSessions(file: string, size: number): Promise<SessionRecord[]> {
-    const quick = createSessionCollector()
-    if (await readWholeLines(file, size, quick.add)) return quick.finish()
+  async function readSessions(file: string, state: FileState, known?: Reading): Promise<Reading> {
+    const start = { inode: state.inode, position: 0, bytes: 0, checksum: 0 }
+    const quick =
+      (known?.mark && (await readOn(file, state, known.records, known.mark))) ??
+      (await readOn(file, state, [], start))
+    if (quick) return quick
     // Somebody sent a picture: such lines are shortened while they are read.
-    const careful = createSessionCollector()
-    for await (const lines of reader.readLines(file, PURPOSE)) careful.add(Buffer.from(lines.join('\n')))
-    return careful.finish()
+    const collector = createSessionCollector()
+    for await (const lines of reader.readLines(file, PURPOSE)) collector.add(Buffer.from(lines.join('\n')))
+    return { records: collector.finish() }
   }
 
   /** Entries stand in the order in which they were cached. */
@@ -86,6 +116,34 @@ export function createSessionRecords(
   }
 }
 
+/** Reads what follows the mark; undefined when that isn't this file's, or a line is too long. */
+async function readOn(
+  file: string,
+  { inode, size }: FileState,
+  earlier: readonly SessionRecord[],
+  mark: Mark,
+): Promise<Reading | undefined> {
+  if (mark.inode !== inode || mark.position >= size) return undefined
+  const collector = createSessionCollector(earlier)
+  let next: Mark | undefined
+  let seen = mark.bytes
+  const isWhole = await readWholeLines(file, { from: mark.position - seen, to: size }, (lines) => {
+    if (seen > 0 && crc32(lines.subarray(0, seen)) !== mark.checksum) return false
+    collector.add(lines.subarray(seen))
+    seen = 0
+    const end = lines.subarray(-MARK_BYTES)
+    // Of a line that is still being written, the rest would be taken for another.
+    const isComplete = end.at(-1) === LINE_FEED
+    next = isComplete ? { inode, position: size, bytes: end.length, checksum: crc32(end) } : undefined
+    return true
+  })
+  if (!isWhole) return undefined
+  const records = collector.finish()
+  // Without a time of its own a session gets the file's, which changes.
+  const isDated = records.every(({ lastActivity }) => lastActivity !== '')
+  return { records, mark: isDated ? next : undefined }
+}
+
 export const UNTITLED = 'New Session'
 
 const LINE_FEED = 0x0a
@@ -110,8 +168,8 @@ interface SessionCollector {
   finish(): SessionRecord[]
 }
 
-function createSessionCollector(): SessionCollector {
-  const records = new Map<string, SessionRecord>()
+function createSessionCollector(earlier: readonly SessionRecord[] = []): SessionCollector {
+  const records = new Map(earlier.map((record) => [record.id, { ...record }]))
   let current: SessionRecord | undefined
 
   function addEntry(entry: TranscriptEntry): void {

@@ -144,42 +144,39 @@ const PATIENCE_MS = 10
 export async function describeFiles(paths: string[]): Promise<TranscriptFile[]> {
   // A workspace has thousands of them. While the system knows the answers, handing a question to another thread
   // takes longer than the answer; when it has to ask the disk, nobody else may wait for it.
-  const found: (Stats | undefined)[] = []
+  const found: (TranscriptFile | undefined)[] = []
   const deadline = performance.now() + PATIENCE_MS
   while (found.length < paths.length && performance.now() < deadline) {
-    found.push(statNow(paths[found.length]!))
+    found.push(describeNow(paths[found.length]!))
   }
-  found.push(...(await statLater(paths.slice(found.length))))
-
-  const files: TranscriptFile[] = []
-  for (const [index, path] of paths.entries()) {
-    const status = found[index]
-    if (!status?.isFile() || status.size === 0) continue
-    const sessionId = path.slice(path.lastIndexOf(sep) + 1, -ENDING.length)
-    files.push({ path, sessionId, changedAt: status.mtimeMs, size: status.size })
-  }
-  return files
+  if (found.length < paths.length) found.push(...(await describeLater(paths.slice(found.length))))
+  return found.filter((file) => file !== undefined)
 }
 
-function statNow(path: string): Stats | undefined {
+function describeNow(path: string): TranscriptFile | undefined {
   try {
-    return lstatSync(path, { throwIfNoEntry: false })
+    return describe(path, lstatSync(path, { throwIfNoEntry: false }))
   } catch {
     return undefined
   }
 }
 
 /** With callbacks, which take a fifth of the time that promises need. */
-function statLater(paths: string[]): Promise<(Stats | undefined)[]> {
+function describeLater(paths: string[]): Promise<(TranscriptFile | undefined)[]> {
   return new Promise((resolve) => {
-    const found: (Stats | undefined)[] = new Array(paths.length)
+    const found: (TranscriptFile | undefined)[] = new Array(paths.length)
     let left = paths.length
-    if (left === 0) resolve(found)
     for (const [index, path] of paths.entries()) {
       lstat(path, (error, status) => {
-        if (!error) found[index] = status
+        if (!error) found[index] = describe(path, status)
         if (--left === 0) resolve(found)
       })
     }
   })
+}
+
+function describe(path: string, status: Stats | undefined): TranscriptFile | undefined {
+  if (!status?.isFile() || status.size === 0) return undefined
+  const sessionId = path.slice(path.lastIndexOf(sep) + 1, -ENDING.length)
+  return { path, sessionId, changedAt: status.mtimeMs, size: status.size }
 }

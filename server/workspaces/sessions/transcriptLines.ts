@@ -72,28 +72,30 @@ const LONGEST_LINE = 1024 * 1024
 const readInto = promisify(read)
 
 /**
- * Reads the first so many bytes of a file in pieces that end with a line, without decoding anything. Answers
- * false, and stops, at a line that is too long for that. A piece is only valid until the call returns.
+ * Reads a file from one position to another in pieces that end with a line, without decoding anything. Answers
+ * false, and stops, at a line that is too long for that, and where a piece isn't taken. A piece is only valid until
+ * the call returns.
  */
 export async function readWholeLines(
   file: string,
-  size: number,
-  take: (bytes: Buffer) => void,
+  range: { from: number; to: number },
+  take: (bytes: Buffer) => boolean,
 ): Promise<boolean> {
   // Whoever knows the size has just asked about the file: only its bytes may still have to come from the disk.
   const descriptor = openSync(file, 'r')
   try {
-    const chunk = Buffer.allocUnsafe(Math.min(size, LONGEST_LINE))
+    let position = range.from
+    const chunk = Buffer.allocUnsafe(Math.min(range.to - position, LONGEST_LINE))
     let filled = 0
-    for (let left = size; left > 0; ) {
+    while (position < range.to) {
       if (filled === chunk.length) return false
-      const wanted = Math.min(left, chunk.length - filled)
-      const { bytesRead } = await readInto(descriptor, chunk, filled, wanted, null)
+      const wanted = Math.min(range.to - position, chunk.length - filled)
+      const { bytesRead } = await readInto(descriptor, chunk, filled, wanted, position)
       filled += bytesRead
       // Nothing comes when the file was cut short meanwhile.
-      left = bytesRead === 0 ? 0 : left - bytesRead
-      const end = left === 0 ? filled : chunk.lastIndexOf(LINE_FEED, filled - 1) + 1
-      if (end > 0) take(chunk.subarray(0, end))
+      position = bytesRead === 0 ? range.to : position + bytesRead
+      const end = position === range.to ? filled : chunk.lastIndexOf(LINE_FEED, filled - 1) + 1
+      if (end > 0 && !take(chunk.subarray(0, end))) return false
       chunk.copyWithin(0, end, filled)
       filled -= end
     }

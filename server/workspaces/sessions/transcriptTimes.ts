@@ -1,4 +1,5 @@
-import { open } from 'node:fs/promises'
+import { closeSync, openSync, read } from 'node:fs'
+import { promisify } from 'node:util'
 import { mapInOrder } from '../../base/mapInOrder.ts'
 import type { TranscriptFile } from './transcriptFolders.ts'
 
@@ -15,32 +16,34 @@ const TIMESTAMP = /"timestamp":"(\d{4}-[^"]+)"/g
 export type ReadTranscriptTimes = (files: readonly TranscriptFile[]) => Promise<number[]>
 
 export function createReadTranscriptTimes(): ReadTranscriptTimes {
-  const known = new Map<string, { version: string; latest: number }>()
-  const versionOf = ({ changedAt, size }: TranscriptFile) => `${changedAt}-${size}`
-  const recall = (file: TranscriptFile) => {
-    const entry = known.get(file.path)
-    return entry?.version === versionOf(file) ? entry.latest : undefined
-  }
+  const known = new Map<string, Pick<TranscriptFile, 'changedAt' | 'size'> & { latest: number }>()
 
   return async (files) => {
-    const unread = files.filter((file) => recall(file) === undefined)
-    if (known.size + unread.length > MAX_KNOWN) known.clear()
-    const read = new Map<TranscriptFile, number>()
-    await mapInOrder(unread, FILES_AT_ONCE, async (file) => {
-      const latest = await readLatestTime(file).catch(() => Number.MAX_VALUE)
-      read.set(file, latest)
-      known.set(file.path, { version: versionOf(file), latest })
+    const times = files.map(({ path, changedAt, size }) => {
+      const entry = known.get(path)
+      return entry?.changedAt === changedAt && entry.size === size ? entry.latest : undefined
     })
-    return files.map((file) => read.get(file) ?? recall(file) ?? Number.MAX_VALUE)
+    const unread = [...files.keys()].filter((index) => times[index] === undefined)
+    if (known.size + unread.length > MAX_KNOWN) known.clear()
+    await mapInOrder(unread, FILES_AT_ONCE, async (index) => {
+      const { path, changedAt, size } = files[index]!
+      const latest = await readLatestTime(path, size).catch(() => Number.MAX_VALUE)
+      known.set(path, { changedAt, size, latest })
+      times[index] = latest
+    })
+    return times as number[]
   }
 }
 
-async function readLatestTime({ path, size }: TranscriptFile): Promise<number> {
-  const handle = await open(path, 'r')
+const readInto = promisify(read)
+
+async function readLatestTime(path: string, size: number): Promise<number> {
+  // Whoever knows the size has just asked about the file: only its bytes may still have to come from the disk.
+  const descriptor = openSync(path, 'r')
   try {
     for (const bytes of WINDOWS_BYTES) {
       const window = Buffer.allocUnsafe(Math.min(bytes, size))
-      const { bytesRead } = await handle.read(window, 0, window.length, size - window.length)
+      const { bytesRead } = await readInto(descriptor, window, 0, window.length, size - window.length)
       const text = window.toString('latin1', 0, bytesRead)
       const times = Array.from(text.matchAll(TIMESTAMP), ([, time]) => Date.parse(time!)).filter(
         Number.isFinite,
@@ -49,6 +52,6 @@ async function readLatestTime({ path, size }: TranscriptFile): Promise<number> {
     }
     return Number.MAX_VALUE
   } finally {
-    await handle.close()
+    closeSync(descriptor)
   }
 }

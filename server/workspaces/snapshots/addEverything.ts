@@ -59,7 +59,8 @@ export async function addEverything(repository: SnapshotRepository, adding: Addi
   const changed = adding.changed && outdated.length === 0 ? adding.changed : await listChanged(repository)
 
   const { files, bytesOfOthers } = await large.readAmong(changed)
-  const leftOut = changed.length > files.length ? await addOthers(repository, files, bytesOfOthers) : []
+  const paths = (!looksAnew && fewPaths(memory, changed, files)) || ['.', ...without(files)]
+  const leftOut = changed.length > files.length ? await addOthers(repository, paths, bytesOfOthers) : []
   const { read, unread, failed } = await waitFor(files, adding.patienceMs)
   const missing = [...unread, ...failed].map(({ path }) => path)
   // There may be an older version of it, which isn't what lies there now.
@@ -69,14 +70,31 @@ export async function addEverything(repository: SnapshotRepository, adding: Addi
   return { leftOut: [...leftOut, ...unreadable], unread, unreadable }
 }
 
+/** Git compares each with every file that it knows. */
+const MOST_PATHS = 100
+
+/**
+ * Git has just been through all of a large workspace, and needn't go there again for a few files. What changes after
+ * that is seen by the next look; in a small workspace such a look relies on what this one has seen to its end. Should
+ * a new file be gone again, git refuses them all, and everything gets another look.
+ */
+function fewPaths(
+  { isLarge }: SnapshotRepository['memory'],
+  changed: readonly string[],
+  large: readonly LargeFile[],
+): string[] | null {
+  const isRepository = (path: string) => path.endsWith('/')
+  if (!isLarge || changed.length > MOST_PATHS || changed.some(isRepository)) return null
+  return changed.filter((path) => !large.some((file) => file.path === path)).map(exactly)
+}
+
 async function addOthers(
   repository: SnapshotRepository,
-  large: readonly LargeFile[],
+  paths: readonly string[],
   bytes: number,
 ): Promise<string[]> {
   const compression = bytes < UNCOMPRESSED_FROM_BYTES ? [] : ['-c', 'pack.compression=0']
   try {
-    const paths = ['.', ...without(large)]
     await repository.write([...compression, ...ADD, ...PATHSPECS_FOLLOW], { paths })
     return []
   } catch (error) {
@@ -89,6 +107,7 @@ async function addOthers(
   }
 }
 
+const exactly = (path: string) => `:(top,literal)${path}`
 const without = (files: readonly LargeFile[]) => files.map(({ path }) => `:(top,exclude,literal)${path}`)
 
 /** Sorts the files by how far they have come when the patience ends. */
@@ -134,7 +153,7 @@ export async function addInParts(repository: SnapshotRepository): Promise<void> 
   const names = [...new Set(changed.map((path) => path.split('/')[0]!))]
   const atOnce = Math.ceil(names.length / MOST_PARTS)
   for (let from = 0; from < names.length; from += atOnce) {
-    const part = names.slice(from, from + atOnce).map((name) => `:(top,literal)${name}`)
+    const part = names.slice(from, from + atOnce).map(exactly)
     await repository
       .write([...ADD, ...PATHSPECS_FOLLOW], { paths: [...part, ...without(files)] })
       .catch(() => {})

@@ -61,6 +61,33 @@ test('after a quiet time every kind of change is seen', async () => {
   }
 })
 
+test('in a large workspace every kind of change is in the point, whatever it is called', async () => {
+  const others = Array.from({ length: 5000 }, (_, index) => [`many/${index % 10}/${index}`, ''])
+  it.write({ ...Object.fromEntries(others), a: '1', b: '1', c: '1', '*': '1', ':(top)x': '1' })
+  // What was written just now can't be told from a small workspace.
+  await wait(150)
+  await it.take()
+  const changes: Parameters<typeof it.write>[0][] = [
+    { a: '2', b: null, 'new/d': '1' },
+    { c: null, 'c/e': '1' },
+    { '*': '2', ':(top)x': null, 'my film.mov': Buffer.alloc(5_000_000) },
+    { 'c/e': '2', f: '1', '.gitignore': 'c/\nf\n' },
+  ]
+  for (const change of changes) {
+    it.write(change)
+    const present = Object.keys(it.read()).filter((path) => !('.gitignore' in change && /^[cf]/.test(path)))
+    expect(await pathsAt(await it.take())).toEqual(present.sort())
+  }
+
+  // A new file that goes again before git can take it.
+  whenAdding(`rm -f '${join(it.folder, 'passing')}'`)
+  it.write({ passing: '1', a: '3' })
+  const ref = await it.take()
+  expect(await pathsAt(ref)).not.toContain('passing')
+  expect(await it.snapshots.fileAtRef(it.name, ref, 'a')).toMatchObject({ content: '3' })
+  expect(await it.snapshots.createSnapshot(it.name)).toMatchObject({ committed: false })
+})
+
 test('keeps the system’s state and whatever is ignored out, also what an older point still holds', async () => {
   it.write({ a: '1', 'cache/old': 'x', 'sub/.task/tasks.db': 'x', 'node_modules/m/index.js': 'x' })
   const first = await it.take()

@@ -6,7 +6,7 @@ import { type Clock, isoOf } from '../clock.ts'
 import type { TasksFile } from '../definitions/tasksFile.ts'
 import type { MissedCoverage } from '../store/routineEvents.ts'
 import type { RunStores } from '../store/runStore.ts'
-import type { ScheduleState } from '../store/scheduleStates.ts'
+import type { ScheduleState, ScheduleTimes } from '../store/scheduleStates.ts'
 import type { RoutineWorkspace } from '../workspace.ts'
 import { type Occurrences, occurrencesOf, toCronExpression } from './cronExpression.ts'
 import type { ScheduleEntry, ScheduleKernel } from './scheduleKernel.ts'
@@ -111,24 +111,21 @@ export function createRoutineSchedules(
     return entry
   }
 
-  /** False for a routine that is never due. */
+  /** Null for a routine that is never due; otherwise what has to be written down about it. */
   function register(
     workspace: RoutineWorkspace,
     task: Routine,
     state: ScheduleState | undefined,
     now: number,
-  ): boolean {
+  ): ScheduleTimes | null {
     const schedule = readSchedule(task)
-    if (!schedule) return false
+    if (!schedule) return null
     const { occurrences } = schedule
     const entry = createEntry(workspace, task, occurrences)
     const baseline = Date.parse(state?.last_fired_at ?? '')
     const isKnown = baseline <= now + CLOCK_TOLERANCE_MS
     entry.nextFireAt = occurrences.after(isKnown ? baseline : now)
-    if (!isKnown) {
-      // A new routine has missed nothing.
-      getRunStore(workspace.workspacePath).upsertScheduleState(task.id, { lastFiredAt: isoOf(now) })
-    } else if (entry.nextFireAt !== null && entry.nextFireAt <= now) {
+    if (isKnown && entry.nextFireAt !== null && entry.nextFireAt <= now) {
       const missed = countMissed(occurrences, entry.nextFireAt, now)
       entry.nextFireAt = occurrences.after(now)
       attempt(task, () => makeUp(workspace, task, { ...schedule, missed, now }))
@@ -136,8 +133,12 @@ export function createRoutineSchedules(
     const key = `${workspace.projectName}:${task.id}`
     kernel.set(key, entry)
     keys.get(workspace.projectName)?.push(key)
-    if (timeOf(entry) !== (state?.next_fire_at ?? null)) entry.show()
-    return true
+    const nextFireAt = timeOf(entry)
+    return {
+      // A new routine has missed nothing.
+      ...(!isKnown && { lastFiredAt: isoOf(now) }),
+      ...(nextFireAt !== (state?.next_fire_at ?? null) && { nextFireAt }),
+    }
   }
 
   /** One run for all that was missed, or one line in the history when it is too late for them. */
@@ -191,19 +192,31 @@ export function createRoutineSchedules(
       const now = clock.now()
       const states = new Map(store.listScheduleStates().map((state) => [state.task_id, state]))
       keys.set(projectName, [])
-      const registered = new Set<string>()
+      const times = new Map<string, ScheduleTimes>()
       for (const task of config.tasks) {
         if (!task.id || !isEnabled(task)) continue
         attempt(task, () => {
-          if (register(workspace, task, states.get(task.id), now)) registered.add(task.id)
+          const found = register(workspace, task, states.get(task.id), now)
+          if (found) times.set(task.id, found)
         })
       }
       const defined = new Set(config.tasks.map(({ id }) => id))
+      const gone: string[] = []
       for (const { task_id: taskId, next_fire_at: next } of states.values()) {
-        if (!defined.has(taskId)) store.deleteScheduleState(taskId)
-        else if (next !== null && !registered.has(taskId)) {
-          store.upsertScheduleState(taskId, { nextFireAt: null })
-        }
+        if (!defined.has(taskId)) gone.push(taskId)
+        else if (next !== null && !times.has(taskId)) times.set(taskId, { nextFireAt: null })
+      }
+      const changed = [...times].filter(([, found]) => Object.keys(found).length > 0)
+      if (gone.length + changed.length === 0) return
+      try {
+        // At once: each by itself would wait for the disk.
+        store.inTransaction(() => {
+          for (const taskId of gone) store.deleteScheduleState(taskId)
+          for (const [taskId, found] of changed) store.upsertScheduleState(taskId, found)
+        })
+      } catch (error) {
+        // On a full disk they are due all the same.
+        log.error('[ScheduleKernel] The times could not be written down:', workspacePath, messageOf(error))
       }
     } finally {
       kernel.rearm()

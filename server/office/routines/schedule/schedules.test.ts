@@ -79,9 +79,9 @@ test('who asks while the server is still starting is served when it has', async 
 })
 
 test('a duty of the day that a full disk refuses at its time is done when there is room', async () => {
-  await create('daily', NINE)
   const { database } = storeOf()
   database.pragma('query_only = ON')
+  await create('daily', NINE)
   it.clock.pass(21 * HOUR)
   expect(await runsOf('daily')).toEqual([])
   database.pragma('query_only = OFF')

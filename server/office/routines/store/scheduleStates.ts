@@ -8,14 +8,16 @@ export interface ScheduleState {
   updated_at: string
 }
 
+/** What isn't given stays; null clears a time. */
+export interface ScheduleTimes {
+  lastFiredAt?: string | null
+  nextFireAt?: string | null
+}
+
 export interface ScheduleStates {
   getScheduleState(taskId: string): ScheduleState | undefined
   listScheduleStates(): ScheduleState[]
-  /** Writes what is given and leaves the other time alone; null clears one. */
-  upsertScheduleState(
-    taskId: string,
-    times: { lastFiredAt?: string | null; nextFireAt?: string | null },
-  ): boolean
+  upsertScheduleState(taskId: string, times: ScheduleTimes): boolean
   /** A routine that gets the id of a deleted one must not begin with its past. */
   deleteScheduleState(taskId: string): void
 }

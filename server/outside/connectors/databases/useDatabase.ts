@@ -31,8 +31,8 @@ export async function useDatabase<Result>(
   } catch (error) {
     throw inWords(error, target.config, timeoutMs)
   } finally {
-    // Nobody waits for the end. A connection may still come after everybody has given it up.
-    void opening.then((open) => open.close()).catch(() => {})
+    // Nobody waits for the end: the answer goes first. A connection may still come after everybody has given it up.
+    setImmediate(() => void opening.then((open) => open.close()).catch(() => {}))
   }
 }
 

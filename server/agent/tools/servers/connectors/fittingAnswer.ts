@@ -21,7 +21,11 @@ export function fittingAnswer(payload: Payload): ToolAnswer {
     { ...payload, data: rest },
     { ...payload, data: { ...rest, sql: undefined, params: undefined }, artifact: undefined },
   ]
-  return answer(candidates.map(shortenList).find((each) => each !== null) ?? { ...payload, data: TOO_LONG })
+  const fitting = candidates
+    .values()
+    .map(shortenList)
+    .find((each) => each !== null)
+  return answer(fitting ?? { ...payload, data: TOO_LONG })
 }
 
 const TOO_LONG = { truncated: true, note: '结果太长，无法显示。请少选一些列，或缩小查询范围。' }

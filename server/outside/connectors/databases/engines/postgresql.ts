@@ -60,9 +60,12 @@ export const postgresql: DatabaseEngine = {
     const database: OpenDatabase = {
       async run(sql, values, limits) {
         const collected = collectRows(limits)
-        const cursor = client.query(
-          new Cursor(sql, [...values], { rowMode: 'array', types: VALUES } as object),
-        )
+        const cursor = new Cursor(sql, [...values], { rowMode: 'array', types: VALUES } as object)
+        // The statement and the first read are six messages, each of which would wake the database by itself.
+        const { stream } = client.connection
+        stream.cork()
+        process.nextTick(() => stream.uncork())
+        client.query(cursor)
         for (let atOnce = FIRST_ROWS; ; atOnce *= 20) {
           atOnce = Math.min(atOnce, Math.max(1, limits.rows + 1 - collected.rows.length))
           const { rows, result } = await new Promise<Batch>((resolve, reject) =>
