@@ -1,3 +1,6 @@
+import { realpath } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { entryAt } from '../pathExists.ts'
 import type { Processes, Variables } from '../processes.ts'
 
 /**
@@ -51,7 +54,17 @@ export async function disarmRepository(processes: Processes, place: Place): Prom
 
 /** Whether the agent program, which is careful otherwise, would start one with its own look at the folder. */
 export async function hasOwnFilters(processes: Processes, folder: string): Promise<boolean> {
+  if (!(await mayLieInRepository(folder))) return false
   return (await listPrograms(processes, { cwd: folder })).some((name) => name.startsWith('filter.'))
+}
+
+/** Every conversation begins with the question, and to start git takes much longer than to look for what it looks for. */
+async function mayLieInRepository(folder: string): Promise<boolean> {
+  for (let at = await realpath(folder); ; at = dirname(at)) {
+    // A repository without a work tree is known by its `HEAD`.
+    if ((await entryAt(join(at, '.git'))) || (await entryAt(join(at, 'HEAD')))) return true
+    if (at === dirname(at)) return false
+  }
 }
 
 /** The settings that stand in the repository, not in the person's own files. */

@@ -43,6 +43,8 @@ export interface Conversations {
   release(conversation: HeldConversation): boolean
   /** Adds one event; false when it couldn't be written yet. */
   record<Type extends ProgressEventType>(id: string, event: EventFields<Type>, at?: number): boolean
+  /** Whose it is in a turn that begins, and under which ids it is known; written with the turn's first event. */
+  begin(conversation: HeldConversation, owner: ProgressOwner, aliases: readonly string[]): void
   alias(id: string, alias: string): void
   aliasesOf(id: string): string[]
   /** Drops what is in memory, unwritten events as well. */
@@ -63,15 +65,13 @@ export function createConversations({ records, replay, log, onEvent, now }: Part
   /** Of the conversations held, so that a turn doesn't depend on the file to be found. */
   const aliases = new Map<string, string>()
 
-  /** Each thing leaves the queue only once it is written, so that nothing overtakes what failed before it. */
+  /** What is new leaves the queue only once it is written, so that nothing overtakes what failed before it. */
   function flush({ id, owner, unwritten }: HeldConversation): boolean {
     try {
-      if (unwritten.owner && owner) records.putOwner(owner)
-      unwritten.owner = false
-      for (; unwritten.aliases[0] !== undefined; unwritten.aliases.shift()) {
-        records.alias(id, unwritten.aliases[0])
-      }
-      for (; unwritten.events[0]; unwritten.events.shift()) records.append(id, unwritten.events[0])
+      const { aliases, events } = unwritten
+      if (!unwritten.owner && aliases.length + events.length === 0) return true
+      records.write(id, { owner: unwritten.owner ? owner : null, aliases, events })
+      Object.assign(unwritten, { owner: false, aliases: [], events: [] })
       return true
     } catch (error) {
       // Once, not for every event of a turn that goes on.
@@ -113,6 +113,12 @@ export function createConversations({ records, replay, log, onEvent, now }: Part
     return conversation
   }
 
+  function addAlias({ id, unwritten }: HeldConversation, alias: string): void {
+    if (alias === id || aliases.get(alias) === id) return
+    aliases.set(alias, id)
+    unwritten.aliases.push(alias)
+  }
+
   return {
     resolve: (id) => aliases.get(id) ?? (held.has(id) ? id : records.resolve(id)),
     owner: (id) => held.get(id)?.owner ?? records.owner(id),
@@ -145,11 +151,15 @@ export function createConversations({ records, replay, log, onEvent, now }: Part
       return isWritten
     },
 
+    begin(conversation, owner, names) {
+      conversation.owner = owner
+      conversation.unwritten.owner = true
+      for (const alias of names) addAlias(conversation, alias)
+    },
+
     alias(id, alias) {
-      if (alias === id || aliases.get(alias) === id) return
       const conversation = hold(id)
-      aliases.set(alias, id)
-      conversation.unwritten.aliases.push(alias)
+      addAlias(conversation, alias)
       release(conversation)
     },
 

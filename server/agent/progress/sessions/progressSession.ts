@@ -144,10 +144,11 @@ export function createOpenProgressSession(parts: Parts): OpenProgressSession {
     }
 
     conversation.sessions.push(session)
-    conversation.owner = { conversation_id: id, user_id: userId, project_name: projectName }
-    conversation.unwritten.owner = true
+    conversations.begin(conversation, { conversation_id: id, user_id: userId, project_name: projectName }, [
+      options.conversationId,
+      ...(options.knownAs ?? []),
+    ])
     const forgetAtClose = env.closing.add(`the progress of run ${runId}`, session.dispose)
-    for (const alias of [options.conversationId, ...(options.knownAs ?? [])]) session.alias(alias)
     session.dispatch('run.start', { trigger, deliveryRunId, capabilities })
     promise = attachPromise(session, { trigger, startedAt: conversation.state.startedAt! })
     return session

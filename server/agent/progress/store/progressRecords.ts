@@ -10,6 +10,12 @@ export interface ProgressOwner {
   project_name: string | null
 }
 
+interface NewRecords {
+  owner: ProgressOwner | null
+  aliases: readonly string[]
+  events: readonly ProgressEvent[]
+}
+
 interface StoredEvent {
   rowid: number
   event: ProgressEvent
@@ -34,34 +40,35 @@ export function createProgressRecords(prepare: Prepare, database: () => Database
     owner: (id: string): ProgressOwner | null =>
       prepare<ProgressOwner>(`${OWNER} WHERE conversation_id = ?`).get(id) ?? null,
 
-    putOwner(owner: ProgressOwner): void {
-      prepare(
-        `INSERT INTO progress_conversations (conversation_id, user_id, project_name) VALUES (?, ?, ?)
-         ON CONFLICT DO UPDATE SET project_name = excluded.project_name`,
-      ).run(owner.conversation_id, owner.user_id, owner.project_name)
-    },
-
-    /** The latest conversation to use an id has it: the page answers its questions under that id. */
-    alias(id: string, alias: string): void {
-      prepare(
-        `INSERT INTO progress_aliases (alias, conversation_id) VALUES (?, ?)
-         ON CONFLICT DO UPDATE SET conversation_id = excluded.conversation_id`,
-      ).run(alias, id)
-    },
-
     aliasesOf: (id: string): string[] =>
       ids('SELECT alias AS id FROM progress_aliases WHERE conversation_id = ?', id),
 
-    append(id: string, event: ProgressEvent): void {
-      const append = database().transaction(() => {
-        prepare(
-          'INSERT INTO progress_events (conversation_id, run_id, type, event_json) VALUES (?, ?, ?, ?)',
-        ).run(id, event.runId, event.type, JSON.stringify(event))
-        prepare(
-          'UPDATE progress_conversations SET last_event_at = max(last_event_at, ?) WHERE conversation_id = ?',
-        ).run(event.at, id)
+    /** Adds what is new of a conversation, all of it or nothing: the disk takes its time for each transaction. */
+    write(id: string, { owner, aliases, events }: NewRecords): void {
+      const write = database().transaction(() => {
+        if (owner) {
+          prepare(
+            `INSERT INTO progress_conversations (conversation_id, user_id, project_name) VALUES (?, ?, ?)
+             ON CONFLICT DO UPDATE SET project_name = excluded.project_name`,
+          ).run(owner.conversation_id, owner.user_id, owner.project_name)
+        }
+        for (const alias of aliases) {
+          // The latest conversation to use an id has it: the page answers its questions under that id.
+          prepare(
+            `INSERT INTO progress_aliases (alias, conversation_id) VALUES (?, ?)
+             ON CONFLICT DO UPDATE SET conversation_id = excluded.conversation_id`,
+          ).run(alias, id)
+        }
+        for (const event of events) {
+          prepare(
+            'INSERT INTO progress_events (conversation_id, run_id, type, event_json) VALUES (?, ?, ?, ?)',
+          ).run(id, event.runId, event.type, JSON.stringify(event))
+          prepare(
+            'UPDATE progress_conversations SET last_event_at = max(last_event_at, ?) WHERE conversation_id = ?',
+          ).run(event.at, id)
+        }
       })
-      append()
+      write()
     },
 
     /** In the order in which they happened, from behind a row on. */

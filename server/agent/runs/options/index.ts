@@ -1,4 +1,5 @@
 import type { Environment } from '../../../base/environment.ts'
+import { findAgentProgram } from '../../live/agentSdk.ts'
 import type { RunRequest } from '../request/runRequest.ts'
 import type { RunStage } from '../turn/runTelemetry.ts'
 import type { BuildClaudeOptions, ClaudeRunOptions } from '../types.ts'
@@ -33,6 +34,7 @@ export function createOptions(
   parts: OptionsParts,
 ): { buildClaudeOptions: BuildClaudeOptions } {
   const offerPolicyCircumstances = createPolicyCircumstances()
+  const agentProgram = env.variables.CLAUDE_CODE_PATH || findAgentProgram()
 
   async function buildClaudeOptions(request: RunRequest): Promise<ClaudeRunOptions> {
     const mark = (stage: RunStage) => request.__runtime30?.telemetry?.mark(stage)
@@ -90,7 +92,7 @@ export function createOptions(
       ...needs.live.runScratchDirAliases(agent.scratchDir),
     ]
 
-    const options = buildNativeOptions(env.variables, {
+    const options = buildNativeOptions({
       ...run,
       folderConfig,
       ...buildToolLists(needs, parts, { ...run, surface, deniedTools: approval.disallowedTools }),
@@ -101,6 +103,7 @@ export function createOptions(
       agents: material.picked.agents,
       additionalDirectories: [...new Set(directories)],
       effort: effort.effort,
+      agentProgram,
       callbacks: {
         hooks: parts.createToolHooks({ workingDir, turnRef, sessionBridges, readPolicyCircumstances }),
         spawnClaudeCodeProcess: parts.createSpawnHook({ request, workingDir, turnRef, runtimeMcpTimeoutEnv }),

@@ -1,5 +1,4 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import type { Variables } from '../../../base/processes.ts'
 import type { McpServerConfig, Options, SettingSource, ThinkingConfig } from '../../live/agentSdk.ts'
 import { START_SETTINGS } from '../../live/sessions/reconcile.ts'
 import { isUnattendedChannel, type RunChannel } from '../request/runChannel.ts'
@@ -25,6 +24,8 @@ export interface NativeOptionsInput
   promptAppend: string
   additionalDirectories: string[]
   effort: string | null
+  /** Without one the SDK looks for its own. */
+  agentProgram: string | undefined
   /** Made with the agent's process, and kept as long as that. */
   callbacks: Required<Pick<Options, 'hooks' | 'spawnClaudeCodeProcess'>>
   installBridgeShells(options: Options): Options
@@ -37,12 +38,11 @@ export interface NativeOptionsInput
 const TOOLS_FOR_LATER = ['CronCreate', 'CronDelete', 'CronList', 'ScheduleWakeup']
 
 /** The record from which the agent program is started, now or ahead of time. */
-export function buildNativeOptions(variables: Variables, input: NativeOptionsInput): Options {
-  const { request, channel, agent, agents, place, folderConfig, flagSettings } = input
+export function buildNativeOptions(input: NativeOptionsInput): Options {
+  const { request, channel, agent, agents, place, folderConfig, flagSettings, agentProgram } = input
   const wantsFullAccess = input.toolSettings.permissionMode === 'bypassPermissions'
   const hasFullAccess = wantsFullAccess && mayStartWithFullAccess(agent.env)
   const resumed = request.resumeMode === 'new' ? null : request.providerConversationRef
-  const agentProgram = variables.CLAUDE_CODE_PATH
 
   const options = input.installBridgeShells({
     cwd: place.workingDir,

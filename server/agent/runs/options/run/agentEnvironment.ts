@@ -14,6 +14,8 @@ import type { RunPlace } from './runPlace.ts'
 const KEYCHAIN_WAIT_MS = 5000
 /** The first reply waits no longer for tool servers that are slow or hang; whatever connects later joins in then. */
 const TOOL_SERVERS_WAIT_MS = '5000'
+/** So many start at the same time. By itself the program starts three, and the reply waits for batch after batch. */
+const TOOL_SERVERS_AT_ONCE = '8'
 /**
  * The program gives longer answers of tools to nobody, and most of them are long for a picture that is stored anyway.
  * What is still too long for the model after that, it keeps in a file.
@@ -45,11 +47,13 @@ export async function buildAgentEnvironment(
 ): Promise<AgentEnvironment> {
   // Without git there is nothing to fear.
   const hasFilters = hasOwnFilters(host.processes, workingDir).catch(() => false)
-  const { env, resolved, hostModelMayServe } = await needs.settings.buildAgentRuntimeEnv(request.userContext)
   host.paths.ensureUserClaudeHomeStructure(userId)
   const home = host.paths.getUserClaudeHomeDir(userId)
+  const [{ env, resolved, hostModelMayServe }] = await Promise.all([
+    needs.settings.buildAgentRuntimeEnv(request.userContext),
+    disarmHome(host, home),
+  ])
   for (const name of HOME_VARIABLES) env[name] = home
-  await disarmHome(host, home)
   await withTimeout(needs.live.ensureExecutionDomainKeychain(home), KEYCHAIN_WAIT_MS).catch((error) =>
     host.log.warn('[AgentDiag] The keychain of the agent home is not ready:', messageOf(error)),
   )
@@ -66,6 +70,7 @@ export async function buildAgentEnvironment(
   // Its vendor hears nothing of what people do here, unless whoever runs the server wants it.
   env.CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC ??= '1'
   env.CLAUDE_CODE_MCP_STARTUP_WAIT_MS ??= TOOL_SERVERS_WAIT_MS
+  env.MCP_SERVER_CONNECTION_BATCH_SIZE ??= TOOL_SERVERS_AT_ONCE
   env.MAX_MCP_OUTPUT_TOKENS = LONGEST_TOOL_ANSWER
   addGitSettings(env)
   // The program begins with a look at the repository, which would start its filters before anybody is asked.

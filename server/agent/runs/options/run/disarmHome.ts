@@ -14,18 +14,25 @@ export async function disarmHome(
   { stateFiles }: Pick<Environment, 'stateFiles'>,
   home: string,
 ): Promise<void> {
-  const settings = join(home, '.claude', 'settings.json')
-  const given = await readPlainFile(settings)
-  const harmless = JSON.stringify(keepHarmless(parseSettings(given)))
-  if (given !== harmless) await writeFileAtomic(settings, harmless)
+  await Promise.all([
+    disarmSettings(join(home, '.claude', 'settings.json')),
+    // Where it is there, the program reads it in place of the other one.
+    rm(join(home, '.claude', '.config.json'), { recursive: true, force: true }),
+    disarmConfig(stateFiles, join(home, '.claude.json')),
+  ])
+}
 
-  // Where it is there, the program reads it in place of the other one.
-  await rm(join(home, '.claude', '.config.json'), { recursive: true, force: true })
-  const config = join(home, '.claude.json')
-  const text = await readPlainFile(config)
+async function disarmSettings(path: string): Promise<void> {
+  const given = await readPlainFile(path)
+  const harmless = JSON.stringify(keepHarmless(parseSettings(given)))
+  if (given !== harmless) await writeFileAtomic(path, harmless)
+}
+
+async function disarmConfig(stateFiles: Environment['stateFiles'], path: string): Promise<void> {
+  const text = await readPlainFile(path)
   if (text !== null && !('env' in parseSettings(text))) return
   // People's tool servers stand there, too.
-  await stateFiles.update(config, withoutVariables, { mode: 0o600, withAgent: true })
+  await stateFiles.update(path, withoutVariables, { mode: 0o600, withAgent: true })
 }
 
 function withoutVariables(config: unknown): object {

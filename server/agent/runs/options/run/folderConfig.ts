@@ -41,6 +41,7 @@ export async function prepareFolderConfig(
   { paths, log }: Pick<Environment, 'log' | 'paths'>,
   workingDir: string,
 ): Promise<FolderConfig> {
+  const instructionsStamp = stampInstructions(workingDir)
   const root = join(paths.getAgentConfigsDir(), toFingerprint(contentHash({ workingDir }))!)
   const [theirs, ours] = [workingDir, root].map((folder) => join(folder, '.claude')) as [string, string]
   await mkdir(ours, { recursive: true })
@@ -50,17 +51,13 @@ export async function prepareFolderConfig(
       log.warn(`[AgentDiag] The agent does not see the folder's ${name}:`, messageOf(error)),
     ),
   )
-  await Promise.all(links)
   const denied = (['settings.json', 'settings.local.json'] as const).map(async (name) => {
     const settings = parseSettings(await readText(join(theirs, name)))
     await writeChanged(join(ours, name), { ...DEFAULTS[name], ...keepHarmless(settings) })
     return deniedBy(settings)
   })
-  return {
-    root,
-    deniedTools: (await Promise.all(denied)).flat(),
-    instructionsStamp: await stampInstructions(workingDir),
-  }
+  const [stamp, deniedTools] = await Promise.all([instructionsStamp, Promise.all(denied), ...links])
+  return { root, deniedTools: deniedTools.flat(), instructionsStamp: stamp }
 }
 
 async function stampInstructions(workingDir: string): Promise<string> {
