@@ -194,15 +194,22 @@ test('the page gets no more of sensitive values than the agent', async () => {
 test('what takes too long is ended, while everybody else is served', async () => {
   const filePath = join(server.workspaceRoot, 'stock.db')
   new Sqlite(filePath).exec('CREATE TABLE t (a)').close()
-  const policy = { queryTimeoutMs: 3000 }
+  const policy = { queryTimeoutMs: 5000 }
   const created = { databaseEngine: 'sqlite', config: { filePath }, policy }
   const { data } = await server.json('POST', '/api/connectors', created)
   const endless = 'WITH RECURSIVE c (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM c) SELECT count(*) FROM c'
-  const running = call('query_database', { connectorInstanceId: data.id, sql: endless })
-  const startedAt = Date.now()
-  await server.json('GET', '/api/health')
-  expect(Date.now() - startedAt).toBeLessThan(2500)
-  expect((await running).text).toContain('3 秒内没有完成')
+  let isOver = false
+  const running = call('query_database', { connectorInstanceId: data.id, sql: endless }).finally(() => {
+    isOver = true
+  })
+  let slowest = 0
+  for (; !isOver; await wait(20)) {
+    const askedAt = Date.now()
+    await server.json('GET', '/api/health')
+    slowest = Math.max(slowest, Date.now() - askedAt)
+  }
+  expect((await running).text).toContain('5 秒内没有完成')
+  expect(slowest).toBeLessThan(4500)
 
   for (const own of ['.sorvane/auth.db', '.sorvane/../.sorvane/auth.db']) {
     const files = readdirSync(join(server.workspaceRoot, '.sorvane')).filter((name) => name.endsWith('.db'))

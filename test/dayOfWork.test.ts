@@ -122,4 +122,4 @@ test('a report is taken back and brought back, written again at night, and made 
   await expect
     .poll(() => house.cards(given.talk), { timeout: 30_000 })
     .toMatchObject([{ messageKind: 'work_result', content: expect.stringContaining('周汇总（第 1 版）') }])
-}, 90_000)
+})

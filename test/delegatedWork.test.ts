@@ -17,7 +17,7 @@ import type { Script } from './kit/scriptedModel.ts'
 let house: DelegatingHouse
 beforeAll(async () => {
   house = await startDelegatingHouse()
-}, 60_000)
+})
 const silence = () => new Promise<string>(() => {})
 beforeEach(() => {
   house.employee = silence
@@ -109,7 +109,7 @@ test('a job is given away once for each message, and its user alone sees and sto
   expect(rows(works(), `SELECT cancel_source FROM cw_works WHERE work_id = '${workId}'`)).toEqual([
     { cancel_source: 'user_button' },
   ])
-}, 60_000)
+})
 
 const BLOCKED = {
   outcome: 'blocked',
@@ -165,7 +165,7 @@ test('an employee says once what is missing, and the user’s words in its sessi
   expect([refused.status, await refused.json()]).toMatchObject([409, { code: 'SESSION_HAS_ACTIVE_WORK' }])
   await cancel(workId)
   expect((await house.server.request('DELETE', `${path}?acknowledgeActiveWork=1`)).status).toBe(200)
-}, 60_000)
+})
 
 test('a paused work waits for “继续”, whatever arrives meanwhile', async () => {
   const { talk, workId } = await house.delegate()
@@ -190,7 +190,7 @@ test('a paused work waits for “继续”, whatever arrives meanwhile', async (
   ])
   await untilTold(`.kavro/work-inbox/${workId}/1/明细.csv`)
   await cancel(workId)
-}, 60_000)
+})
 
 test('a running work that is revised stops, and goes on with the new file', async () => {
   const { talk, workId } = await house.delegate()
@@ -224,7 +224,7 @@ test('a running work that is revised stops, and goes on with the new file', asyn
   await untilTold('汇率.csv')
   expect((await house.work(workId)).inputs).toMatchObject([{ path: '汇率.csv' }])
   await cancel(workId)
-}, 60_000)
+})
 
 test('in the employee’s own session the user changes the agreement, and stops the work', async () => {
   const said = Promise.withResolvers<void>()
@@ -257,7 +257,7 @@ test('in the employee’s own session the user changes the agreement, and stops 
   expect(rows(works(), `SELECT cancel_source FROM cw_works WHERE work_id = '${workId}'`)).toEqual([
     { cancel_source: 'execution_session' },
   ])
-}, 60_000)
+})
 
 test('a server that was killed between a work and its run orders the run, once', async () => {
   const { workId } = await house.delegate()
@@ -274,7 +274,7 @@ test('a server that was killed between a work and its run orders the run, once',
   await house.until(workId, 'running')
   expect(await attemptsOf(workId)).toEqual([['initial', null]])
   await cancel(workId)
-}, 60_000)
+})
 
 test('a file that a newer program has written costs the works, and nothing else', async () => {
   const { workId } = await house.delegate()
@@ -290,4 +290,4 @@ test('a file that a newer program has written costs the works, and nothing else'
   await turn.ended
   expect(turn.reply()).toBe('你好')
   expect(readFileSync(works()).equals(before)).toBe(true)
-}, 60_000)
+})

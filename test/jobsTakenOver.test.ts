@@ -35,7 +35,7 @@ beforeAll(async () => {
   const staff = '/api/mivo/employees'
   const { employeeId } = (await house.server.json('POST', staff, { name: '小李', role: '销售' })).data
   await house.server.json('POST', `${staff}/${employeeId}/assign`, { workspaceId: sales.key })
-}, 60_000)
+})
 afterAll(() => house.end())
 
 /** The assistant at work at a job that it has taken over: one step after the other, whatever the job is. */
@@ -134,7 +134,7 @@ test('a job is followed from the menu, done in the conversation in which it bega
   const resultsIn = async () =>
     (await roomOf(talk)).flatMap(({ workResult }) => (workResult ? [workResult.previousVersion] : []))
   await poll(resultsIn).toMatchObject([null, { deliveries: [{ title: '周汇总' }] }])
-}, 60_000)
+})
 
 test('a job that the user takes back at once or at the last moment leaves nothing behind', async () => {
   const talks = await Promise.all([begin(), begin()])
@@ -152,7 +152,7 @@ test('a job that the user takes back at once or at the last moment leaves nothin
     expect((await roomOf(talk)).map(({ content }) => content)).toEqual(['请跟进这件事', '好，我来'])
     expect([await stateIn(talk), await worksOf(talk)]).toEqual(['undone', []])
   }
-}, 60_000)
+})
 
 test('what a job is handed over with arrives once, and the first press counts', async () => {
   const file = (name: string) => join(house.finance.folder, name)
@@ -202,7 +202,7 @@ test('what a job is handed over with arrives once, and the first press counts', 
   await house.server.kill()
   await house.restart()
   expect((await rivals()).map(([status]) => status)).toEqual(first)
-}, 90_000)
+})
 
 test('a restart ends the job that was being done, and an answer goes on where the question was asked', async () => {
   const talk = await begin()
@@ -228,4 +228,4 @@ test('a restart ends the job that was being done, and an answer goes on where th
   const isAnswered = ({ body }: { body: object }) =>
     ['种类：跟进', '用户回答了你的追问'].every((text) => JSON.stringify(body).includes(text))
   expect(house.model.requests.some(isAnswered)).toBe(true)
-}, 60_000)
+})

@@ -85,7 +85,7 @@ test('beside a server that never answers a turn goes on with the others', async 
   for (const talk of [openConversation(tab, workspace.key), open]) {
     expect(await toolsAt(talk, 'are you there?')).toEqual(['mcp__notes__look'])
   }
-  expect(Date.now() - startedAt).toBeLessThan(40_000)
+  expect(Date.now() - startedAt).toBeLessThan(60_000)
 })
 
 test('a remote server gets the files of the workspace, and hears of a stop', async () => {

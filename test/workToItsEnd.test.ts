@@ -25,7 +25,7 @@ beforeAll(async () => {
     DELEGATED_WORK_MATERIAL_DEBOUNCE_MS: String(WINDOW_MS),
     TASK_APPROVAL_PRESET: 'auto',
   })
-}, 60_000)
+})
 afterEach(() => {
   house.employee = reports()
   house.others = callsAsTold
@@ -50,7 +50,7 @@ test('a work is done, and its result stands where it was asked for', async () =>
   expect(await house.cards(talk)).toMatchObject([{ messageKind: 'work_result' }])
   expect(house.runs()).toMatchObject([{ trigger_type: 'delegated', status: 'success' }])
   expect(house.socket.frames.filter(({ type }) => type === 'work-result-published')).toHaveLength(1)
-}, 60_000)
+})
 
 test('a server that dies while the employee works asks before it goes on, and forgets no word', async () => {
   house.employee = silence
@@ -72,7 +72,7 @@ test('a server that dies while the employee works asks before it goes on, and fo
   await house.press(workId, 'continue')
   await house.until(workId, 'succeeded')
   expect(house.model.requests.some(({ body }) => JSON.stringify(body).includes('只要财务部'))).toBe(true)
-}, 90_000)
+})
 
 test('a server that dies after the employee’s word takes the result in, without a second run', async () => {
   const isDeclared = Promise.withResolvers<void>()
@@ -93,7 +93,7 @@ test('a server that dies after the employee’s word takes the result in, withou
   await house.until(workId, 'succeeded')
   await poll(() => house.cards(talk)).toMatchObject([{ messageKind: 'work_result' }])
   expect([employeeRequests(), await runsOf(workId)]).toEqual([asked, 1])
-}, 90_000)
+})
 
 /** The agents that work in the employee's workspace. */
 const employees = () =>
@@ -160,7 +160,7 @@ test('what nobody was there to allow is told with the result, also after a kill'
   const [card] = await house.cards(talk)
   const reasonText = expect.stringMatching('需要你批准，没有执行：把代码推送出去')
   expect(card!.workResult).toMatchObject({ phaseLabel: '已完成', reasonText })
-}, 90_000)
+})
 
 const database = () => join(house.server.workspaceRoot, '.sorvane/continuous-work.db')
 
@@ -184,7 +184,7 @@ test('a declaration that names another run’s delivery leaves the work unfinish
   for (const id of [delivered.ref.deliveryId, input.outputs[0].deliveryRequestId]) {
     expect(JSON.stringify(card)).not.toContain(id)
   }
-}, 60_000)
+})
 
 test('a result waits for the turn in its conversation, and is told once, also after a kill', async () => {
   const hold = Promise.withResolvers<string>()
@@ -211,7 +211,7 @@ test('a result waits for the turn in its conversation, and is told once, also af
   await poll(async () => (await house.work(workId)).reportStatus).toBe('published')
   expect(await house.cards(talk)).toHaveLength(1)
   expect(house.socket.frames.filter(({ type }) => type === 'work-result-published')).toEqual([])
-}, 90_000)
+})
 
 const SKILL = `---
 name: sales-details
@@ -264,7 +264,7 @@ test('new records that a work has waited for bring it on once, and never out of 
   await pass(WINDOW_MS + 1000)
   expect(await runsOf(workId)).toBe(2)
   await house.press(workId, 'cancel')
-}, 90_000)
+})
 
 test('“停下” beside the conversation of an employee who is slow to stop is answered truly', async () => {
   const file = join(house.finance.folder, 'stubborn')
@@ -280,7 +280,7 @@ test('“停下” beside the conversation of an employee who is slow to stop is
   const { body } = house.model.requests.findLast(({ said }) => said.startsWith('停下'))!
   expect(JSON.stringify(body)).toContain('用户刚才要求停止，平台已经处理：已请求停止')
   await house.until(workId, 'canceled')
-}, 60_000)
+})
 
 test('works of an archived workspace say so, and go on when it is back', async () => {
   const gaps = [{ key: 'sales', need: '明细', impact: '不完整', resolvableBy: [{ kind: 'file' }] }]
@@ -309,7 +309,7 @@ test('works of an archived workspace say so, and go on when it is back', async (
   await poll(() => told(waiting)).toMatchObject({ blockerKind: 'missing_input' })
   await house.press(running.workId, 'continue')
   await house.until(running.workId, 'succeeded')
-}, 120_000)
+})
 
 test('works of a deleted workspace end with it, and a new one of its name has none', async () => {
   const gaps = [{ key: 'sales', need: '明细', impact: '不完整', resolvableBy: [{ kind: 'file' }] }]
@@ -330,4 +330,4 @@ test('works of a deleted workspace end with it, and a new one of its name has no
     const told = async () => (await house.cards(talk)).at(-1)?.workResult
     await poll(told).toMatchObject({ workId, reasonText })
   }
-}, 60_000)
+})

@@ -65,11 +65,11 @@ export function createRelocation(env: ShellEnvironment, needs: RelocationNeeds):
     await needs.server.startEmbeddedServer()
   }
 
-  async function moveData(sourceRoot: string, targetRoot: string): Promise<void> {
+  async function moveData(sourceRoot: string, targetRoot: string, signal: AbortSignal): Promise<void> {
     const { migration } = await atomicPrepareWorkspaceMove({
       sourceRoot,
       targetRoot,
-      copy: (source, staging) => copyWorkspaceTree(processes, platform.os, source, staging),
+      copy: (source, staging) => copyWorkspaceTree(processes, platform.os, source, staging, signal),
       verify: verifyCopiedWorkspace,
       // Until the copy is on the disk, a power failure could leave the user with half of it.
       onCommitted: async () => void (await processes.run('sync', []).catch(() => {})),
@@ -88,7 +88,11 @@ export function createRelocation(env: ShellEnvironment, needs: RelocationNeeds):
     )
   }
 
-  async function relocate(mode: RelocationMode, workspacePath: string): Promise<RelocationResult> {
+  async function relocate(
+    mode: RelocationMode,
+    workspacePath: string,
+    signal: AbortSignal,
+  ): Promise<RelocationResult> {
     const { settings, server } = needs
     const previousPath = await settings.getWorkspacePath()
     let isPointerWritten = false
@@ -97,7 +101,7 @@ export function createRelocation(env: ShellEnvironment, needs: RelocationNeeds):
       await server.stopEmbeddedServerAndWait()
       if (server.getReadyPort() !== null) throw new Error('后台服务没有及时结束，请稍后再试。')
       await mkdir(workspacePath, { recursive: true })
-      if (mode === 'move') await moveData(previousPath, workspacePath)
+      if (mode === 'move') await moveData(previousPath, workspacePath, signal)
 
       await settings.writeDesktopSettings({
         workspaceRootPath: workspacePath,
@@ -188,11 +192,15 @@ export function createRelocation(env: ShellEnvironment, needs: RelocationNeeds):
       const finish = needs.server.beginRestart()
       if (!finish) return { success: false, error: '内置服务正在重启，请稍后再试。' }
       const ended = Promise.withResolvers<void>()
-      // Quitting waits until half a copy is cleared away.
-      const forget = closing.add('the change of the data folder', () => ended.promise)
+      const stop = new AbortController()
+      // Quitting waits until half a copy is cleared away, and not for a copy that only begins then.
+      const forget = closing.add('the change of the data folder', () => {
+        stop.abort(new Error('复制失败'))
+        return ended.promise
+      })
       try {
         const { ok, path, code, message } = await inspectWorkspaceTarget(env, needs, targetPath, mode)
-        return ok ? await relocate(mode, path) : { success: false, error: message, code }
+        return ok ? await relocate(mode, path, stop.signal) : { success: false, error: message, code }
       } finally {
         finish()
         forget()

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { eventually } from '../eventually.ts'
 import { createTestShell, type TestShell } from '../testShell.ts'
 import { formatBytesForHuman } from './folderSize.ts'
 
@@ -106,12 +106,21 @@ test('a copy that fails leaves nothing behind', async () => {
   expect(leftovers()).toEqual([])
 })
 
-test('whoever quits during a move finds the old folder again, and no half copy', async () => {
+test.for([
+  ['during a copy', false],
+  ['just before it', true],
+] as const)('whoever quits %s finds the old folder again, and no half copy', async ([, isBefore]) => {
   const { run } = t.env.processes
-  t.env.processes.run = (tool, args, options) =>
-    tool === 'cp' ? run('sleep', ['60'], options) : run(tool, args, options)
+  const copying = Promise.withResolvers<void>()
+  t.env.processes.run = async (tool, args, options) => {
+    if (tool !== 'cp') return run(tool, args, options)
+    copying.resolve()
+    if (isBefore) await pause(200)
+    return run('sleep', ['60'], options)
+  }
   const moving = relocate('move')
-  await eventually(leftovers).toHaveLength(1)
+  await copying.promise
+  expect(leftovers()).toHaveLength(1)
   t.platform.quit()
   await t.platform.ended
   expect(leftovers()).toEqual([])

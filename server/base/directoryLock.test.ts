@@ -65,6 +65,7 @@ test('never two holders among many processes, some of which die with the lock', 
   // Reading and writing back is no single step: two holders at a time would lose a count.
   const worker = `
     import { readFileSync, writeFileSync } from 'node:fs'
+    import { setTimeout as pause } from 'node:timers/promises'
     import { acquireProcessDirectoryLock } from ${JSON.stringify(new URL('./directoryLock.ts', import.meta.url).href)}
     const [lock, counter, rounds, dies] = process.argv.slice(1)
     for (let done = 0; done < Number(rounds);) {
@@ -73,6 +74,8 @@ test('never two holders among many processes, some of which die with the lock', 
         release = acquireProcessDirectoryLock(lock)
       } catch (error) {
         if (error.code !== 'PLAN_STALE') throw error
+        // Where processors are scarce, the holder would wait for everybody who only asks again.
+        await pause(1)
         continue
       }
       writeFileSync(counter, String(Number(readFileSync(counter, 'utf8')) + 1))

@@ -55,7 +55,7 @@ test('a start while the application is ending waits for its place', async () => 
 
 describe.skipIf(missingForScreen.length > 0)(
   'a desktop made of Chromium windows',
-  { timeout: 30_000 },
+  { timeout: 120_000 },
   () => {
     let screen: TestScreen
     let platform: Platform

@@ -12,11 +12,12 @@ export async function copyWorkspaceTree(
   os: NodeJS.Platform,
   source: string,
   target: string,
+  signal: AbortSignal,
 ): Promise<void> {
-  if (os === 'darwin') return runCopy(processes, 'ditto', [source, target])
+  if (os === 'darwin') return runCopy(processes, 'ditto', [source, target], signal)
   if (os === 'win32') return copyTree(source, target)
   await mkdir(target, { recursive: true })
-  await runCopy(processes, 'cp', ['-a', '--', `${source}/.`, target])
+  await runCopy(processes, 'cp', ['-a', '--', `${source}/.`, target], signal)
 }
 
 export async function copyTree(source: string, target: string): Promise<void> {
@@ -29,8 +30,13 @@ export async function copyTree(source: string, target: string): Promise<void> {
   })
 }
 
-async function runCopy(processes: Processes, tool: string, args: string[]): Promise<void> {
-  const { code, stderr } = await processes.run(tool, args, { maxOutputBytes: MAX_OUTPUT_BYTES })
+async function runCopy(
+  processes: Processes,
+  tool: string,
+  args: string[],
+  signal: AbortSignal,
+): Promise<void> {
+  const { code, stderr } = await processes.run(tool, args, { maxOutputBytes: MAX_OUTPUT_BYTES, signal })
   if (code === 0) return
   // On a full disk there is one line for every file.
   throw new Error(stderr.toString().trim().split('\n')[0] || '复制失败')

@@ -62,10 +62,12 @@ it('writes one sentence for the last of several turns', async () => {
   test.endpoint.say(first, first, answerOf('第三步已完成', '季度报表合并'))
   expect(['第一轮', '第二轮', '第三轮'].map((words) => turnEnds(words))).toEqual([true, false, false])
   expect(turnEnds('别的会话', { sessionId: 's2', persist: async () => false })).toBe(true)
-  await expect.poll(() => told).toHaveLength(1)
   await expect
-    .poll(() => told.slice(1))
-    .toMatchObject([{ progressSentence: '第三步已完成', title: '季度报表合并', titleApplied: true }])
+    .poll(() => told)
+    .toMatchObject([
+      { progressSentence: '第一步已完成' },
+      { progressSentence: '第三步已完成', title: '季度报表合并', titleApplied: true },
+    ])
   const said = test.endpoint.requests.map((request) => /<assistant>(.*)<\/assistant>/.exec(request.said)?.[1])
   expect(said.sort()).toEqual(['别的会话', '第一轮', '第三轮'].sort())
 })

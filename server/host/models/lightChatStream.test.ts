@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { LightChatRequest } from './lightChatStream.ts'
 import { createTestModels, streamOf, type TestModels } from './testModels.ts'
 
@@ -8,7 +8,10 @@ const start = async (options?: Parameters<typeof createTestModels>[0]) => {
   current = await createTestModels(options)
   return current
 }
-afterEach(() => current.end())
+afterEach(() => {
+  vi.useRealTimers()
+  return current.end()
+})
 
 /** One question, with what the callbacks got. */
 async function chat(request: Partial<LightChatRequest> = {}) {
@@ -83,22 +86,22 @@ test.for([
 
 test('thinking keeps the first limit at bay, signs of life alone do not', async () => {
   const { endpoint } = await start()
-  endpoint.say({ thinking: 'hm', text: 'Well', pauseMs: 50 })
-  const slow = await chat({ firstTokenTimeoutMs: 250 })
-  expect(slow).toMatchObject({ ok: true, text: 'Well' })
-  expect(slow.firstTokenMs).toBeGreaterThan(250)
-
   const signs = half.split('event: content_block_delta')[0]!
   endpoint.say(
-    (response) => void response.write(signs),
+    { thinking: 'hm', text: 'Well' },
     (response) => void response.write(half),
+    (response) => void response.write(signs),
   )
-  expect(await chat({ firstTokenTimeoutMs: 40 })).toMatchObject({
-    degraded: { reason: 'first-token-timeout' },
-  })
-  const cut = await chat({ totalTimeoutMs: 500 })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const pass = () => void vi.advanceTimersByTime(1000)
+  const slow = await chat({ firstTokenTimeoutMs: 1000, onReasoningDelta: pass })
+  expect(slow).toMatchObject({ ok: true, text: 'Well' })
+  const cut = await chat({ totalTimeoutMs: 1000, onDelta: pass })
   expect(cut).toMatchObject({ text: 'Well', degraded: { reason: 'total-timeout' } })
-  expect(cut.latencyMs).toBeLessThan(4000)
+
+  vi.useRealTimers()
+  const silent = await chat({ firstTokenTimeoutMs: 100 })
+  expect(silent).toMatchObject({ degraded: { reason: 'first-token-timeout' } })
 })
 
 test('a caller who cancels hears nothing more', async () => {

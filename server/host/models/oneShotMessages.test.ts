@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../base/errors.ts'
 import { MIN_MAX_TOKENS } from './oneShotMessages.ts'
 import { createTestModels, type TestModels } from './testModels.ts'
@@ -8,7 +8,10 @@ const start = async (options?: Parameters<typeof createTestModels>[0]) => {
   current = await createTestModels(options)
   return current
 }
-afterEach(() => current.end())
+afterEach(() => {
+  vi.useRealTimers()
+  return current.end()
+})
 
 const warnings = () => current.env.logged.filter((line) => line.startsWith('warn'))
 
@@ -68,14 +71,14 @@ test('an endpoint that refuses disabled thinking is asked again once, and rememb
 
 test('one limit holds over the first request and its repetition', async () => {
   const { models, endpoint } = await start({
-    script: ({ body }) =>
-      body.thinking
-        ? { delayMs: 1200, error: { status: 400, message: 'no thinking' } }
-        : { delayMs: 9000, text: 'Late' },
+    script({ body }) {
+      vi.advanceTimersByTime(600)
+      return body.thinking ? { error: { status: 400, message: 'no thinking' } } : 'Late'
+    },
   })
-  const result = await models.runOneShotMessages({ prompt: 'x', timeoutMs: 2400 })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const result = await models.runOneShotMessages({ prompt: 'x', timeoutMs: 1000 })
   expect(result).toMatchObject({ ok: false, text: null, degraded: { reason: 'timeout' } })
-  expect(result.latencyMs).toBeLessThan(3500)
   expect(endpoint.requests).toHaveLength(2)
 })
 

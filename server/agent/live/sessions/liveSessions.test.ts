@@ -3,7 +3,7 @@ import { loadAgentSdk, type SDKMessage } from '../agentSdk.ts'
 import { createTestSessions, repliesIn } from './testSessions.ts'
 
 /** Real agent processes; on a busy machine they take their time. */
-const PATIENCE = 30_000
+const PATIENCE = 60_000
 
 let house: Awaited<ReturnType<typeof createTestSessions>>
 

@@ -86,6 +86,12 @@ test('what a killed server waited for is ended by the next one, once', async () 
     // The conversation goes on with a new turn, which can ask again.
     const session = it.open({ runId: 'run-2' })
     expect(session.snapshot()).toMatchObject({ semantic: 'preparing', waits: [] })
+
+    // Long conversations would hold up every later start.
+    it.database().exec(`UPDATE progress_events SET event_json = '{' WHERE conversation_id = 'talk'`)
+    it.env.logged.length = 0
+    it.restart().readProgressState('busy')
+    expect(it.env.logged).toEqual([expect.stringContaining('damaged')])
   } finally {
     await it.end()
   }

@@ -96,13 +96,17 @@ export function createProgressRecords(prepare: Prepare, database: () => Database
       ).run(id, decisionId, JSON.stringify(request))
     },
 
-    /** Conversations with a turn that began to wait and never ended. */
+    /** Conversations with a turn that has neither an end nor one for each of its waits. */
     cutOffWhileWaiting: (): string[] =>
       ids(`
         SELECT DISTINCT conversation_id AS id FROM progress_events AS wait
         WHERE type = 'wait.begin' AND NOT EXISTS (
           SELECT 1 FROM progress_events
-          WHERE type = 'run.end' AND conversation_id = wait.conversation_id AND run_id = wait.run_id)`),
+          WHERE type = 'run.end' AND conversation_id = wait.conversation_id AND run_id = wait.run_id)
+        GROUP BY conversation_id, run_id
+        HAVING count(*) > (
+          SELECT count(*) FROM progress_events
+          WHERE type = 'wait.end' AND conversation_id = wait.conversation_id AND run_id = wait.run_id)`),
 
     recentConversations: (sinceMs: number): ProgressOwner[] =>
       prepare<ProgressOwner>(`${OWNER} WHERE last_event_at >= ?`).all(sinceMs),

@@ -1,5 +1,6 @@
 import { firstCharacters } from '../../../base/clipText.ts'
 import type { Environment } from '../../../base/environment.ts'
+import { insertRow } from '../../../base/preparedStatements.ts'
 import {
   createTaskControls,
   expireControls,
@@ -79,12 +80,7 @@ export function createTaskExecutionStore(env: Environment): TaskExecutionStore {
 
   function save(record: TaskExecutionRecord): TaskExecutionRecord {
     const saved = { ...record, revision: record.revision + 1 }
-    const row = toRow(saved)
-    const names = Object.keys(row)
-    prepare(
-      `INSERT OR REPLACE INTO task_executions (${names.join(', ')})
-       VALUES (${names.map((name) => `@${name}`).join(', ')})`,
-    ).run(row)
+    insertRow(prepare, 'task_executions', toRow(saved), 'INSERT OR REPLACE')
     return saved
   }
 

@@ -1,4 +1,5 @@
 import { firstCharacters } from '../../../base/clipText.ts'
+import { insertRow } from '../../../base/preparedStatements.ts'
 import type { DatasetRead, DatasetReads } from './datasetReads.ts'
 import { parseJson, type RunDatabase, toJson, toNumber, toText, toWholeNumber } from './runDatabase.ts'
 
@@ -78,10 +79,7 @@ export function createAgentRuns({ prepare, attempt, emptyLog }: RunDatabase, rea
     recordAgentRun(record) {
       const insert = () => {
         const row = toRow(record, record.datasetReads ?? reads.takeDatasetReads(record.conversationId))
-        const names = Object.keys(row)
-        const sql = `INSERT OR REPLACE INTO agent_runs (${names.join(', ')})
-          VALUES (${names.map((name) => `@${name}`).join(', ')})`
-        return prepare(sql).run(row).changes > 0
+        return insertRow(prepare, 'agent_runs', row, 'INSERT OR REPLACE')
       }
       return attempt('agent run', false, insert, record.runId || record.conversationId)
     },

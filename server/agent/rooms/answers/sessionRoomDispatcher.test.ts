@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createRooms } from '../index.ts'
 import type { RoomParticipant } from '../participants.ts'
 import { getSessionRoomDbPath } from '../store/sessionRoomStore.ts'
@@ -25,7 +25,10 @@ beforeEach(() => {
   answerer = createTestExecutor()
   it.rooms.registerParticipantExecutor('mivo', answerer.executor)
 })
-afterEach(() => it.end())
+afterEach(() => {
+  vi.useRealTimers()
+  return it.end()
+})
 
 const caller = () => ({ userId: 1, proxy: page.proxy })
 const send = (fields: object = {}, to = caller()) => it.rooms.handleRoomMessage(question(fields), to)
@@ -251,13 +254,15 @@ test('what happened in the room is taken only when the answer is tried', async (
 test('running questions take the places, finished ones make way, and none lasts for ever', async () => {
   const { consumeRoomCatchup, createSessionRoomResolver } = it.rooms
   const parts = { store: it.store, consumeRoomCatchup, resolveRoom: createSessionRoomResolver() }
-  const limits = { maxRequests: 1, timeoutMs: 40 }
+  const limits = { maxRequests: 1, timeoutMs: 1000 }
   const small: SessionRoomDispatcher = createSessionRoomDispatcher(it.env, it.needs, { ...parts, ...limits })
   small.registerParticipantExecutor('mivo', answerer.executor)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const first = small.send(question(), caller())
   const asked = await answerer.wasAsked()
   const next = question({ clientRequestId: 'r2' })
   expect(await small.send(next, caller())).toEqual({ ok: false, reason: 'capacity' })
+  vi.advanceTimersByTime(1000)
   expect(await first).toEqual({ ok: true })
   expect(asked.signal.aborted).toBe(true)
   expect(page.events.at(-1)).toMatchObject({ type: 'room-message-error', reason: 'timeout' })

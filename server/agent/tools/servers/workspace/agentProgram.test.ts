@@ -60,9 +60,7 @@ async function runAgent(script: Script) {
   throw new Error('The turn ended without a result')
 }
 
-test('an agent with full access goes back to a protection point once the user has said yes', {
-  timeout: 30_000,
-}, async () => {
+test('an agent with full access goes back to a protection point once the user has said yes', async () => {
   workspace.write({ 'a.md': 'one' })
   const ref = await workspace.take()
   workspace.write({ 'a.md': 'two' })
