@@ -20,6 +20,9 @@ beforeAll(async () => {
   model = await startScriptedModel((request) => {
     // "call Write {…}" is what a model might come to by itself.
     const [, name, input] = /^call (\w+) (\{.*\})$/m.exec(request.said) ?? []
+    const [result] = request.toolResults
+    // Until it is stopped.
+    if (result?.text.startsWith('Async agent launched')) return { text: 'And '.repeat(5000), pauseMs: 50 }
     if (!name || request.toolResults.length > 0) return obedientModel(request)
     return { toolCalls: [{ name, input: JSON.parse(input!) }] }
   })
@@ -123,6 +126,28 @@ test('a sub-agent asks like the agent, and a yes for the session holds for both'
   const asked = await other.card()
   await talk.answer(asked, { decision: 'deny' })
   await other.ended
+})
+
+test('who stops a reply still answers for what goes on in the background', async () => {
+  const talk = openConversation(tab, workspace.key)
+  const prompt = 'run `echo done > background.txt`'
+  const task = { description: 'Try', subagent_type: 'general-purpose', prompt, run_in_background: true }
+  const turn = talk.say(`call Agent ${JSON.stringify(task)}`, MODES.ask)
+  const card = await turn.card()
+  await expect.poll(() => turn.frames().some(({ type }) => type === 'claude-response-delta')).toBe(true)
+  talk.stop('reply')
+  await tab.next('claude-complete', ({ reason, sessionId }) => reason && sessionId === talk.sessionId)
+  expect(await talk.answer(card, { decision: 'allow_once' })).toMatchObject({ type: 'tool-result-accepted' })
+  expect(await turn.ended).toMatchObject({ type: 'session-aborted' })
+  expect(existsSync(join(workspace.folder, 'background.txt'))).toBe(true)
+
+  for (const words of ['run `npm test`', 'ask me']) {
+    const other = openConversation(tab, workspace.key)
+    const stopped = other.say(words, MODES.ask)
+    await stopped.card()
+    other.stop('reply')
+    expect(await stopped.ended).toMatchObject({ type: 'session-aborted' })
+  }
 })
 
 test('no agent commands that of another workspace, also where no wall stands between them', async () => {

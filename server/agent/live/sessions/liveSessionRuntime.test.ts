@@ -189,6 +189,17 @@ it('interrupts the turns that the agent begins for stopped tasks, and never one 
   expect(interrupt).toHaveBeenCalledTimes(1)
 })
 
+it('is as good as before when a turn of the agent’s own was stopped', async () => {
+  const { runtime, says, converse } = house.create({
+    operations: { interrupt: async () => void says(result(), state('idle')) },
+  })
+  await converse('u1')
+  says(state('running'), init(), assistant())
+  await settled()
+  expect(await runtime.stopAllWork()).toMatchObject({ closed: false, interrupted: { ok: true } })
+  expect(runtime.lastAbortInterrupt).toMatchObject({ ok: true, via: 'stop_all' })
+})
+
 it('tells why an interrupt has not worked', async () => {
   const never = () => new Promise<never>(() => {})
   const limits = { timeoutMs: 10 }

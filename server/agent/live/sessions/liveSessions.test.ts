@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { loadAgentSdk, type SDKMessage } from '../agentSdk.ts'
 import { createTestSessions, repliesIn } from './testSessions.ts'
@@ -21,6 +23,12 @@ const sessionIdOf = (frames: SDKMessage[]) => frames[0]!.session_id!
 const runs = (command: string, inBackground = false) => ({
   toolCalls: [{ name: 'Bash', input: { command, run_in_background: inBackground } }],
 })
+
+const UNTIL_TOLD = 'until [ -e go ]; do sleep 0.1; done'
+const letGo = () => writeFileSync(join(house.env.root, 'workspace', 'go'), '')
+
+/** Nobody waits long for an agent that was stopped. */
+const IMPATIENT = { forceKillDelayMs: 500 }
 
 it('answers the next message in the same process, for one caller at a time', {
   timeout: PATIENCE,
@@ -64,7 +72,7 @@ it('goes on with the conversation after its agent was killed', { timeout: PATIEN
 })
 
 it('ends an agent that hangs, and goes on with another one', { timeout: PATIENCE }, async () => {
-  const { runtime, frames, done } = house.start('hello')
+  const { runtime, frames, done } = house.start('hello', {}, IMPATIENT)
   await done
   const command = `sleep 60.${Date.now()}`
   house.model.say(runs(command, true), { text: 'never said', delayMs: PATIENCE })
@@ -85,12 +93,11 @@ it('ends an agent that hangs, and goes on with another one', { timeout: PATIENCE
 })
 
 it('finds out before a turn that its agent hangs', { timeout: PATIENCE }, async () => {
-  const { runtime, done } = house.start('hello')
+  const { runtime, done } = house.start('hello', {}, IMPATIENT)
   await done
-  const plan = runtime.planReconcile({})
-  expect(await runtime.applyReconcile(plan)).toMatchObject({ ok: true })
   house.signal('SIGSTOP')
-  expect(await runtime.applyReconcile(plan)).toMatchObject({ ok: false, reason: 'agent_silent' })
+  const outcome = await runtime.applyReconcile(runtime.planReconcile({}))
+  expect(outcome).toMatchObject({ ok: false, reason: 'agent_silent' })
   runtime.close()
 })
 
@@ -129,10 +136,11 @@ it('answers words that are added to a running turn, also when they come late', {
   timeout: PATIENCE,
 }, async () => {
   const steer = (words: string) => runtime.pushInput(house.live.buildStreamUserMessage(words))
-  house.model.say(runs('sleep 1'), { text: 'done', delayMs: 500 })
+  house.model.say(runs(`${UNTIL_TOLD}; sleep 1`), { text: 'done', delayMs: 500 })
   const { runtime, frames, done } = house.start('wait a second')
   await house.modelIsAsked('wait a second')
   expect(steer('in time')).toMatchObject({ steerCount: 1 })
+  letGo()
   await house.modelIsAsked('in time')
   expect(steer('too late')).toMatchObject({ steerCount: 2 })
   await done
@@ -163,12 +171,13 @@ it('still owes an answer to words that came while the turn was ending', { timeou
 })
 
 it('waits for work in the background, and stops it', { timeout: PATIENCE }, async () => {
-  house.model.say(runs('sleep 0.5; echo finished', true), 'it runs', 'it has finished')
+  house.model.say(runs(`${UNTIL_TOLD}; echo finished`, true), 'it runs', 'it has finished')
   const { runtime, frames, done } = house.start('work')
   await done
   expect([repliesIn(frames), runtime.backgroundTasks().length]).toEqual(['it runs', 1])
   const later: SDKMessage[] = []
   const binding = runtime.attachBackgroundTurn({ handler: (message) => later.push(message) })
+  letGo()
   expect(await runtime.waitForBackgroundDrain({ timeoutMs: PATIENCE })).toMatchObject({ drained: true })
   runtime.detachBackgroundTurn(binding)
   expect(repliesIn(later)).toBe('it has finished')

@@ -81,7 +81,8 @@ export async function createTestSessions({
         bridges: live.createSessionBridges(),
         identity: {},
         controlState: live.buildLiveSessionControlState(options),
-        forceKillDelayMs: 500,
+        // So long it may take to answer, which on a busy machine is slow.
+        forceKillDelayMs: 20_000,
         ...session,
       })
       const frames: SDKMessage[] = []

@@ -100,7 +100,8 @@ export class WorkStops {
     }
     this.suppressOwnTurnsUntil = session.now() + confirmTimeoutMs + OWN_TURNS_AFTER_STOP_MS
 
-    const interrupted = session.currentTurn()
+    const hostTurn = session.currentTurn()
+    const interrupted = hostTurn
       ? await this.interruptCurrentTurn({ timeoutMs })
       : router.autonomousActive
         ? await this.interruptOwnTurn(timeoutMs)
@@ -125,7 +126,7 @@ export class WorkStops {
     else if (!session.isClosed()) {
       if (router.activeBackground().length === 0) drainWaits.finishAll({ drained: true, reason: 'stopped' })
       // The host keeps the process of a turn only after a clean stop.
-      if (!interrupted) {
+      if (!hostTurn && interrupted?.ok !== false) {
         this.lastAbortInterrupt = { at: session.now(), ok: true, reason: null, via: 'stop_all' }
       }
     }

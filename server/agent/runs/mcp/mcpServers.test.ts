@@ -1,5 +1,6 @@
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { afterEach, describe, expect, it } from 'vitest'
-import type { McpServerConfig } from '../../live/agentSdk.ts'
+import type { McpSdkServerConfigWithInstance, McpServerConfig } from '../../live/agentSdk.ts'
 import { toolAnswer } from '../../tools/builtInTool.ts'
 import { SYSTEM_MCP_SERVER_NAMES } from '../../tools/servers/frame/systemServerNames.ts'
 import { applyTurnRefUpdate } from '../request/sessionTurnRef.ts'
@@ -88,6 +89,17 @@ describe('the host’s own tool servers', () => {
       invokedSkills: ['quotes'],
       deliveryRun: { runId: 'talk-2' },
     })
+  })
+
+  it('are there for the next process when one is given up that still holds them', async () => {
+    const { servers } = await createHere({ git: telling }).build({ git: true })
+    const givenUp: Transport = {
+      start: async () => {},
+      send: async () => {},
+      close: async () => givenUp.onclose?.(),
+    }
+    await (servers.git as McpSdkServerConfigWithInstance).instance.connect(givenUp)
+    expect(await callTool(servers.git, 'tell')).toMatchObject({ conversationId: 'talk' })
   })
 
   it('let the agent ask through the turn that runs now', async () => {

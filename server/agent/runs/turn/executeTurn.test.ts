@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import { createExecuteTurn } from './executeTurn.ts'
 import { createTestTurn } from './testTurn.ts'
 
-it('secures the workspace while the agent is at rest, and sends nothing before', async () => {
+it('secures the workspace while the agent is at rest, and tells it nothing before', async () => {
   const { turn } = createTestTurn()
   const steps: string[] = []
   const begin = (step: string) => void steps.push(step)
@@ -15,7 +15,10 @@ it('secures the workspace while the agent is at rest, and sends nothing before',
   const nothing = () => {}
   const needs = {
     rooms: {
-      prependEmployeeRoomCatchup: (prompt: string) => prompt,
+      prependEmployeeRoomCatchup(prompt: string) {
+        begin('news of the room')
+        return prompt
+      },
       prependMivoWorkResultCatchup: (prompt: string) => prompt,
     },
     assistant: {
@@ -45,7 +48,10 @@ it('secures the workspace while the agent is at rest, and sends nothing before',
     captureRunPreSnapshot: () => take('point', 5),
     async chooseProcess() {
       await take('process', 1)
-      return { send: async () => begin('prompt') }
+      return async () => {
+        begin('open')
+        return { send: async () => begin('prompt') }
+      }
     },
     appendMediaAttachmentPromptHint: (prompt: string) => prompt,
     recoverFromContextOverflow: nothing,
@@ -57,6 +63,6 @@ it('secures the workspace while the agent is at rest, and sends nothing before',
   await executeTurn(request, turn.sink)
   expect(steps).toEqual([
     ...['agent comes to rest', 'agent comes to rest, done', 'window'],
-    ...['point', 'process', 'process, done', 'point, done', 'prompt'],
+    ...['point', 'process', 'process, done', 'point, done', 'open', 'news of the room', 'prompt'],
   ])
 })

@@ -79,11 +79,13 @@ export function createExecuteTurn(needs: RunPromptNeeds, parts: Parts): ExecuteT
     parts.activeRuns.trackSnapshotRun(turn)
     // The agent does nothing before it has the prompt.
     const secured = parts.captureRunPreSnapshot(turn)
-    const process = await parts.chooseProcess(turn, held, handler)
+    const open = await parts.chooseProcess(turn, held, handler)
     await secured
     throwIfRunAborted(turn)
     const said = await words()
     throwIfRunAborted(turn)
+    const process = await open()
+    // Only now: what happened in the conversation's room is told once, and a start can be stopped or fail.
     const prompt = await composePrompt(needs, parts, turn, said)
 
     turn.overflow.armed = true

@@ -1,6 +1,7 @@
-import { cp, mkdir, readdir } from 'node:fs/promises'
+import { cp, mkdir, readdir, readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { prependInjectedPromptContext } from '../../../../contracts/conversation/injectedPromptContext.ts'
+import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError } from '../../../base/errors.ts'
 import { isMultiUserMode } from '../../../base/multiUserMode.ts'
@@ -155,6 +156,11 @@ export async function composePrompt(
   words: string,
 ): Promise<string> {
   const { request, userId: ownerUserId, built } = run
+  // Here and not with the tool, of which a process that lives on would never hear anything new.
+  const guidance = await needs.artifacts.guideGatedArtifacts(
+    built.workingDir,
+    built.turnRef.artifactTriggerFacts,
+  )
   const told = prependRoomCatchups(needs, run, appendMediaAttachmentPromptHint(words, request.images))
   const eligible = needs.assistant.isMivoActorRequest(request) && !isUntrustedExternalChannel(request)
   const { prompt, onPromptDelivered } = await needs.assistant.prepareOzaStandingTurn(
@@ -163,11 +169,6 @@ export async function composePrompt(
     { getMark: getStandingContextMark, setMark: setStandingContextMark },
   )
   run.onPromptDelivered = onPromptDelivered
-  // Here and not with the tool, of which a process that lives on would never hear anything new.
-  const guidance = await needs.artifacts.guideGatedArtifacts(
-    built.workingDir,
-    built.turnRef.artifactTriggerFacts,
-  )
   return prependInjectedPromptContext(prompt, guidance)
 }
 
@@ -204,7 +205,7 @@ export function createLeaveLostSession(
  * The file in which the agent program keeps a session of this user; null when it has none. It writes the first words
  * a while after it has named the session.
  */
-export async function findAgentTranscript(
+async function findAgentTranscript(
   { paths }: Pick<Environment, 'paths'>,
   userId: string,
   sessionId: string,
@@ -223,7 +224,7 @@ export async function findAgentTranscript(
  * Lets a user go on in a session that the workspace has held by itself, in the home of nobody: the agent program only
  * knows what lies in the user's own. False when there is none.
  */
-export async function adoptUnattendedSession(
+async function adoptUnattendedSession(
   env: Pick<Environment, 'paths' | 'variables'>,
   userId: string,
   sessionId: string,
@@ -236,6 +237,7 @@ export async function adoptUnattendedSession(
   // What its helpers and tools have said lies beside it.
   const beside = path.replace(/\.jsonl$/, '')
   if (await pathExists(beside)) await cp(beside, join(folder, sessionId), { recursive: true })
-  await cp(path, join(folder, basename(path)))
+  // Last and as a whole: whoever finds it goes on with it.
+  await writeFileAtomic(join(folder, basename(path)), await readFile(path), { mode: 0o600 })
   return true
 }

@@ -68,8 +68,9 @@ export function createAbortConversation(
   const limits = { timeoutMs: FORCE_KILL_DELAY_MS }
 
   async function stopReply(run: OpenRun, runtime: Runtime): Promise<LiveStop> {
-    run.handle.markAborted()
-    clearPendingRequestsForConversation(run.conversationId)
+    run.handle.markReplyAborted()
+    // Permissions are taken back with their calls, and those of the work in the background stay.
+    clearPendingRequestsForConversation(run.conversationId, 'aborted', ({ kind }) => kind === 'question')
     const { ok, reason } = await runtime.interruptCurrentTurn(limits)
     if (ok) {
       const backgroundTaskCount = runtime.backgroundTasks().length

@@ -28,6 +28,8 @@ export class RunHandle {
   process: SpawnedProcess | null = null
   /** When the run was first asked to stop, in epoch milliseconds. */
   abortedAt: number | null = null
+  /** Only its reply was stopped, and what it has begun in the background goes on. */
+  private worksOn = false
   forceKillTimer: Timer | null = null
   cleaned = false
 
@@ -67,10 +69,21 @@ export class RunHandle {
   /** For stops that leave the agent's process alone. */
   markAborted(): void {
     this.abortedAt ??= Date.now()
+    this.worksOn = false
+  }
+
+  markReplyAborted(): void {
+    this.worksOn ||= !this.isAborted()
+    this.abortedAt ??= Date.now()
   }
 
   isAborted(): boolean {
     return this.abortedAt !== null || this.abortController.signal.aborted
+  }
+
+  /** Whether anything may still be done in its name. */
+  mayAct(): boolean {
+    return !this.isAborted() || (this.worksOn && !this.abortController.signal.aborted)
   }
 
   async abort({ forceKillDelayMs = FORCE_KILL_DELAY_MS }: { forceKillDelayMs?: number } = {}): Promise<true> {

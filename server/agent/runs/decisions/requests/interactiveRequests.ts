@@ -66,6 +66,7 @@ export interface InteractiveRequests {
   clearPendingRequestsForConversation(
     conversationId: string | null | undefined,
     resolution?: DecisionResolution,
+    isMeant?: (request: PendingInteractiveRequest) => boolean,
   ): void
 }
 
@@ -152,7 +153,7 @@ export function createInteractiveRequests(
     if (fields.signal) undo.defer(listen(fields.signal, stopCall))
 
     emitInteractiveStatus(run, fields.line)
-    if (run.handle.isAborted()) stopRun()
+    if (!run.handle.mayAct()) stopRun()
     else if (fields.signal?.aborted) stopCall()
     else followDeadline()
     return request
@@ -163,8 +164,8 @@ export function createInteractiveRequests(
     openRequest,
     waitForInteractiveAnswer: async (run, fields) => openRequest(run, fields).answered,
 
-    clearPendingRequestsForConversation(conversationId, resolution = 'aborted') {
-      for (const request of [...pendingInteractiveRequests]) {
+    clearPendingRequestsForConversation(conversationId, resolution = 'aborted', isMeant = () => true) {
+      for (const request of [...pendingInteractiveRequests].filter(isMeant)) {
         const { run } = request
         const ids = [run.conversationId, run.sessionId]
         if (conversationId && ids.includes(conversationId)) request.abort(resolution)

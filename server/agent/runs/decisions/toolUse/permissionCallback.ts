@@ -58,7 +58,7 @@ export function createPermissionCallback(needs: CallbackNeeds, parts: Parts): (r
     try {
       return await canUseTool(run, { toolName, input, toolOptions })
     } catch (error) {
-      if (codeOf(error) !== 'ABORT_ERR' && !run.handle.isAborted()) throw error
+      if (codeOf(error) !== 'ABORT_ERR' && run.handle.mayAct()) throw error
       // An error would let the agent go on with its next step after it was stopped.
       const { toolUseID } = toolOptions
       return { behavior: 'deny', message: messageOf(error), toolUseID, interrupt: true }
@@ -200,7 +200,7 @@ export function buildApprovedToolInput(
   const { toolName, input, toolOptions, risk } = call
   if (risk.needsConfirmationPreview) return previewInput(call)
   if (!risk.confirmationIdRequired) return input
-  if (run.handle.isAborted() || toolOptions.signal.aborted) throw decisionOver()
+  if (!run.handle.mayAct() || toolOptions.signal.aborted) throw decisionOver()
   return permissions.approveConfirmationPlan({
     toolName,
     input,

@@ -42,6 +42,8 @@ export async function mountToolServers(
       // Made when a process mounts it: that of a conversation that goes on has one already.
       get instance() {
         made ??= createSdkMcpServer({ name, version: VERSION, tools })
+        // It serves one process alone, and one that was given up may hold it still.
+        if (made.instance.isConnected()) void made.instance.close()
         return made.instance
       },
     }

@@ -13,14 +13,19 @@ let told: object[]
 let stored: object[]
 const nothing: RunDeliveries = { missing: [], deliveryRefs: [], receipts: [] }
 const held = {
-  changed: ['a.txt'],
+  changed: ['a.txt'] as string[] | Error,
   delivered: nothing as RunDeliveries | Error,
   missing: [] as object[],
   isDiskFull: false,
 }
 
 const needs = {
-  snapshots: { diffSnapshot: async () => ({ totalFiles: held.changed.length, files: held.changed }) },
+  snapshots: {
+    async diffSnapshot() {
+      if (held.changed instanceof Error) throw held.changed
+      return { totalFiles: held.changed.length, files: held.changed }
+    },
+  },
   sessions: {
     async upsertSessionRunChangeSummary(_project: string, _session: string, summary: object) {
       if (held.isDiskFull) throw new Error('disk full')
@@ -96,6 +101,11 @@ it('says nothing of a quiet run, and of one without protection points what it st
   held.missing = [{ code: 'DELIVERY_MISSING' }]
   await emit(null)
   expect(told[1]).toMatchObject({ deliveryFailures: held.missing })
+
+  // The next start tries once more to tell the changes.
+  held.changed = new Error('bad object')
+  expect(await emit('after')).toBe(false)
+  expect(told[2]).toMatchObject({ deliveryRefs: ['d1'] })
 })
 
 it('keeps in the ledger what a reply rests on, after the files of the run are known', async () => {

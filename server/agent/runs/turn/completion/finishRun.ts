@@ -181,9 +181,10 @@ export function createFinishRun(
         rest.push(window.then(() => needs.catalogue.broadcastProjectsUpdated('session-created')))
       }
     }
-    await Promise.all(rest).catch((error) =>
-      log.warn('[AgentDiag] The end of a run was not complete:', messageOf(error)),
-    )
+    const complain = (error: unknown) =>
+      log.warn('[AgentDiag] The end of a run was not complete:', messageOf(error))
+    // What fails is no reason to leave the others: whoever deletes or stops relies on their end.
+    await Promise.all(rest.map((work) => work.catch(complain)))
     // By now nobody reads the run's own protection points any more.
     if (run.projectName && !run.endedByShutdown) await needs.snapshots.rotateDaily(run.projectName)
   }

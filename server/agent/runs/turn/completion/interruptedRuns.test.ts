@@ -10,13 +10,13 @@ import { createInterruptedRuns, type InterruptedRunsNeeds } from './interruptedR
 let env: ReturnType<typeof createTestEnvironment>
 let done: unknown[]
 let cards: object[]
-const held = { point: Promise.resolve(), isWhole: true, isFull: false }
+const held = { point: Promise.resolve(), isWhole: true, isFull: false, isListDamaged: false }
 
 beforeEach(() => {
   env = createTestEnvironment()
   done = []
   cards = []
-  Object.assign(held, { point: Promise.resolve(), isWhole: true, isFull: false })
+  Object.assign(held, { point: Promise.resolve(), isWhole: true, isFull: false, isListDamaged: false })
 })
 afterEach(() => env.end())
 
@@ -30,7 +30,12 @@ async function leave(runId: string, more: Partial<EndedRun> = {}): Promise<void>
 /** The next start on the same files. */
 function start() {
   const needs = asNeighbours<InterruptedRunsNeeds>({
-    catalogue: { resolveProjectFullPath: async (key) => (key === 'sales' ? '/moved/sales' : null) },
+    catalogue: {
+      async resolveProjectFullPath(key) {
+        if (held.isListDamaged) throw new Error('damaged')
+        return key === 'sales' ? '/moved/sales' : null
+      },
+    },
     snapshots: {
       async createRunSnapshot(_projectName, { runId }) {
         await held.point
@@ -60,6 +65,10 @@ it('finishes each run that was over once, in their order, and lets nobody write 
   await leave('second', { endedAt: 2 })
   await leave('first', { endedAt: 1, postRef: 'known' })
   await leave('gone', { projectName: 'deleted' })
+  held.isListDamaged = true
+  await start().finishInterruptedRuns()
+  expect(notes()).toBe(3)
+  held.isListDamaged = false
   const runs = start()
   const secured = runs.untilSecured('sales').then(() => done.includes('point of second'))
   await runs.untilSecured('another')

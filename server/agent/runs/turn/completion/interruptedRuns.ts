@@ -121,9 +121,12 @@ export function createInterruptedRuns(
     // The turns of one conversation never overlap.
     const areConcurrent = left.filter(({ run }) => !isClosed(run)).length > 1
     for (const { run, note } of left) {
-      const workspacePath = await needs.catalogue.resolveProjectFullPath(run.projectName).catch(() => null)
+      const workspacePath = await needs.catalogue.resolveProjectFullPath(run.projectName).catch((error) => {
+        log.warn('[Delivery] an interrupted run waits for the next start:', messageOf(error))
+      })
       if (!workspacePath) {
-        await note.remove()
+        // It was deleted.
+        if (workspacePath === null) await note.remove()
         continue
       }
       const again = { ...run, workspacePath, tries: run.tries + 1 }

@@ -145,7 +145,11 @@ export function createEmitRunChangeSummary(log: Log, needs: ChangeSummaryNeeds):
           complain('the deliveries of a run are unknown', error)
           return NOTHING_DELIVERED
         }),
-        describeChanges(run),
+        // And so is what it has delivered.
+        describeChanges(run).catch((error) => {
+          complain('the changes of a run are unknown', error)
+          return null
+        }),
       ])
       const summary = needs.deliveries.applyDeliveryRefsToSummary(
         changes ??

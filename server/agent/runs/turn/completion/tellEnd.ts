@@ -34,8 +34,9 @@ export function createKeepFailedTurn(keepTurn: KeepTurn): KeepFailedTurn {
 
 export function createKeepTurn(log: Log, needs: TellEndNeeds): KeepTurn {
   return async (run, turn) => {
-    const { projectName, userId } = run
-    if (!projectName) return
+    const { projectName, userId, request } = run
+    // Without a folder there is no such workspace: it was deleted, or is another user's.
+    if (!projectName || !(request.cwd || request.projectPath)) return
     const sessionId = run.sessionId ?? run.conversationId
     const kept = Promise.try(() =>
       needs.sessions.upsertSessionFailedTurn(projectName, sessionId, turn, userId),

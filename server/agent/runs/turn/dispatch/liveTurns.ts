@@ -251,9 +251,13 @@ interface Parts extends Pick<RunCapabilities, 'getTakeoverRun'> {
 /**
  * Places a turn in the cheapest process that does the same as a new one: the conversation's own, one that waits for
  * a new conversation, or one that starts while the run still secures the workspace. The first is given reserved, and
- * is either used or ended.
+ * is either used or ended. The answer waits until the process can be spoken to.
  */
-export type ChooseProcess = (turn: Turn, held: Runtime | null, handler: HandleMessage) => Promise<TurnProcess>
+export type ChooseProcess = (
+  turn: Turn,
+  held: Runtime | null,
+  handler: HandleMessage,
+) => Promise<() => Promise<TurnProcess>>
 
 export function createChooseProcess(parts: Parts): ChooseProcess {
   const { fitHeldSession, claimSpare, ownProcesses, talkThrough } = parts
@@ -261,20 +265,16 @@ export function createChooseProcess(parts: Parts): ChooseProcess {
     if (!mayLiveOn(turn, parts)) {
       // It would never hear of this turn, and its next one would leave it out.
       held?.close('other_process')
-      return ownProcesses.startClosed(turn, handler)
+      return async () => ownProcesses.startClosed(turn, handler)
     }
     const isNew = turn.sessionId === null
     const ready = held ? await fitHeldSession(turn, held) : isNew ? await claimSpare(turn) : null
-    if (ready) return talkThrough(turn, ready, handler)
-
-    const open = ownProcesses.startSession(turn)
-    let process: TurnProcess | null = null
-    return {
-      async send(prompt) {
-        process ??= talkThrough(turn, await open(), handler)
-        return process.send(prompt)
-      },
+    if (ready) {
+      const process = talkThrough(turn, ready, handler)
+      return async () => process
     }
+    const open = ownProcesses.startSession(turn)
+    return async () => talkThrough(turn, await open(), handler)
   }
 }
 
