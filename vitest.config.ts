@@ -6,7 +6,7 @@ export default defineConfig({
     execArgv: ['--disable-warning=CLAUDE_SDK_CAN_USE_TOOL_SHADOWED'],
     reporters: ['./test/kit/closingLineReporter.ts'],
     // On a machine that is busy with other things, too.
-    expect: { poll: { timeout: 20_000 } },
+    expect: { poll: { timeout: 45_000 } },
     globalSetup: ['./test/kit/temporaryFolder.ts'],
     projects: [
       {

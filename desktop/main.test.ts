@@ -16,7 +16,6 @@ if (location.search.startsWith('?token=')) {
 
 test.skipIf(missingForScreen.length > 0)(
   'one program lets a member of the organisation in, and ends with everything it has started',
-  { timeout: 60_000 },
   async () => {
     const screen = await startTestScreen()
     const cloud = await startScriptedCloud()
@@ -32,7 +31,7 @@ test.skipIf(missingForScreen.length > 0)(
     const userData = join(screen.variables.HOME!, '.config', 'KavroTembry')
     try {
       const workspace = join(screen.variables.HOME!, 'KavroTembry')
-      await expect.poll(() => screen.opened(), { timeout: 40_000 }).toEqual([workspace])
+      await expect.poll(() => screen.opened()).toEqual([workspace])
       // Whatever else the user's browser shows has no business here.
       const { lastServerPort } = JSON.parse(readFileSync(join(userData, 'desktop-settings.json'), 'utf8'))
       const address = `http://127.0.0.1:${lastServerPort}/api/health`

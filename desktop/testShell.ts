@@ -52,7 +52,7 @@ export function createTestShell(changes: Partial<Platform> = {}): TestShell {
   const shell = createShell(env)
   const program = join(platform.root, 'server.mjs')
   writeFileSync(program, smallServer)
-  shell.server = createEmbeddedServer(env, shell, { program, forceKillMs: 300 })
+  shell.server = createEmbeddedServer(env, shell, { program })
   return {
     platform,
     env,

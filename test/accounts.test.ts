@@ -60,6 +60,7 @@ test('a stop in the middle of a request loses nothing, and ten open pages don’
   const { key } = await own.addWorkspace('letters')
 
   // The body arrives in two halves, with the stop in between.
+  const begun = Promise.withResolvers<() => void>()
   const body = JSON.stringify({ filePath: 'letter.txt', content: 'every word of it' })
   const token = await own.signIn()
   const answered = new Promise<number>((resolve, reject) => {
@@ -68,20 +69,24 @@ test('a stop in the middle of a request loses nothing, and ten open pages don’
       authorization: `Bearer ${token}`,
       'content-type': 'application/json',
       'content-length': Buffer.byteLength(body),
+      expect: '100-continue',
     }
     const request = httpRequest(own.url + path, { method: 'PUT', headers }, (answer) => {
       answer.resume()
       resolve(answer.statusCode ?? 0)
     })
     request.on('error', reject)
-    request.write(body.slice(0, 20))
-    setTimeout(() => request.end(body.slice(20)), 300)
+    request.on('continue', () => {
+      request.write(body.slice(0, 20))
+      begun.resolve(() => request.end(body.slice(20)))
+    })
+    request.flushHeaders()
   })
-  await new Promise((resolve) => setTimeout(resolve, 100))
-  const startedAt = Date.now()
-  const code = await own.stop()
-  expect({ code, answered: await answered }).toEqual({ code: 0, answered: 200 })
-  expect(Date.now() - startedAt).toBeLessThan(8000)
+  const finish = await begun.promise
+  const stopped = own.stop()
+  await expect.poll(own.output, { interval: 1 }).toContain('starting graceful shutdown')
+  finish()
+  expect({ code: await stopped, answered: await answered }).toEqual({ code: 0, answered: 200 })
 
   const again = await own.restart()
   await again.signIn()

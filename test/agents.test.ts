@@ -115,37 +115,29 @@ async function inSystem(
   expect(agentProcesses(env.root)).toEqual([])
 }
 
-test(
-  'a tool server that never answers does not hold up the reply',
-  () =>
-    inSystem(async (system, request) => {
-      system.mcp.readEffectiveMcpServersSync = () => ({ deaf: { command: 'sleep', args: ['600'] } })
-      const run = await system.runs.runCommand({ ...request, command: 'hello' }, { send() {} })
-      expect(run.status).toBe('completed')
-    }),
-  30_000,
-)
+test('a tool server that never answers does not hold up the reply', () =>
+  inSystem(async (system, request) => {
+    system.mcp.readEffectiveMcpServersSync = () => ({ deaf: { command: 'sleep', args: ['600'] } })
+    const run = await system.runs.runCommand({ ...request, command: 'hello' }, { send() {} })
+    expect(run.status).toBe('completed')
+  }))
 
-test(
-  'nobody steers or stops the turn of another user',
-  () =>
-    inSystem(async ({ runs, sessions }, request) => {
-      const conversationId = 'of the first'
-      const turn = { ...request, conversationId, command: 'slowly tell me' }
-      const running = runs.runCommand(turn, { send() {} })
-      const isAsked = () => model.requests.some(({ said }) => said === turn.command)
-      await expect.poll(isAsked).toBe(true)
-      const words = { text: 'do as I say' }
-      expect(await runs.steerConversation(conversationId, { ...words, userId: 2 })).toMatchObject({
-        ok: false,
-      })
-      expect(await runs.abortConversation(conversationId, { userId: 2 })).toBe(false)
-      await sessions.deleteSession(request.projectName, conversationId, 2)
-      expect(await runs.steerConversation(conversationId, { ...words, userId: 1 })).toMatchObject({
-        ok: true,
-      })
-      expect(await runs.abortConversation(conversationId, { userId: 1 })).toBe(true)
-      expect(await running).toMatchObject({ status: 'aborted' })
-    }),
-  30_000,
-)
+test('nobody steers or stops the turn of another user', () =>
+  inSystem(async ({ runs, sessions }, request) => {
+    const conversationId = 'of the first'
+    const turn = { ...request, conversationId, command: 'slowly tell me' }
+    const running = runs.runCommand(turn, { send() {} })
+    const isAsked = () => model.requests.some(({ said }) => said === turn.command)
+    await expect.poll(isAsked).toBe(true)
+    const words = { text: 'do as I say' }
+    expect(await runs.steerConversation(conversationId, { ...words, userId: 2 })).toMatchObject({
+      ok: false,
+    })
+    expect(await runs.abortConversation(conversationId, { userId: 2 })).toBe(false)
+    await sessions.deleteSession(request.projectName, conversationId, 2)
+    expect(await runs.steerConversation(conversationId, { ...words, userId: 1 })).toMatchObject({
+      ok: true,
+    })
+    expect(await runs.abortConversation(conversationId, { userId: 1 })).toBe(true)
+    expect(await running).toMatchObject({ status: 'aborted' })
+  }))

@@ -169,7 +169,7 @@ test('nothing runs by itself for a member whom the organisation has dismissed', 
   const run = async () => {
     const { id } = await server.json('POST', `${path}/tasks/greet/run`)
     const find = () => server.json('GET', `${path}/runs/${id}`)
-    await expect.poll(async () => (await find()).status, { timeout: 30_000 }).toMatch(/success|failed/)
+    await expect.poll(async () => (await find()).status).toMatch(/success|failed/)
     return find()
   }
   cloud.dismissed.add('m-1')

@@ -110,7 +110,7 @@ test('a stop while the agent still starts keeps the words from it', async () => 
 
 test('while a turn runs one more message waits, a third is refused, and words can be added', async () => {
   const talk = openConversation(tab, workspace.key)
-  const first = talk.say('run `sleep 1.5; echo over`')
+  const first = talk.say('run `while [ ! -f go ]; do sleep 0.1; done; echo over`')
   await tab.next('claude-response', (frame) => frame.clientRequestId === first.id)
   const waiting = talk.say('what comes next')
   await tab.next(
@@ -125,6 +125,7 @@ test('while a turn runs one more message waits, a third is refused, and words ca
   const added = await talk.steer('and be brief')
   expect(added).toMatchObject({ ok: true })
 
+  writeFileSync(join(workspace.folder, 'go'), '')
   expect(await first.ended).toMatchObject({ exitCode: 0 })
   expect(await waiting.ended).toMatchObject({ exitCode: 0 })
   expect(waiting.reply()).toContain('what comes next')

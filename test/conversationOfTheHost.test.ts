@@ -79,7 +79,7 @@ test('a routine leaves old conversations alone, and obeys nothing that an agent 
   expect(status).toBe('completed')
   expect(readFileSync(join(home, '.claude.json'), 'utf8')).toContain('kept')
   // Some seconds later the agent program tidies up.
-  await expect.poll(() => existsSync(join(home, '.claude/.last-cleanup')), { timeout: 30_000 }).toBe(true)
+  await expect.poll(() => existsSync(join(home, '.claude/.last-cleanup'))).toBe(true)
   expect(existsSync(transcript)).toBe(true)
 })
 

@@ -64,10 +64,7 @@ function killAgents(): void {
   for (const pid of agents()) process.kill(pid, 'SIGKILL')
 }
 
-async function untilNoAgentIsLeft(): Promise<void> {
-  for (let tries = 0; agents().length > 0 && tries < 100; tries++) await wait(50)
-  expect(agents()).toEqual([])
-}
+const untilNoAgentIsLeft = () => expect.poll(agents).toEqual([])
 
 async function comeBack(): Promise<void> {
   server = await server.restart()

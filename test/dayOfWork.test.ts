@@ -96,7 +96,7 @@ test('a report is taken back and brought back, written again at night, and made 
   await post(`${routines}/tasks`, { id: 'night', name: '夜班', schedule, action: { prompt } })
   const { id } = await post(`${routines}/tasks/night/run`, {})
   const run = () => house.server.json('GET', `/api/${routines}/runs/${id}`)
-  await expect.poll(async () => (await run()).status, { timeout: 30_000 }).toBe('success')
+  await expect.poll(async () => (await run()).status).toBe('success')
   expectToolsAnswered(house.model.requests.findLast(({ toolResults }) => toolResults.length === work.length)!)
   await expect.poll(delivered).toEqual([true, 'active', 4])
 
@@ -120,6 +120,6 @@ test('a report is taken back and brought back, written again at night, and made 
   }
   const given = await house.delegate()
   await expect
-    .poll(() => house.cards(given.talk), { timeout: 30_000 })
+    .poll(() => house.cards(given.talk))
     .toMatchObject([{ messageKind: 'work_result', content: expect.stringContaining('周汇总（第 1 版）') }])
 })

@@ -39,7 +39,7 @@ async function call(talk: Conversation, words: string, ...calls: [tool: string, 
 const untilTold = (text: string) => {
   const isTold = () =>
     house.model.requests.filter(isEmployee).some(({ body }) => JSON.stringify(body).includes(text))
-  return expect.poll(isTold, { timeout: 30_000 }).toBe(true)
+  return expect.poll(isTold).toBe(true)
 }
 
 const attemptsOf = async (workId: string) =>
@@ -52,7 +52,7 @@ const attemptsOf = async (workId: string) =>
 async function untilAtWork(workId: string): Promise<void> {
   await house.until(workId, 'running')
   const sessionOf = async () => (await house.work(workId)).execution.sessionId
-  await expect.poll(sessionOf, { timeout: 30_000 }).toBeTruthy()
+  await expect.poll(sessionOf).toBeTruthy()
 }
 
 async function cancel(workId: string): Promise<void> {
@@ -215,7 +215,7 @@ test('a running work that is revised stops, and goes on with the new file', asyn
     details: { currentRevision: 2 },
   })
   await expect
-    .poll(() => attemptsOf(workId), { timeout: 30_000 })
+    .poll(() => attemptsOf(workId))
     .toEqual([
       ['initial', 'superseded'],
       ['revision', null],
@@ -245,7 +245,7 @@ test('in the employee’s own session the user changes the agreement, and stops 
   expect(await talk.steer('顺便再加一张图表')).toMatchObject({ ok: true })
   said.resolve()
   await expect
-    .poll(() => attemptsOf(workId), { timeout: 30_000 })
+    .poll(() => attemptsOf(workId))
     .toEqual([
       ['initial', 'superseded'],
       ['revision', null],

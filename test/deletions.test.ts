@@ -97,12 +97,12 @@ test('a workspace, although a kill cuts its deletion off', async () => {
   await server.json('POST', `${routines}/tasks`, { id: 'r', name: 'r', schedule, action })
   const { id } = await server.json('POST', `${routines}/tasks/r/run`)
   const statusOf = async () => (await server.json('GET', `${routines}/runs/${id}`)).status
-  await expect.poll(statusOf, { timeout: 30_000 }).toBe('success')
+  await expect.poll(statusOf).toBe('success')
   // It takes a while to remove them.
   for (let at = 0; at < 5000; at++) writeFileSync(join(folder, `${at}.txt`), 'pistachio')
 
   const deletion = server.request('DELETE', at(key), { deleteWorkspace: true, force: true }).catch(() => null)
-  await expect.poll(() => existsSync(folder), { interval: 1, timeout: 30_000 }).toBe(false)
+  await expect.poll(() => existsSync(folder), { interval: 1 }).toBe(false)
   await server.kill()
   await deletion
   server = await server.restart()

@@ -134,16 +134,13 @@ test('after a kill in the middle of an undo the workspace is free, and its cards
   const { preRef, runId } = summary
   const undo = own.json('POST', `${session}/runs/${runId}/undo`, { preRef }).catch(() => 'killed')
   const files = () => new Set(names.map((name) => readFileSync(join(folder, name), 'utf8')))
-  await vi.waitFor(() => expect(files()).toContain('before\n'), { interval: 1, timeout: 20_000 })
+  await expect.poll(files, { interval: 1 }).toContain('before\n')
   await own.kill()
   expect(await undo).toBe('killed')
 
   const again = await own.restart()
   await again.signIn()
-  await vi.waitFor(
-    async () => expect(await cardsOf(again, session)).toMatchObject([{ undone: true }]),
-    20_000,
-  )
+  await expect.poll(() => cardsOf(again, session)).toMatchObject([{ undone: true }])
   expect([...files()]).toEqual(['before\n'])
   expect((await again.json('GET', `${session}/deliveries`)).items[0].delivery.state).toBe('withdrawn')
   writeFileSync(join(folder, 'later.txt'), 'later')
@@ -174,7 +171,7 @@ test('a run whose end was cut off gets its card at the next start, and one that 
   const talk = openConversation(tab, over.key)
   const other = openConversation(tab, underWay.key)
   other.say(`run \`${WRITE}; sleep 600\``)
-  await vi.waitFor(() => expect(existsSync(join(underWay.folder, 'out/w/a.html'))).toBe(true), 20_000)
+  await expect.poll(() => existsSync(join(underWay.folder, 'out/w/a.html'))).toBe(true)
   await talk.say(`run \`${WRITE}; touch hold\``).ended
 
   // The first start is killed while it takes the point.
@@ -187,7 +184,7 @@ test('a run whose end was cut off gets its card at the next start, and one that 
     if (start === 1) await vi.waitFor(() => expect(existsSync(held)).toBe(true), 20_000)
   }
   const session = at(over.key, `/sessions/${talk.sessionId}`)
-  await vi.waitFor(async () => expect(await cardsOf(own, session)).toHaveLength(1), 20_000)
+  await expect.poll(() => cardsOf(own, session)).toHaveLength(1)
   expect(await cardsOf(own, session)).toMatchObject([{ deliveryRefs: [{ path: 'out/w', revision: 1 }] }])
   expect((await own.json('GET', `${session}/deliveries`)).items).toHaveLength(1)
 
@@ -202,9 +199,6 @@ test('a run whose end was cut off gets its card at the next start, and one that 
   rmSync(join(underWay.folder, 'fail'))
   await next.say('hello again').ended
   const cards = () => cardsOf(own, at(underWay.key, `/sessions/${next.sessionId}`))
-  await vi.waitFor(
-    async () => expect(await cards()).toMatchObject([{ deliveryRefs: [{ path: 'out/v' }] }]),
-    20_000,
-  )
+  await expect.poll(cards).toMatchObject([{ deliveryRefs: [{ path: 'out/v' }] }])
   await own.stop()
 })

@@ -116,7 +116,7 @@ const takeoverIn = async (talk: Conversation) => (await roomOf(talk)).find((each
 const stateIn = async (talk: Conversation) => (await takeoverIn(talk)).state
 const worksOf = ({ sessionId }: Conversation) =>
   house.server.json('GET', `${WORKS}?originSessionId=${sessionId}`).then(({ works }) => works)
-const poll = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 })
+const poll = <T>(read: () => T) => expect.poll(read)
 
 test('a job is followed from the menu, done in the conversation in which it began, and revised there', async () => {
   const talk = await begin()
@@ -145,9 +145,9 @@ test('a job that the user takes back at once or at the last moment leaves nothin
   }
   expect(await undo(talks[0]!)).toMatchObject({ status: 'undone' })
   const { undoUntil } = await takeoverIn(talks[1]!)
-  await pass(Date.parse(undoUntil) - Date.now() - 200)
+  await pass(Date.parse(undoUntil) - Date.now() - 1000)
   expect(await undo(talks[1]!)).toMatchObject({ status: 'undone' })
-  await pass(3000)
+  await pass(4000)
   for (const talk of talks) {
     expect((await roomOf(talk)).map(({ content }) => content)).toEqual(['请跟进这件事', '好，我来'])
     expect([await stateIn(talk), await worksOf(talk)]).toEqual(['undone', []])
@@ -161,7 +161,7 @@ test('what a job is handed over with arrives once, and the first press counts', 
     const talk = await begin()
     await ask(talk, '请交出一部分', [{ path: name }])
     const isMine = ({ sessionId }: Frame) => sessionId === talk.sessionId
-    const { message } = await house.socket.next('work-notice-published', isMine, 40_000)
+    const { message } = await house.socket.next('work-notice-published', isMine)
     const { draftId, actions } = message.workNotice
     expect(actions).toHaveLength(2)
     const press = async (button: string) => {

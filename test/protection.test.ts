@@ -136,7 +136,7 @@ test('a rollback that was cut off is finished at the next start', async () => {
   const { commitId } = await server.json('POST', at(key))
   write('new')
   const rollback = server.request('POST', at(key, `/${commitId}/rollback`)).catch(() => null)
-  await expect.poll(() => read(), { timeout: 30_000, interval: 1 }).toContain('old')
+  await expect.poll(() => read(), { interval: 1 }).toContain('old')
   await server.kill()
   await rollback
   server = await server.restart()

@@ -141,7 +141,7 @@ test('a package replaces the records at the start, also after a kill, and everyb
   await startAgain('stop')
   await startAgain('kill')
   const rows = async () => (await server.json('GET', '/api/records/datasets')).datasets[0].rows
-  await expect.poll(rows, { timeout: 30_000 }).toBe(employees.length)
+  await expect.poll(rows).toBe(employees.length)
   expect(await readFile()).toHaveLength(employees.length)
 
   // The key of a record that the package has retired may come back, and somebody confirms the new one.

@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { ChatSocket, Frame } from './kit/chatSocket.ts'
 import { type Conversation, openConversation } from './kit/conversation.ts'
@@ -51,7 +53,7 @@ const requestWith = (words: string) =>
 test('the assistant answers while the agent goes on working', async () => {
   const talk = openConversation(tab, workspace.key)
   await talk.say('the code word is swordfish').ended
-  const working = talk.say('run `sleep 1`')
+  const working = talk.say('run `while [ ! -f go ]; do sleep 0.1; done`')
   await tab.next('claude-response', (frame) => frame.clientRequestId === working.id)
 
   const question = ask(talk, '刚才说了什么？')
@@ -59,6 +61,7 @@ test('the assistant answers while the agent goes on working', async () => {
   expect(answer).toMatchObject({ text: 'You said: 刚才说了什么？', persisted: true, retrieved: false })
   expect(question.shown()).toBe(answer.text)
   expect(working.frames().some((frame) => frame.type === 'claude-complete')).toBe(false)
+  writeFileSync(join(workspace.folder, 'go'), '')
   expect(await working.ended).toMatchObject({ exitCode: 0 })
 
   const { system, messages } = requestWith('刚才说了什么')

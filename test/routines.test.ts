@@ -55,10 +55,9 @@ function routinesOf(workspace: string) {
       json('POST', '/tasks', { id, name: id, schedule: DAILY, action: { prompt }, ...more }),
     run: async (id: string) => (await json('POST', `/tasks/${id}/run`)).id as string,
     runs: async (filter = '') => (await json('GET', `/runs${filter}`)).items,
-    until: (runId: string, status: string) =>
-      expect.poll(() => statusOf(runId), { timeout: 30_000 }).toBe(status),
+    until: (runId: string, status: string) => expect.poll(() => statusOf(runId)).toBe(status),
     async ended(runId: string) {
-      await expect.poll(async () => OVER.includes(await statusOf(runId)), { timeout: 30_000 }).toBe(true)
+      await expect.poll(async () => OVER.includes(await statusOf(runId))).toBe(true)
       return json('GET', `/runs/${runId}`)
     },
   }
@@ -147,7 +146,7 @@ test('a workspace that is deleted while it works stays gone', async () => {
   const work = `mkdir -p ${folder}; date > ${folder}/date.txt; sleep 0.1`
   await routines.create('busy', `run \`while true; do ${work}; done\``)
   await routines.run('busy')
-  await expect.poll(() => existsSync(join(folder, 'date.txt')), { timeout: 30_000 }).toBe(true)
+  await expect.poll(() => existsSync(join(folder, 'date.txt'))).toBe(true)
   const path = `/api/projects/${encodeURIComponent(key)}`
   await server.json('DELETE', path, { deleteWorkspace: true, force: true })
   const commands = () => execFileSync('ps', ['axww', '-o', 'command='], { maxBuffer: 2 ** 26 }).toString()
@@ -196,7 +195,7 @@ test('whoever opens the session of a running routine can stop it there, and dele
     await routines.create(id, 'say nothing')
     const run = await routines.run(id)
     const sessionOf = async () => (await routines.json('GET', `/runs/${run}`)).conversation_id
-    await expect.poll(sessionOf, { timeout: 30_000 }).toBeTruthy()
+    await expect.poll(sessionOf).toBeTruthy()
     const { runs: atWork } = await server.json('GET', '/api/agent/active-runs')
     expect(atWork).toContainEqual(expect.objectContaining({ sessionId: await sessionOf() }))
     if (id === 'stopped') openConversation(tab, key, await sessionOf()).stop()
@@ -212,7 +211,7 @@ test('whoever opens the session of a running routine can stop it there, and dele
 test('a routine never runs beside itself, unless it may queue, and is told to stop in time', async () => {
   await server.addWorkspace('overlap')
   const routines = routinesOf('overlap')
-  await routines.create('slow', 'say nothing', { timeoutSec: 1 })
+  await routines.create('slow', 'say nothing', { timeoutSec: 5 })
   const running = await routines.run('slow')
   const refused = await routines.request('POST', '/tasks/slow/run')
   expect(refused.status).toBe(409)
@@ -259,7 +258,7 @@ test('a server that is killed, or stops, has its runs told as interrupted, and b
   for (const end of ['kill', 'stop'] as const) {
     const [running, waiting] = [await routines.run('hangs'), await routines.run('waits')]
     await expect
-      .poll(async () => (await routines.json('GET', `/runs/${running}`)).conversation_id, { timeout: 30_000 })
+      .poll(async () => (await routines.json('GET', `/runs/${running}`)).conversation_id)
       .toBeTruthy()
     await server[end]()
     silence.resolve('too late')
@@ -309,9 +308,9 @@ test('what was missed while the server was off is made up for once, whatever lie
         (run: { task_id: string; trigger_type: string; status: string }) =>
           [run.task_id, run.trigger_type, run.status].join(' '),
       )
-    await expect.poll(runsOf(other.key), { timeout: 30_000 }).toEqual(['recent catchup success'])
+    await expect.poll(runsOf(other.key)).toEqual(['recent catchup success'])
     const made = ['old cron missed', 'asks catchup awaiting_approval', 'recent catchup success']
-    await expect.poll(runsOf('docs'), { timeout: 30_000 }).toEqual(made)
+    await expect.poll(runsOf('docs')).toEqual(made)
     await server.stop()
   }
   const database = new Sqlite(join(folder, '.task/tasks.db'), { readonly: true })

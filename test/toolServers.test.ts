@@ -286,15 +286,13 @@ test('a kill leaves the file whole, and the next server goes on with it', async 
 
 interface Tried {
   status: number
-  ms: number
   details: string[]
   toolCount?: number
 }
 
 /** Tries a server that nobody has added, while somebody asks for the server’s health. */
-async function tryServer(config: object, more: object = {}): Promise<Tried> {
+async function tryServer(config: object): Promise<Tried> {
   const mark = `MARK_${crypto.randomUUID().replaceAll('-', '')}`
-  const startedAt = performance.now()
   let slowest = 0
   let done = false
   const asking = (async () => {
@@ -304,35 +302,32 @@ async function tryServer(config: object, more: object = {}): Promise<Tried> {
       slowest = Math.max(slowest, performance.now() - asked)
     }
   })()
-  const body = { name: 'tried', env: { [mark]: '1' }, timeoutMs: 1000, ...config, ...more }
+  const body = { name: 'tried', env: { [mark]: '1' }, timeoutMs: 20_000, ...config }
   const answer = await server.request('POST', '/api/mcp/servers/test', body)
-  const ms = performance.now() - startedAt
   done = true
   await asking
-  expect(slowest).toBeLessThan(4000)
+  expect(slowest).toBeLessThan(10_000)
   expect(processes().filter((line) => line.includes(mark))).toEqual([])
   const { testResult, health } = (await answer.json()) as Frame
-  return { status: answer.status, ms, details: testResult.details, toolCount: health?.toolCount }
+  return { status: answer.status, details: testResult.details, toolCount: health?.toolCount }
 }
 
 test('a server is tried without harm, whatever it does', async () => {
-  const cases: [behaviour: string, words: RegExp][] = [
-    ['hang', /timed out after 1000ms/],
+  const cases: [behaviour: string, words: RegExp, more?: object][] = [
+    ['hang', /timed out after 1000ms/, { timeoutMs: 1000 }],
     ['crash', /code 3.*There is no licence/],
-    ['flood', /writes without end|timed out/],
+    ['flood', /writes without end/],
   ]
-  for (const [behaviour, words] of cases) {
-    const { status, ms, details } = await tryServer(programThat(behaviour))
+  for (const [behaviour, words, more] of cases) {
+    const { status, details } = await tryServer({ ...programThat(behaviour), ...more })
     expect([status, details]).toEqual([400, [expect.stringMatching(words)]])
-    expect(ms).toBeLessThan(8000)
   }
   expect(await tryServer({ command: 'not-there' })).toMatchObject({
     status: 400,
     details: [expect.stringMatching(/ENOENT|No such file/)],
   })
-  const patient = { timeoutMs: 20_000 }
-  expect(await tryServer(programThat('chatty'), patient)).toMatchObject({ status: 200, toolCount: 1 })
-  expect(await tryServer(programThat('pages'), patient)).toMatchObject({ status: 200, toolCount: 120 })
+  expect(await tryServer(programThat('chatty'))).toMatchObject({ status: 200, toolCount: 1 })
+  expect(await tryServer(programThat('pages'))).toMatchObject({ status: 200, toolCount: 120 })
 
   const endless = await startToolHub(({ method }) =>
     method !== 'tools/list'

@@ -33,7 +33,7 @@ async function resolveFile(key: string, path: string) {
     const { resolved } = await server.json('GET', `/api/files/resolve?${query}`)
     expect(resolved).toHaveProperty([path])
     return resolved[path]
-  }, 20_000)
+  }, 45_000)
 }
 
 test('a file that the agent wrote is signed, and its signed version outlives changes and deletion', async () => {

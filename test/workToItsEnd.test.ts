@@ -108,31 +108,27 @@ const employees = () =>
 test.each([
   ['has just begun', false],
   ['is at work', true],
-])(
-  'an employee that %s is gone within seconds of a stop',
-  async (_, isAtWork) => {
-    const ticks = join(house.finance.folder, 'ticks')
-    const size = () => (existsSync(ticks) ? statSync(ticks).size : 0)
-    const command = 'while :; do date >> ticks; sleep 0.05; done'
-    house.employee = () => ({ toolCalls: [{ name: 'Bash', input: { command } }] })
-    const before = employees()
-    const isNew = (pid: number) => !before.includes(pid)
-    const { workId } = await house.delegate()
-    await house.until(workId, 'running')
-    if (isAtWork) {
-      await poll(size).toBeGreaterThan(0)
-      expect(employees().some(isNew)).toBe(true)
-    }
-    await pass(100)
-    await house.press(workId, 'cancel')
-    await expect.poll(async () => (await house.work(workId)).executionStatus).toBe('canceled')
-    const left = () => [employeeRequests(), size()]
-    const written = left()
-    await pass(1500)
-    expect([left(), employees().filter(isNew)]).toEqual([written, []])
-  },
-  60_000,
-)
+])('an employee that %s is gone within seconds of a stop', async (_, isAtWork) => {
+  const ticks = join(house.finance.folder, 'ticks')
+  const size = () => (existsSync(ticks) ? statSync(ticks).size : 0)
+  const command = 'while :; do date >> ticks; sleep 0.05; done'
+  house.employee = () => ({ toolCalls: [{ name: 'Bash', input: { command } }] })
+  const before = employees()
+  const isNew = (pid: number) => !before.includes(pid)
+  const { workId } = await house.delegate()
+  await house.until(workId, 'running')
+  if (isAtWork) {
+    await poll(size).toBeGreaterThan(0)
+    expect(employees().some(isNew)).toBe(true)
+  }
+  await pass(100)
+  await house.press(workId, 'cancel')
+  await expect.poll(async () => (await house.work(workId)).executionStatus).toBe('canceled')
+  const left = () => [employeeRequests(), size()]
+  const written = left()
+  await pass(1500)
+  expect([left(), employees().filter(isNew)]).toEqual([written, []])
+})
 
 test('what nobody was there to allow is told with the result, also after a kill', async () => {
   const isDeclared = Promise.withResolvers<void>()

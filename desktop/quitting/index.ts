@@ -20,7 +20,7 @@ export interface Quitting {
   quitWithoutServer(): void
 }
 
-const QUIT_COUNT_TIMEOUT_MS = 2000
+const QUIT_COUNT_TIMEOUT_MS = 5000
 
 export function createQuitting({ platform, logs }: ShellEnvironment, needs: QuittingNeeds): Quitting {
   const { logMain } = logs

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { eventually } from '../eventually.ts'
 import { createTestShell, type TestShell } from '../testShell.ts'
 
 let t: TestShell
@@ -22,7 +21,7 @@ test('while work runs, closing the window asks first, and staying opens it again
     .toMatchObject([{ message: '还有 3 件在做，退出会停下它。', buttons: ['不退出', '退出并停下'] }])
   t.platform.quit()
   answers[0]?.resolve(0)
-  await eventually(() => t.shell.window.getMainWindow()?.isOpen()).toBe(true)
+  await expect.poll(() => t.shell.window.getMainWindow()?.isOpen()).toBe(true)
   expect(t.platform.questions).toHaveLength(1)
   expect(t.shell.server.getReadyPort()).not.toBeNull()
 

@@ -77,6 +77,8 @@ export function createEmbeddedServer(
   let stopping: ChildProcess | null = null
   let forceKillTimer: NodeJS.Timeout | undefined
   let lastRestartAt = Number.NEGATIVE_INFINITY
+  /** A start that nobody has asked for, until it is over. */
+  let comingBack = Promise.resolve()
 
   async function startEmbeddedServer(): Promise<void> {
     const { config } = await readDesktopCloudOAuthConfig(env.platform.folders.resources)
@@ -106,12 +108,13 @@ export function createEmbeddedServer(
       if (serverProcess !== child) await failure
     } catch (error) {
       polling.abort()
-      await stopEmbeddedServerAndWait()
+      await endEmbeddedServer(STOP_TIMEOUT_MS)
       throw error
     }
     serverPort = port
     serverReady = true
     lastWorkspacePath = workspacePath
+    await rememberPort(port)
   }
 
   /** The page's storage, and with it the sign-in, belongs to its address: the port stays when it can. */
@@ -126,11 +129,18 @@ export function createEmbeddedServer(
     for (const last of [serverPort, lastServerPort]) {
       if (typeof last === 'number' && last >= 1024 && last <= 65535 && (await isPortFree(last))) return last
     }
-    const port = await findFreePort()
-    await needs.settings.writeDesktopSettings({ lastServerPort: port }).catch((error) => {
+    return findFreePort()
+  }
+
+  /** Only of a server that has answered: a failed start must not cost the page what it has stored. */
+  async function rememberPort(port: number): Promise<void> {
+    try {
+      const { readDesktopSettingsWithRecovery, writeDesktopSettings } = needs.settings
+      const settings = await readDesktopSettingsWithRecovery()
+      if (settings?.lastServerPort !== port) await writeDesktopSettings({ lastServerPort: port })
+    } catch (error) {
       logMain('WARN', `The server's port could not be remembered: ${messageOf(error)}`)
-    })
-    return port
+    }
   }
 
   async function failOnEnd(child: ChildProcess, lastError: () => string): Promise<never> {
@@ -155,7 +165,7 @@ export function createEmbeddedServer(
     // A start that fails tells so itself.
     if (!wasReady) return
     if (exit.shouldQuit) needs.quitting.quitWithoutServer()
-    else if (!isRestarting && !isQuitting && stopping !== child) void startAgain()
+    else if (!isRestarting && !isQuitting && stopping !== child) comingBack = startAgain()
   }
 
   /** Somebody else has ended the server in good order, and the page still needs it. */
@@ -167,7 +177,8 @@ export function createEmbeddedServer(
       logMain('WARN', 'Starting the embedded server again')
       await startEmbeddedServer()
     } catch (error) {
-      if (needs.quitting.isQuitting()) return
+      // Whoever has the server by now starts it anew.
+      if (needs.quitting.isQuitting() || isRestarting) return
       logMain('ERROR', `Embedded server could not be started again: ${messageOf(error)}`)
       needs.quitting.quitWithoutServer()
     }
@@ -194,6 +205,11 @@ export function createEmbeddedServer(
 
   /** Also when it was told to stop before: the next server must not open the same databases beside it. */
   async function stopEmbeddedServerAndWait(timeoutMs = STOP_TIMEOUT_MS): Promise<void> {
+    await comingBack
+    await endEmbeddedServer(timeoutMs)
+  }
+
+  async function endEmbeddedServer(timeoutMs: number): Promise<void> {
     if (!serverProcess) return
     const limit = new AbortController()
     const exited = once(serverProcess, 'exit')

@@ -3,7 +3,6 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { eventually } from '../eventually.ts'
 import { createTestShell, type TestShell } from '../testShell.ts'
 import { classifyEmbeddedServerExit } from './classifyEmbeddedServerExit.ts'
 import { createEmbeddedServer } from './index.ts'
@@ -81,13 +80,18 @@ test('the server leaves a network by its proxy, and reaches this machine without
   server.close()
 })
 
-test('a server that ends while it starts fails the start in its own words', async () => {
+test('a server that ends while it starts fails the start in its own words, and costs the page nothing', async () => {
+  // A server of before is still ending.
+  const { port: lastServerPort, server: last } = await listen((other) => other)
+  await t.shell.settings.writeDesktopSettings({ lastServerPort })
   t.variables.CRASH = 'always'
   await expect(t.shell.server.startEmbeddedServer()).rejects.toThrow(
     `后台服务在启动时退出（退出码 3）。\n\nThe database is locked\n\n日志：${t.env.logs.serverLogPath}`,
   )
   expect(t.shell.server.getReadyPort()).toBeNull()
   expect(t.platform.errorBoxes).toEqual([])
+  expect(await t.shell.settings.readDesktopSettingsWithRecovery()).toEqual({ lastServerPort })
+  last.close()
 })
 
 test('a server that never answers is stopped with the failed start', async () => {
@@ -107,7 +111,8 @@ test('a fixed port that another program holds is told at once', async () => {
 
 test('a server that ignores its signal is killed once', async () => {
   t.variables.STUBBORN = 'yes'
-  const { server } = t.shell
+  const program = join(t.platform.root, 'server.mjs')
+  const server = createEmbeddedServer(t.env, t.shell, { program, forceKillMs: 300 })
   await server.startEmbeddedServer()
   const finish = server.beginRestart()
   server.stopEmbeddedServer()
@@ -126,13 +131,24 @@ test('a server that somebody else has ended is started again, but not for ever',
   await server.startEmbeddedServer()
   const address = server.getServerBaseUrl()
   await t.askServer('/end').catch(() => {})
-  await eventually(() => t.logged()).toContain('WARN Starting the embedded server again')
-  await eventually(() => server.getReadyPort()).not.toBeNull()
+  await expect.poll(() => t.logged()).toContain('WARN Starting the embedded server again')
+  await expect.poll(() => server.getReadyPort()).not.toBeNull()
   expect(server.getServerBaseUrl()).toBe(address)
 
   await t.askServer('/end').catch(() => {})
-  await eventually(() => t.platform.errorBoxes).toHaveLength(1)
+  await expect.poll(() => t.platform.errorBoxes).toHaveLength(1)
   expect(server.getReadyPort()).toBeNull()
+})
+
+test('a folder that is applied while the server starts again is served', async () => {
+  const { server, settings } = t.shell
+  await server.startEmbeddedServer()
+  await t.askServer('/end').catch(() => {})
+  await expect.poll(() => t.logged(), { interval: 1 }).toContain('WARN Starting the embedded server again')
+  await settings.writeDesktopSettings({ workspaceRootPath: '/elsewhere' })
+  await server.restartEmbeddedServer()
+  expect(await (await t.askServer('/variables')).json()).toMatchObject({ WORKSPACE_PATH: '/elsewhere' })
+  expect(t.platform.errorBoxes).toEqual([])
 })
 
 test('while the data folder moves, a restart leaves the server alone', async () => {
@@ -174,19 +190,17 @@ test.each([
 
 describe('waiting for the first healthy answer', () => {
   test('what answers anything but a success is not the server', async () => {
-    let asked = 0
+    const statuses = [404, 404, 200]
     const { port, server } = await listen((other) =>
-      other.on('request', (_, answer) => {
-        asked += 1
-        answer.writeHead(404).end()
-      }),
+      other.on('request', (_, answer) => answer.writeHead(statuses.shift()!).end()),
     )
-    await expect(waitForServerReady(port, 250)).rejects.toThrow('Unexpected health status: 404')
-    expect(asked).toBeGreaterThan(1)
+    await expect(waitForServerReady(port, 0)).rejects.toThrow('Unexpected health status: 404')
+    await waitForServerReady(port)
+    expect(statuses).toEqual([])
     server.close()
   })
 
-  test('an answer that takes too long counts as a failed check', { timeout: 20_000 }, async () => {
+  test('an answer that takes too long counts as a failed check', async () => {
     const { port, server } = await listen((other) => other.on('request', () => {}))
     await expect(waitForServerReady(port, 100)).rejects.toThrow('Health check timed out.')
     server.close()

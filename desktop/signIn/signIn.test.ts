@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { eventually } from '../eventually.ts'
 import type { FakeWindow } from '../platform/fakePlatform.ts'
 import { createTestShell, type TestShell } from '../testShell.ts'
 
@@ -38,7 +37,7 @@ test('the main window takes over the token, and the sign-in window never loads i
   expect(t.platform.opened).toEqual(['https://cloud/help'])
 
   expect(navigate?.(`${base}/?token=abc&next=1`)).toBe(false)
-  await eventually(() => window.isOpen()).toBe(false)
+  await expect.poll(() => window.isOpen()).toBe(false)
   expect(main.loaded.at(-1)).toBe(`${base}/app?token=abc&next=1`)
   expect(main.timesInFront).toBe(1)
   expect(t.platform.hasEnded()).toBe(false)

@@ -1,7 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { eventually } from '../eventually.ts'
 import { createTestShell, type TestShell } from '../testShell.ts'
 
 let t: TestShell
@@ -63,7 +62,7 @@ test('a start that fails ends in one box with the reason', async () => {
 test('whoever quits during the start sees no failure', async () => {
   t = createTestShell()
   const started = t.start()
-  await eventually(() => t.logged().length).toBeGreaterThan(0)
+  await expect.poll(() => t.logged().length).toBeGreaterThan(0)
   t.platform.quit()
   await Promise.all([started, t.platform.ended])
   expect([t.platform.windows, t.platform.errorBoxes]).toEqual([[], []])

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { eventually } from '../eventually.ts'
 import type { FakeWindow } from '../platform/fakePlatform.ts'
 import { createTestShell, type TestShell } from '../testShell.ts'
 import { installBlankRootRecovery } from './blankRootRecovery.ts'
@@ -65,7 +64,7 @@ describe('after the data folder has changed', () => {
   function relocationAnswers(mode: string): void {
     t.shell.relocation.relocateWorkspace = async () => ({ success: true, mode }) as never
   }
-  const nextWindow = () => eventually(() => t.platform.windows.length).toBe(2)
+  const nextWindow = () => expect.poll(() => t.platform.windows.length).toBe(2)
 
   test('a new window takes the place of the old one, which stays signed in only with moved data', async () => {
     for (const [mode, expected] of [
@@ -79,8 +78,8 @@ describe('after the data folder has changed', () => {
       expect(await old.request('workspace:relocate', { mode, targetPath: '/x' })).toMatchObject({
         success: true,
       })
-      await eventually(() => t.shell.window.getMainWindow()).not.toBe(old)
-      await eventually(() => t.shell.window.getMainWindow()).not.toBeNull()
+      await expect.poll(() => t.shell.window.getMainWindow()).not.toBe(old)
+      await expect.poll(() => t.shell.window.getMainWindow()).not.toBeNull()
       expect(removed).toEqual(expected)
       expect(old.isOpen()).toBe(false)
     }
@@ -101,7 +100,7 @@ describe('after the data folder has changed', () => {
       throw new Error('No screen')
     }
     await window.request('workspace:relocate')
-    await eventually(() => t.platform.errorBoxes).toMatchObject([{ title: 'KavroTembry 窗口恢复失败' }])
+    await expect.poll(() => t.platform.errorBoxes).toMatchObject([{ title: 'KavroTembry 窗口恢复失败' }])
     expect(t.logged().at(-1)).toContain('Unsupported workspace relocation mode: somehow')
 
     relocationAnswers('move')

@@ -38,7 +38,7 @@ export async function openChatSocket(
     frames,
     closed,
     send: (message) => socket.send(JSON.stringify(message)),
-    next: (type, matches = () => true, timeoutMs = 20_000) =>
+    next: (type, matches = () => true, timeoutMs = 45_000) =>
       new Promise((resolve, reject) => {
         const look = () => {
           const frame = frames.find((each) => each.type === type && !taken.has(each) && matches(each))

@@ -94,9 +94,7 @@ export async function startDelegatingHouse(variables: Record<string, string> = {
 
     work: async (workId: string) => (await house.server.json('GET', `${WORKS}/${workId}`)).work,
     until: (workId: string, status: string) =>
-      expect
-        .poll(async () => (await house.work(workId)).executionStatus, { timeout: 30_000, interval: 20 })
-        .toBe(status),
+      expect.poll(async () => (await house.work(workId)).executionStatus, { interval: 20 }).toBe(status),
     press: (workId: string, button: 'cancel' | 'continue' | 'pause') =>
       house.server.json('POST', `${WORKS}/${workId}/${button}`, {}),
     /** What a conversation shows of its works. */

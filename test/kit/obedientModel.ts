@@ -32,7 +32,7 @@ export const obedientModel: Script = (request) => {
     }
     return { toolCalls: [{ name: 'mcp__interaction__ask_user_question', input: { questions: [question] } }] }
   }
-  if (/\bslowly\b|慢慢/i.test(said)) return { text: 'One word after the other. '.repeat(100), pauseMs: 50 }
+  if (/\bslowly\b|慢慢/i.test(said)) return { text: 'One word after the other. '.repeat(400), pauseMs: 50 }
   const status = Number(/\bfail with (\d+)/i.exec(said)?.[1])
   if (status) return { error: { status, message: 'Refused as asked' } }
   return simpleConversation({ ...request, said })

@@ -6,7 +6,6 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { type Closing, createClosing } from '../../../server/base/closing.ts'
 import { createLog } from '../../../server/base/log.ts'
-import { eventually } from '../../eventually.ts'
 import type { PageChannels, Platform, PlatformWindow, Question, WindowOptions } from '../platform.ts'
 import { createChromiumPlatform } from './index.ts'
 import { linuxFolders } from './linuxFolders.ts'
@@ -143,7 +142,7 @@ describe.skipIf(missingForScreen.length > 0)(
       window.push('other', 0)
       window.push('news', 1)
       window.push('news', 2)
-      await eventually(() => window.run(({ heard }: PageScope) => heard)).toEqual([1, 1, 2])
+      await expect.poll(() => window.run(({ heard }: PageScope) => heard)).toEqual([1, 1, 2])
 
       await window.load(`${base.replace('127.0.0.1', 'localhost')}/other`)
       const isAnswered = window.run(({ desktop }: PageScope) =>
@@ -160,17 +159,17 @@ describe.skipIf(missingForScreen.length > 0)(
     test('cancelled addresses and new windows are never requested', async () => {
       const window = await open()
       await window.load(`${base}/start`)
-      await eventually(() => window.run(({ document }: PageScope) => document.title)).toBe('/start')
+      await expect.poll(() => window.run(({ document }: PageScope) => document.title)).toBe('/start')
       await window.run(({ location }: PageScope) => {
         location.href = '/redirect'
       })
-      await eventually(() => requests).toContain('/redirect')
+      await expect.poll(() => requests).toContain('/redirect')
       await window.run(({ open, document }: PageScope, url: string) => {
         open('/window')
         const link = document.createElement('a')
         Object.assign(link, { href: url, target: '_blank' }).click()
       }, `${base}/link`)
-      await eventually(() => events.length).toBe(2)
+      await expect.poll(() => events.length).toBe(2)
       expect(events).toEqual([
         ['newWindow', `${base}/window`],
         ['newWindow', `${base}/link`],
@@ -190,9 +189,9 @@ describe.skipIf(missingForScreen.length > 0)(
         .toEqual([['loadFailed', { code, description: code, url, isMainFrame: true }]])
 
       void window.load('chrome://crash').catch(() => {})
-      await eventually(() => events[1]).toEqual(['crashed'])
+      await expect.poll(() => events[1]).toEqual(['crashed'])
       await window.load(`${base}/again`)
-      await eventually(() => window.run(({ document }: PageScope) => document.title)).toBe('/again')
+      await expect.poll(() => window.run(({ document }: PageScope) => document.title)).toBe('/again')
     })
 
     test('lasting storage outlives its window until it is cleared, other storage does not', async () => {
@@ -220,7 +219,7 @@ describe.skipIf(missingForScreen.length > 0)(
       const child = await open({ parent, session: platform.createTemporarySession('child') })
       await expect(open()).rejects.toThrow('has its window already')
       await parent.run(({ close }: PageScope) => close()).catch(() => {})
-      await eventually(() => [parent.isOpen(), child.isOpen()]).toEqual([false, false])
+      await expect.poll(() => [parent.isOpen(), child.isOpen()]).toEqual([false, false])
     })
 
     test('dialogs answer with the first button when they are dismissed', async () => {
@@ -260,7 +259,7 @@ describe.skipIf(missingForScreen.length > 0)(
       const second = createChromiumPlatform(screen.variables, () => started.push('ended'))
       expect(await second.ready(showWindow)).toBe(false)
       second.quit()
-      await eventually(() => started.sort()).toEqual(['again', 'ended'])
+      await expect.poll(() => started.sort()).toEqual(['again', 'ended'])
     })
   },
 )

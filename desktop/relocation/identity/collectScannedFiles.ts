@@ -7,7 +7,7 @@ import {
   SYSTEM_STATE_DIRS,
   SYSTEM_STATE_FILES,
 } from '../../../server/base/systemPaths.ts'
-import { BACKUP_DIR_NAME } from './dataFolderLayout.ts'
+import { BACKUP_DIR_NAME, placePathOf } from './dataFolderLayout.ts'
 
 const PROJECT_STATE_RELATIVE_PATHS = [...SYSTEM_STATE_DIRS, ...SYSTEM_STATE_FILES]
 const MIVO_STATE_RELATIVE_PATHS = [...MIVO_SYSTEM_STATE_DIRS, ...MIVO_SYSTEM_STATE_FILES]
@@ -28,6 +28,8 @@ export async function collectScannedFiles(dataFolder: string): Promise<string[]>
     if (status?.isDirectory()) await visitFiles(root, take)
     if (status?.isFile()) take(root)
   }
+  // It changes last: whatever breaks the work off, the next run sees that it isn't done.
+  files.delete(placePathOf(dataFolder))
   return [...files]
 }
 

@@ -7,6 +7,12 @@ export const BACKUP_DIR_NAME = 'root-migration-backups'
 
 export const backupsFolder = (dataFolder: string) => join(dataFolder, '.sorvane', BACKUP_DIR_NAME)
 
+/**
+ * Where a data folder was when its state was last in line with its place. Without it, a workspace on a disk that
+ * is not plugged in would look like one that was moved.
+ */
+export const placePathOf = (dataFolder: string) => join(dataFolder, '.sorvane', 'data-folder.json')
+
 /** What is configured about the workspaces, by their keys; the second one is of earlier releases. */
 export const configFilePaths = (dataFolder: string) => [
   join(dataFolder, '.sorvane', 'project-config.json'),

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { cpSync, existsSync, readdirSync, readFileSync, statSync, utimesSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, readFileSync, rmdirSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestDataFolder, type TestDataFolder } from '../testDataFolder.ts'
@@ -220,6 +220,22 @@ test('a repair that was broken off is finished by the next one', async () => {
   data.write({ '.sorvane/broken.db': '' })
   expect(await repair()).toMatchObject({ repaired: true, textFilesChanged: 1 })
   expect(data.read('.system/audit/a.jsonl')).toBe(`${data.path}/Sales`)
+  expect(await repair()).toMatchObject({ repaired: false })
+})
+
+test('a repair that was broken off when it had begun with the texts is finished, too', async () => {
+  const changed = '.system/audit/a.jsonl'
+  data.write({
+    'Sales/x': '',
+    '.sorvane/data-folder.json': { path: '/old/root' },
+    // Nothing can be written in its place.
+    [MANIFEST]: null,
+  })
+  await expect(repair()).rejects.toThrow('EISDIR')
+  rmdirSync(join(data.path, MANIFEST))
+  data.write({ [changed]: '/old/root/Sales' })
+  expect(await repair()).toMatchObject({ repaired: true })
+  expect(data.read(changed)).toBe(`${data.path}/Sales`)
   expect(await repair()).toMatchObject({ repaired: false })
 })
 

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { copyFile, mkdir, readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { writeJsonFileAtomic } from '../../../server/base/atomicFile.ts'
-import { backupsFolder, configFilePaths, listFolders } from './dataFolderLayout.ts'
+import { backupsFolder, configFilePaths, listFolders, placePathOf } from './dataFolderLayout.ts'
 
 /** Says that the stored state of a data folder was brought in line with its place. */
 export interface MigrationManifest {
@@ -65,12 +65,6 @@ export async function findUnfinishedBackup(dataFolder: string): Promise<string |
 }
 
 const stampOf = (time: string) => time.replaceAll(/[:.]/g, '-')
-
-/**
- * Where a data folder was when its state was last in line with its place. Without it, a workspace on a disk that
- * is not plugged in would look like one that was moved.
- */
-const placePathOf = (dataFolder: string) => join(dataFolder, '.sorvane', 'data-folder.json')
 
 /** Null for a data folder of an earlier release. */
 export async function readPlace(dataFolder: string): Promise<string | null> {
