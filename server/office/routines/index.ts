@@ -125,6 +125,7 @@ export function createRoutines(
     ...stores,
     ...schedules,
     ...tasksFile,
+    clock,
     kernel,
     queue,
     dispatcher,

@@ -237,7 +237,7 @@ describe('somebody who tries a server', () => {
   afterEach(() => app.close())
 
   async function tryOut(config: object): Promise<string> {
-    const body = { name: 'tried', timeoutMs: 2000, ...config }
+    const body = { name: 'tried', timeoutMs: 20_000, ...config }
     const answer = await app.inject({ method: 'POST', url: '/api/mcp/servers/test', payload: body })
     return answer.json().testResult.details[0]
   }

@@ -3,7 +3,7 @@ import { messageOf } from '../../base/errors.ts'
 import type { Catalogue } from '../../workspaces/catalogue/index.ts'
 import type { DeliveryEvents } from './events.ts'
 import type { Processing } from './requests/processing.ts'
-import type { DeliveryStores } from './store/deliveryStores.ts'
+import type { DeliveryStore, DeliveryStores } from './store/deliveryStores.ts'
 import { isWithOtherServer } from './store/owner.ts'
 import type { Undo } from './undo/undoRun.ts'
 
@@ -36,11 +36,21 @@ export function createRecovery(
   let timer: NodeJS.Timeout | undefined
   let isOver = false
 
+  /** The scripts that were to complete them ended with the process that had started them. */
+  function endHandlesOfEarlierProcesses(store: DeliveryStore): void {
+    for (const { requestId, leaseOwner } of store.listRequestsByPhase(['open'])) {
+      if (leaseOwner === owner || isWithOtherServer(leaseOwner, owner)) continue
+      store.updateRequest(requestId, { phase: 'cancelled' }, { phases: ['open'] })
+    }
+  }
+
   async function recover(projectName: string): Promise<number> {
     const workspacePath = await needs.catalogue.resolveProjectFullPath(projectName)
     if (workspacePath) await resumeUndoOps({ projectName, workspacePath })
     // The workspace may have gone meanwhile, and its file must not come back.
-    const requests = stores.existing(projectName)?.listRecoverableRequests() ?? []
+    const store = stores.existing(projectName)
+    if (store) endHandlesOfEarlierProcesses(store)
+    const requests = store?.listRecoverableRequests() ?? []
     for (const { requestId, phase } of requests) {
       await processDeliveryRequest(projectName, requestId)
       events.countDeliveryEvent('recovered', { phase })
@@ -62,32 +72,20 @@ export function createRecovery(
     return processed
   }
 
-  /** The scripts that were to complete them ended with the process that had started them. */
-  function endHandlesOfEarlierProcesses(): void {
-    for (const projectName of stores.listProjectsWithDeliveries()) {
-      const store = stores.of(projectName)
-      for (const { requestId, leaseOwner } of store.listRequestsByPhase(['open'])) {
-        if (leaseOwner === owner || isWithOtherServer(leaseOwner, owner)) continue
-        store.updateRequest(requestId, { phase: 'cancelled' }, { phases: ['open'] })
-      }
-    }
-  }
-
   return {
     recoverDeliveries,
 
     startDeliveryRecoveryLoop(intervalMs = INTERVAL_MS) {
       if (timer) return
-      const pass = async (isFirst: boolean) => {
+      const pass = async () => {
         try {
-          if (isFirst) endHandlesOfEarlierProcesses()
           await recoverDeliveries()
         } catch (error) {
           log.warn('[Delivery] recovery loop error', messageOf(error))
         }
-        if (!isOver) timer = setTimeout(() => void pass(false), intervalMs).unref()
+        if (!isOver) timer = setTimeout(() => void pass(), intervalMs).unref()
       }
-      timer = setTimeout(() => void pass(true), FIRST_PASS_MS).unref()
+      timer = setTimeout(() => void pass(), FIRST_PASS_MS).unref()
       closing.add('the recovery of deliveries', () => {
         isOver = true
         clearTimeout(timer)

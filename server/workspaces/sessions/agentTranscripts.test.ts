@@ -1,3 +1,5 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { query, type SDKUserMessage } from '@anthropic-ai/claude-agent-sdk'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -53,12 +55,16 @@ test('a conversation in a folder of any name is listed, opened and branched', as
       parent_tool_use_id: null,
     })
     yield say('本季度的销售额是多少？')
-    while (model.requests.length === 0) await wait(20)
-    await wait(300)
+    await expect.poll(() => existsSync(inWorkspace('begun'))).toBe(true)
     yield { ...say('只看华东'), priority: 'next' }
+    // The words are on their way to the program, which doesn't tell when it has them.
+    await wait(300)
+    writeFileSync(inWorkspace('said'), '')
     await wait(5000, undefined, { ref: false })
   }
-  model.say({ toolCalls: [{ name: 'Bash', input: { command: 'sleep 1; echo 42' } }] }, '华东是 42 万')
+  const inWorkspace = (name: string) => join(it.folderOf(key), name)
+  const command = 'touch begun; until [ -e said ]; do sleep 0.05; done; echo 42'
+  model.say({ toolCalls: [{ name: 'Bash', input: { command } }] }, '华东是 42 万')
   const sessionId = await runTurn(saidMeanwhile())
 
   const { sessions, total } = await it.sessions.getSessionsSummary(key, 20, 0, '1')

@@ -75,6 +75,13 @@ test('a context begins empty and changes by its updates', async () => {
   expect(await state.getSessionContext('c')).toBeNull()
 })
 
+test('what several tool calls add at the same time is all kept', async () => {
+  const state = createSessionState(env)
+  const add = (name: string) => state.updateSessionContext('c', (context) => ({ ...context, [name]: true }))
+  await Promise.all(['excel', 'mail'].map(add))
+  expect(await state.getSessionContext('c')).toMatchObject({ excel: true, mail: true })
+})
+
 test('the memory stays small, without forgetting what a window has open', async () => {
   const day = 24 * 60 * 60 * 1000
   const state = createSessionState(env, { maxEntries: 4, now: () => 3 * day })

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../contracts/isRecord.ts'
+import { createKeyedTurns } from '../../base/createTurns.ts'
 import type { Environment } from '../../base/environment.ts'
 import { createKeptValues, openSharedStore, removeOldest, type SharedStore } from './keptValues.ts'
 
@@ -105,13 +106,17 @@ export function createSessionState(
     if (projectPath && sessionId) await lastSessions.set(windowKey(projectPath, window), sessionId)
   }
 
+  /** Tools that a turn calls side by side each add what they have found. */
+  const inTurn = createKeyedTurns()
   const updateSessionContext: SessionState['updateSessionContext'] = async (sessionId, update) => {
     if (!sessionId || typeof update !== 'function') return null
-    const initial = { messageCount: 0, estimatedTokens: 0, lastActivity: now() }
-    const current = (await contexts.get(sessionId)) ?? initial
-    const next = update(current) ?? current
-    await contexts.set(sessionId, next)
-    return next
+    return inTurn(sessionId, async () => {
+      const initial = { messageCount: 0, estimatedTokens: 0, lastActivity: now() }
+      const current = (await contexts.get(sessionId)) ?? initial
+      const next = update(current) ?? current
+      await contexts.set(sessionId, next)
+      return next
+    })
   }
 
   return {

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises'
 import { codeOf } from '../../base/errors.ts'
 import { GitError } from '../../base/git/runGit.ts'
 import { withTimeout } from '../../base/withTimeout.ts'
@@ -5,6 +6,7 @@ import { NESTED_REPOSITORY } from './changes.ts'
 import type { LargeFile } from './largeFiles.ts'
 import { removeTornPacks } from './maintenance.ts'
 import { PATHSPECS_FOLLOW, type SnapshotRepository } from './repository.ts'
+import { restoringFolder } from './unfinished.ts'
 
 /**
  * Makes git write all new contents into one pack: with many files, and each safe on disk, that takes a fraction of
@@ -45,7 +47,11 @@ export async function listChanged(repository: SnapshotRepository): Promise<strin
 /** Writes the contents of all user files, and brings the index up to date with them. */
 export async function addEverything(repository: SnapshotRepository, adding: Adding = {}): Promise<Added> {
   const { memory, large } = repository
-  if (!memory.checkedTree) await removeTornPacks(repository.repoDir)
+  if (!memory.checkedTree) {
+    // What a killed server has left can be as large as the workspace.
+    await removeTornPacks(repository.repoDir)
+    await rm(restoringFolder(repository.stateDir), { recursive: true, force: true })
+  }
   // Git would look for changes in each nested repository that it knows, and give up where one is damaged. One
   // that it doesn't know is only asked for its commit; what is an ordinary folder by now comes in with its files.
   const looksAnew = adding.thorough || !memory.checkedTree

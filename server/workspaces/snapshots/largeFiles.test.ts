@@ -145,6 +145,18 @@ test('a piece that is damaged is told, and nothing of the file is written', asyn
   expect(read('a').equals(changed)).toBe(true)
 })
 
+test('while the notes can’t be looked through, none of them is written in the place of its file', async () => {
+  it.write({ a: randomBytes(5 * MB) })
+  const ref = await it.take()
+  it.write({ a: 'changed' })
+  await it.take()
+  const notes = join(it.stateDir, 'snapshots.git/large')
+  renameSync(notes, `${notes}-elsewhere`)
+  writeFileSync(notes, '')
+  await expect(it.snapshots.rollbackSnapshot(it.name, ref)).rejects.toThrow('ENOTDIR')
+  expect(read('a').toString()).toBe('changed')
+})
+
 test('after the clock was set back, a new large file is in the next point as well', async () => {
   it.write({ [film]: Buffer.alloc(5 * MB) })
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 })

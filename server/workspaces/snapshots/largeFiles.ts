@@ -86,8 +86,8 @@ export function createLargeFiles(
 
   async function loadNotes() {
     if (notes) return notes
-    const names = await readdir(folder).catch(() => [])
-    const parts = (await readdir(pieces).catch(() => [])).filter((name) => name.endsWith(UNFINISHED))
+    const names = await namesIn(folder)
+    const parts = (await namesIn(pieces)).filter((name) => name.endsWith(UNFINISHED))
     const unfinished = names.filter((name) => name.endsWith(NEW_NOTE)).map((name) => join(folder, name))
     for (const path of [...unfinished, ...parts.map((name) => join(pieces, name))]) {
       await rm(path, { force: true })
@@ -345,8 +345,16 @@ export const isNote = (repoDir: string, id: string) => existsSync(notePath(repoD
 
 /** The ids of all notes in a repository. */
 export async function listNotes(repoDir: string): Promise<Set<string>> {
-  const names = await readdir(join(repoDir, FOLDER)).catch(() => [])
+  const names = await namesIn(join(repoDir, FOLDER))
   return new Set(names.filter((name) => name.endsWith('.json')).map((name) => name.slice(0, -'.json'.length)))
+}
+
+/** Only a folder that isn't there is an empty one: a note that is overlooked would pass for the file itself. */
+async function namesIn(folder: string): Promise<string[]> {
+  return readdir(folder).catch((error) => {
+    if (codeOf(error) === 'ENOENT') return []
+    throw error
+  })
 }
 
 async function linkOnce(from: string, to: string): Promise<void> {

@@ -24,7 +24,7 @@ import { onDisk } from './gitPaths.ts'
 import { listNotes } from './largeFiles.ts'
 import { pruneEmptyParentDirs } from './pruneEmptyParentDirs.ts'
 import type { SnapshotRepository } from './repository.ts'
-import { noteDown, type UnfinishedWork } from './unfinished.ts'
+import { noteDown, restoringFolder, type UnfinishedWork } from './unfinished.ts'
 import { getIgnoredSnapshotPaths } from './workspacePaths.ts'
 
 const AT_ONCE = 16
@@ -202,7 +202,7 @@ async function withFilesOf<T>(
   files: { path: string; afterId?: string }[],
   use: (folder: string) => Promise<T>,
 ): Promise<T> {
-  const temporary = join(repository.stateDir, 'restoring')
+  const temporary = restoringFolder(repository.stateDir)
   const folder = join(temporary, 'files')
   await rm(temporary, { recursive: true, force: true })
   try {

@@ -275,10 +275,12 @@ test('recovers from what a crash or a power failure leaves in the repository', a
   it.write({ a: '2' })
   await it.take()
 
-  // A new server clears away what the one before was about to write.
-  writeFileSync(inRepository('objects/pack/tmp_pack_1'), 'gigabytes')
+  // A new server clears away what the one before was about to write, into the repository or the workspace.
+  mkdirSync(inRepository('../restoring/files'), { recursive: true })
+  const left = ['objects/pack/tmp_pack_1', '../restoring/files/film'].map(inRepository)
+  for (const path of left) writeFileSync(path, 'gigabytes')
   await createSnapshots(it.env, it.needs).createSnapshot(it.name)
-  expect(existsSync(inRepository('objects/pack/tmp_pack_1'))).toBe(false)
+  expect(left.filter((path) => existsSync(path))).toEqual([])
 
   writeFileSync(inRepository('index'), '')
   it.write({ a: '3' })
@@ -300,6 +302,28 @@ test('recovers from what a crash or a power failure leaves in the repository', a
   const head = readFileSync(inRepository('HEAD'), 'utf8').slice('ref: '.length).trim()
   writeFileSync(inRepository(head), '')
   await expect(it.snapshots.createSnapshot(it.name)).rejects.toThrow('broken')
+})
+
+test('a point says what it left out and how far the deliveries were, also when its maker was killed', async () => {
+  it.write({ a: '1', 'logs/today': 'x' })
+  const { processes } = it.env
+  const { run } = processes
+  processes.run = async (command, args, options) => {
+    const result = await run(command, args, options)
+    if (args.includes('update-ref')) throw new Error('killed')
+    return result
+  }
+  await expect(it.take()).rejects.toThrow()
+  processes.run = run
+
+  const anew = createSnapshots(it.env, it.needs)
+  const taken = await anew.createRunSnapshot(it.name, { phase: 'post' })
+  const head = (await anew.headRef(it.name))!
+  expect(taken).toMatchObject({ committed: false, headCommit: head })
+  expect(await anew.readSnapshotCaptureContext(it.folder, head, it.options)).toMatchObject({
+    ignoredPaths: ['logs/'],
+    delivery: { epoch: 3 },
+  })
 })
 
 test('says in one line who made a point and why', async () => {

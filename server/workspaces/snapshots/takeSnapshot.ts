@@ -86,8 +86,10 @@ export async function commitStaged(
   const parent = head ? ['-p', head.commit] : []
   const options = { variables: buildCommitEnv(actor), input: `${message}\n` }
   const commitId = (await repository.write(['commit-tree', tree, ...parent], options)).trim()
+  // Before anybody can find the point: one without it would speak for no delivery, and be the last for as long as
+  // nothing changes.
+  await writeCaptureContext(repository.stateDir, { ref: commitId, ignoredPaths, delivery })
   await repository.write(['update-ref', 'HEAD', commitId, head?.commit ?? ''])
   repository.memory.head = { commit: commitId, tree }
-  await writeCaptureContext(repository.stateDir, { ref: commitId, ignoredPaths, delivery })
   return { commitId, message }
 }

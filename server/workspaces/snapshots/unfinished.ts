@@ -20,6 +20,9 @@ export type UnfinishedWork = z.infer<typeof UnfinishedWork>
 
 const pathOf = (stateDir: string) => join(stateDir, 'unfinished-rollback.json')
 
+/** Where the contents lie ready meanwhile. */
+export const restoringFolder = (stateDir: string) => join(stateDir, 'restoring')
+
 /** The note stays only when the server is killed before the last file is in its place. */
 export async function noteDown(stateDir: string, work: UnfinishedWork): Promise<() => Promise<void>> {
   await writeJsonFileAtomic(pathOf(stateDir), UnfinishedWork.parse(work), { mode: 0o600 })

@@ -35,13 +35,17 @@ export function createConfirmedRoutines({
   }
 
   /** Without the file, the yes holds until the server ends. */
-  async function update(change: (stored: string[] | null) => Promise<string[]> | string[]): Promise<void> {
+  async function update(
+    change: (stored: string[] | null) => Promise<string[]> | string[],
+    damaged: 'refuse' | 'setAside',
+  ): Promise<void> {
     try {
-      await stateFiles.update(path(), async (stored) => {
+      const changeFile = async (stored: unknown) => {
         const fingerprints = (await change(fingerprintsIn(stored))).slice(-MOST_KEPT)
         known = new Set(fingerprints)
         return { ...recordOf(stored), fingerprints }
-      })
+      }
+      await stateFiles.update(path(), changeFile, { damaged })
     } catch (error) {
       log.error('[Routines] Which routines are confirmed could not be kept:', messageOf(error))
     }
@@ -49,14 +53,14 @@ export function createConfirmedRoutines({
 
   return {
     loadConfirmed: (listDefined) =>
-      // What ran before anybody was asked goes on.
-      update(async (stored) => stored ?? (await listDefined()).map(fingerprintOf)),
+      // What ran before anybody was asked goes on; but a damaged file is none of that time.
+      update(async (stored) => stored ?? (await listDefined()).map(fingerprintOf), 'refuse'),
     isConfirmed: (task) => known.has(fingerprintOf(task)),
     async confirmRoutine(task) {
       const fingerprint = fingerprintOf(task)
       if (known.has(fingerprint)) return
       known = new Set([...known, fingerprint])
-      await update((stored) => [...(stored ?? []), fingerprint])
+      await update((stored) => [...(stored ?? []), fingerprint], 'setAside')
     },
   }
 }

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { createTestRoutines, type TestRoutines } from '../testRoutines.ts'
+import { createConfirmedRoutines } from './confirmedRoutines.ts'
 import type { RoutinePayload } from './normalizeRoutine.ts'
 
 let it: TestRoutines
@@ -151,4 +152,18 @@ test('no link that agents have put there shows or copies what only the server ma
   await expect(create()).rejects.toMatchObject(refused)
   expect(await it.routines.listRoutines(folder)).toEqual({ schemaVersion: 1, tasks: [] })
   expect(readFileSync(secrets, 'utf8')).toBe(text)
+})
+
+test('a yes outlives the server, also after the file of all earlier ones was damaged', async () => {
+  const routine = await create()
+  writeFileSync(join(it.env.paths.getSorvaneDir(), 'routines-confirmed.json'), '{')
+  const start = async () => {
+    const confirmed = createConfirmedRoutines(it.env)
+    await confirmed.loadConfirmed(async () => [routine])
+    return confirmed
+  }
+  const { isConfirmed, confirmRoutine } = await start()
+  expect(isConfirmed(routine)).toBe(false)
+  await confirmRoutine(routine)
+  expect((await start()).isConfirmed(routine)).toBe(true)
 })

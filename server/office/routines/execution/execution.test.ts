@@ -267,6 +267,39 @@ test('an orderly stop of the server leaves the run to the next start', async () 
   expect(it.alerts).toEqual([])
 })
 
+test('what a full disk keeps from being written down about runs is made up for', async () => {
+  const fillsDisk: TestTurn = (request, tell) => {
+    says('Done')(request, tell)
+    run.store.database.pragma('query_only = ON')
+  }
+  const run = await start([fillsDisk], { execution: { overlapPolicy: 'queue' } })
+  const waiting = await it.routines.enqueueTaskRun({ projectName: 'sales', taskId: 'duty' })
+  const failures = () => it.env.logged.filter((line) => line.includes('Run execution failed'))
+  await expect.poll(failures).toHaveLength(2)
+  run.store.database.pragma('query_only = OFF')
+  it.clock.pass(30_000)
+  await expect.poll(() => run.store.getRun(waiting.id)?.status).toBe('success')
+  expect(run.row()).toMatchObject({ status: 'failed', error_message: expect.stringContaining('磁盘') })
+})
+
+test('a run that has filled the disk can be stopped', async () => {
+  const fillsDisk: TestTurn = (_request, tell) => {
+    tell({ type: 'session-created', sessionId: 'session-1' })
+    run.store.database.pragma('query_only = ON')
+    return new Promise(() => {})
+  }
+  const run = await start([fillsDisk], {}, { TASK_ABORT_GRACE_MS: '0' })
+  await expect.poll(() => run.store.database.pragma('query_only', { simple: true })).toBe(1)
+  await expect(run.cancel()).rejects.toThrow()
+  expect(it.aborted).toEqual(['session-1'])
+  run.store.database.pragma('query_only = OFF')
+  const statusLater = () => {
+    it.clock.pass(30_000)
+    return run.row().status
+  }
+  await expect.poll(statusLater).toBe('failed')
+})
+
 test('a result without a refused step is never a clean success, however long it is', async () => {
   const refused: TestTurn = (_request, tell) => {
     tell({ type: 'session-created', sessionId: 'session-1' })

@@ -22,7 +22,8 @@ export type StopReason = 'run-canceled' | 'server-stopping'
  * how it ends stands in the run database, which the queue never sees.
  */
 export interface RunQueue {
-  start(): void
+  /** Calls after each run that was in flight, however it has ended. */
+  start(onEnd?: (run: QueuedRun) => void): void
   /** Nothing begins any more, and what is in flight is told to end; settles when it has. */
   stop(): Promise<void>
   /** A run that waits or is in flight already stays where it is. */
@@ -55,6 +56,7 @@ export function createRunQueue(log: Log, executor: RunExecutor, limits: Limits =
   const waiting: QueuedRun[] = []
   const inFlight = new Map<string, Flight>()
   let isStarted = false
+  let tellEnd: (run: QueuedRun) => void = () => {}
 
   const flightsOf = (projectName: string) =>
     [...inFlight.values()].filter(({ run }) => run.projectName === projectName)
@@ -79,6 +81,7 @@ export function createRunQueue(log: Log, executor: RunExecutor, limits: Limits =
       .finally(() => {
         inFlight.delete(run.runId)
         end()
+        tellEnd(run)
         dispatch()
       })
   }
@@ -89,7 +92,8 @@ export function createRunQueue(log: Log, executor: RunExecutor, limits: Limits =
   return {
     has,
     settled: (projectName) => endOf(flightsOf(projectName)),
-    start() {
+    start(onEnd = () => {}) {
+      tellEnd = onEnd
       isStarted = true
       dispatch()
     },

@@ -2,9 +2,10 @@ import { findTaskById } from '../../../../contracts/routines/routine.ts'
 import type { Progress } from '../../../agent/progress/index.ts'
 import type { Runs } from '../../../agent/runs/index.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { AppError, messageOf } from '../../../base/errors.ts'
+import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import { withTimeout } from '../../../base/withTimeout.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
+import { type Clock, isoOf } from '../clock.ts'
 import type { ConfirmedRoutines } from '../definitions/confirmedRoutines.ts'
 import type { TasksFile } from '../definitions/tasksFile.ts'
 import {
@@ -100,6 +101,7 @@ interface Parts
     RoutineSchedules,
     Pick<ConfirmedRoutines, 'confirmRoutine' | 'loadConfirmed'>,
     Pick<TasksFile, 'loadTasksConfig'> {
+  clock: Clock
   kernel: ScheduleKernel
   queue: RunQueue
   dispatcher: RunDispatcher
@@ -137,6 +139,9 @@ const DEFAULT_CONCURRENCY = 4
 const END_LIMIT_MS = 10_000
 /** Some runs end only with the turns of their agents, which the server ends next. */
 const STOP_LIMIT_MS = 2000
+const RETRY_MS = 30_000
+
+const LOST = '这次履职的结局没能写进记录（磁盘可能满了），不清楚它做到了哪一步'
 
 export const queueLimits = ({ variables }: Pick<Environment, 'variables'>) => ({
   concurrency: limitOf(variables.TASK_RUNNER_CONCURRENCY, DEFAULT_CONCURRENCY),
@@ -153,7 +158,7 @@ export function createTaskRuntime(
   parts: Parts,
 ): TaskRuntime {
   const { log, metrics } = env
-  const { queue, kernel, getRunStore } = parts
+  const { clock, queue, kernel, getRunStore } = parts
   const registered = new Map<string, { workspace: RoutineWorkspace; stopWatching(): Promise<void> }>()
   let isRunning = false
   /** Settles when runs can be had: pages ask for them as soon as the server listens. */
@@ -210,21 +215,49 @@ export function createTaskRuntime(
     for (const run of store.listRunsByStatus('queued')) enqueue(workspace, run)
   }
 
+  /** A full disk lets no run begin, and none say how it has ended: it would keep its routine from every later one. */
+  function settle(run: QueuedRun): void {
+    const { projectName, workspacePath, runId } = run
+    if (!registered.has(projectName) || queue.has(runId)) return
+    try {
+      const store = getRunStore(workspacePath)
+      const row = store.getRun(runId)
+      // Whoever has delegated work looks after its runs.
+      if (!row || row.trigger_type === 'delegated') return
+      if (row.status === 'running') store.markFailed(runId, LOST)
+      if (row.status === 'queued') {
+        clock.after(RETRY_MS, () => {
+          if (registered.has(projectName)) queue.enqueue(run)
+        })
+      }
+    } catch {
+      clock.after(RETRY_MS, () => settle(run))
+    }
+  }
+
   async function register(workspace: RoutineWorkspace): Promise<void> {
     const { projectName } = workspace
     if (!isRunning || registered.has(projectName)) return
     const stopWatching = watchTasksFile(env, workspace, () => parts.loadWorkspaceTasks(workspace))
     registered.set(projectName, { workspace, stopWatching })
-    // One workspace with a broken database silences no other.
-    try {
+    const takeUp = async () => {
+      if (registered.get(projectName)?.workspace !== workspace) return
       recoverRuns(workspace)
       await parts.loadWorkspaceTasks(workspace)
+    }
+    // One workspace with a broken database silences no other.
+    try {
+      await takeUp()
     } catch (error) {
       log.error(
         '[TaskRuntime] The routines of a workspace do not run:',
         workspace.workspacePath,
         messageOf(error),
       )
+      if (codeOf(error) === 'RUN_DATABASE_DAMAGED') return
+      // The disk may have been full.
+      const atOnce = { type: 'once', at: isoOf(0) }
+      kernel.registerOnce({ id: `take up ${projectName}`, schedule: atOnce, fire: takeUp })
     }
   }
 
@@ -232,7 +265,14 @@ export function createTaskRuntime(
     const run = store.getRun(runId)
     const status = run?.status ?? 'canceled'
     const note = (content: string) => store.appendEvent(runId, 'canceled', content)
-    if (!run || !store.markCanceled(runId, reason || 'canceled')) return { status }
+    try {
+      if (!run || !store.markCanceled(runId, reason || 'canceled')) return { status }
+    } catch (error) {
+      // It may be this run that has filled the disk.
+      queue.interrupt(runId)
+      if (run?.conversation_id) await needs.runs.abortConversation(run.conversation_id)
+      throw error
+    }
     if (status === 'running') {
       note('cancel-requested')
       queue.interrupt(runId)
@@ -273,7 +313,7 @@ export function createTaskRuntime(
     isRunning = true
     forgetEnd = env.closing.add('the work that runs by itself', stopTaskRuntime)
     kernel.start()
-    queue.start()
+    queue.start(settle)
     return workspaces
   }
 

@@ -25,9 +25,10 @@ test('what runs write beside the definitions is no change of them', async () => 
   // A watcher doesn't tell when it has begun: the first look comes before there is anything to see.
   let looks = 0
   const changeBoth = () => {
-    if (one.heard > 0 && other.heard > 0) return true
-    if (looks++ > 0) for (const { write } of [one, other]) write('tasks.json', String(looks))
-    return false
+    // Whoever has heard of a change is left alone: nothing of it may still be on its way afterwards.
+    const deaf = [one, other].filter(({ heard }) => heard === 0)
+    if (looks++ > 0) for (const { write } of deaf) write('tasks.json', String(looks))
+    return deaf.length === 0
   }
   await expect.poll(changeBoth, { interval: 1000 }).toBe(true)
 

@@ -93,6 +93,23 @@ test('a duty of the day that a full disk refuses at its time is done when there 
   })
 })
 
+test('a disk that is full when the server starts costs no workspace its routines', async () => {
+  await create('daily', NINE)
+  const { id } = storeOf().createRun({ workspaceId: 'sales', taskId: 'daily', triggerType: 'manual' })
+  storeOf().markRunning(id)
+  const { database } = storeOf()
+  database.pragma('query_only = ON')
+  await restart()
+  database.pragma('query_only = OFF')
+  const runsAfterADay = () => {
+    it.clock.pass(DAY)
+    return listRuns('daily')
+  }
+  await expect.poll(runsAfterADay).toContain('cron success')
+  expect(storeOf().getRun(id)?.status).toBe('failed')
+  await runsOf('daily')
+})
+
 test.each([
   ['within six hours, a daily one is made up for', NINE, 3 * DAY, {}, ['catchup success'], null],
   [

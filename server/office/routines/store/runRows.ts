@@ -14,11 +14,11 @@ export type RunStatus =
   | 'skipped'
   | 'missed'
 
-/** A run as its row tells it; the page gets it under these names. */
 /** Why a run was canceled with its workspace; one that was archived may come back. */
 export const WORKSPACE_REMOVED = 'workspace-removed'
 export const WORKSPACE_ARCHIVED = 'workspace-archived'
 
+/** A run as its row tells it; the page gets it under these names. */
 export interface RunRow {
   id: string
   workspace_id: string

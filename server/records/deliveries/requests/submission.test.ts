@@ -1,6 +1,6 @@
 import { symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createTestDeliveries, manifest, type TestDeliveries } from '../testDeliveries.ts'
 
 let it: TestDeliveries
@@ -189,8 +189,14 @@ test('a handle keeps its folder for its run, and ends with it', async () => {
   const { finish } = await it.run('r-1', {})
   expect((await finish()).receipts).toMatchObject([{ requestId: left.requestId, status: 'cancelled' }])
   expect(prepare('other/inner', 'r-2').status).toBe('open')
-  const next = it.start().deliveries
-  next.startDeliveryRecoveryLoop()
+  // The next server ends what is left, also when the disk is full at first.
+  const next = it.start()
+  const file = next.env.databases.open(join(it.stateDir, 'deliveries.sqlite'))
+  file.pragma('query_only = ON')
+  next.deliveries.startDeliveryRecoveryLoop(100)
+  const warn = vi.spyOn(next.env.log, 'warn')
+  await expect.poll(() => warn.mock.calls.length).toBeGreaterThan(0)
+  file.pragma('query_only = OFF')
   await expect.poll(() => it.store.listRequestsByPhase(['open']).length).toBe(0)
 })
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createTestDeliveries, manifest, type TestDeliveries, USER_ID } from '../testDeliveries.ts'
 import type { UndoInput } from './undoRun.ts'
 
@@ -179,6 +179,22 @@ test('who comes too early is told so, and can come again', async () => {
   })
   it.needs.snapshots.rollbackSnapshot = rollbackSnapshot
   expect(await undoRun(run)).toMatchObject({ rolledBack: true })
+})
+
+test('deliveries follow files that are back, also when the disk had no room for saying so', async () => {
+  const run = await deliver('r-1', { 'w/mivo.deliverable.json': manifest('a'), 'w/a': '1' })
+  const { rollbackSnapshot } = it.needs.snapshots
+  it.needs.snapshots.rollbackSnapshot = async (...rollback) => {
+    const result = await rollbackSnapshot(...rollback)
+    vi.spyOn(it.env.databases, 'open').mockImplementationOnce(() => {
+      throw new Error('disk full')
+    })
+    return result
+  }
+  await expect(undoRun(run)).rejects.toThrow('disk full')
+  await it.deliveries.recoverDeliveries()
+  expect(it.store.listDeliveries()).toMatchObject([{ status: 'withdrawn' }])
+  expect((await it.cards())['r-1']).toMatchObject({ undone: true })
 })
 
 test('a run that ends during an undo gets its point afterwards, and delivers', async () => {

@@ -90,25 +90,27 @@ export function createUndo(
   async function rollBack(store: DeliveryStore, opId: string, input: UndoInput): Promise<void> {
     const { projectName, workspacePath, sessionId = null, runId = null, targetRef, actor } = input
     const { snapshots } = needs
+    let rollback: Awaited<ReturnType<typeof snapshots.rollbackSnapshot>>
     try {
       const options = places.pointsOf(projectName)
       const headBefore = await snapshots.getWorkspaceSnapshotHead(workspacePath, options)
       store.updateUndoOp(opId, { headBefore })
       const reason = `undo run ${runId ?? ''}`.trim()
-      const rollback = await snapshots.rollbackSnapshot(projectName, targetRef, {
+      rollback = await snapshots.rollbackSnapshot(projectName, targetRef, {
         actor,
         reason,
         sessionId,
         runId,
       })
-      const { backupRef, commitId: afterRef = backupRef } = rollback
-      store.updateUndoOp(opId, { phase: 'rolled_back', backupRef, afterRef, result: { rollback } })
     } catch (error) {
       // It was never its turn, and nothing was touched: the same request can be made again.
       if (codeOf(error) === 'SNAPSHOT_LOCK_TIMEOUT') store.abandonUndoOperation(opId)
       else store.finishUndoOperation(opId, { phase: 'conflict', error: messageOf(error) })
       throw error
     }
+    // The files are back: if the disk has no room for saying so, the next pass learns it from the protection points.
+    const { backupRef, commitId: afterRef = backupRef } = rollback
+    store.updateUndoOp(opId, { phase: 'rolled_back', backupRef, afterRef, result: { rollback } })
   }
 
   /** Killed during the rollback, the process never heard whether it went well; the protection points tell. */
