@@ -79,8 +79,10 @@ const AFTERWARDS: Step[] = [
   ],
   [
     'let the workspaces work by themselves, and go on with what was delegated to them',
-    async ({ routines, work }) => {
+    async ({ routines, runs, work }) => {
       work.takeDelegatedRuns()
+      // What they have delivered counts for the works to which they belong.
+      await runs.findInterruptedRuns()
       const isQueueRunning = await routines.startTaskRuntime()
       await work.startBackgroundWork({ isQueueRunning })
     },

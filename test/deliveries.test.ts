@@ -1,10 +1,9 @@
-import { execFileSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ChatSocket } from './kit/chatSocket.ts'
 import { openConversation } from './kit/conversation.ts'
+import { createHoldableGit } from './kit/holdableGit.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
 import { type RunningServer, startServer } from './kit/startServer.ts'
@@ -113,6 +112,13 @@ test('what a run has declared is delivered, taken back, brought back and taken b
   expect(await isLaterUndone()).toEqual([false])
   const second = await undo()
   expect([isThere(), await state(), second.opId === first.opId]).toEqual([false, 'withdrawn', false])
+
+  // A tab that knows nothing of it takes the later run back as well: what that did can be had again all the same.
+  const body = { preRef: later.summary.preRef }
+  const stale = await server.json('POST', `${later.session}/runs/${later.summary.runId}/undo`, body)
+  await server.json('POST', at(key, `/snapshots/${stale.runChangeSummary.backupRef}/rollback`), {})
+  expect(readFileSync(join(folder, 'out/w/a.html'), 'utf8')).toBe('two\n')
+  expect(await isLaterUndone()).toEqual([false])
 })
 
 test('the agent hears in its turn that nobody gets what it declares in an ignored folder', async () => {
@@ -155,15 +161,9 @@ test('after a kill in the middle of an undo the workspace is free, and its cards
 })
 
 test('a run whose end was cut off gets its card at the next start, and one that was not over gets none', async () => {
-  const programs = mkdtempSync(join(tmpdir(), 'programs-'))
-  const held = join(programs, 'held')
-  const git = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
-  // No protection point is taken while the workspace has a file of one of these names.
-  const holding = `while [ -f hold ]; do touch '${held}'; sleep 0.05; done\n[ ! -f fail ] || exit 1`
-  const script = `#!/bin/sh\n${holding}\nexec '${git}' "$@"\n`
-  writeFileSync(join(programs, 'git'), script, { mode: 0o755 })
-  const PATH = `${programs}:${process.env.PATH}`
-  let own = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key', PATH })
+  const git = createHoldableGit()
+  const variables = { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key', PATH: git.PATH }
+  let own = await startServer(variables)
   await own.signIn()
   const over = await own.addWorkspace('完成')
   const underWay = await own.addWorkspace('未完成')
@@ -177,11 +177,11 @@ test('a run whose end was cut off gets its card at the next start, and one that 
   // The first start is killed while it takes the point.
   for (let start = 1; start <= 2; start++) {
     await own.kill()
-    rmSync(held, { force: true })
+    git.forget()
     if (start === 2) rmSync(join(over.folder, 'hold'))
     own = await own.restart()
     await own.signIn()
-    if (start === 1) await vi.waitFor(() => expect(existsSync(held)).toBe(true), 20_000)
+    if (start === 1) await vi.waitFor(() => expect(git.isHeld()).toBe(true), 20_000)
   }
   const session = at(over.key, `/sessions/${talk.sessionId}`)
   await expect.poll(() => cardsOf(own, session)).toHaveLength(1)

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readlinkSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readlinkSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pass } from 'node:timers/promises'
 import Sqlite from 'better-sqlite3'
@@ -15,13 +15,16 @@ import {
   startDelegatingHouse,
   WORKS,
 } from './kit/delegatingHouse.ts'
+import { createHoldableGit } from './kit/holdableGit.ts'
 import { toolCaller } from './kit/toolCaller.ts'
 
 const WINDOW_MS = 3000
 
 let house: DelegatingHouse
+const git = createHoldableGit()
 beforeAll(async () => {
   house = await startDelegatingHouse({
+    PATH: git.PATH,
     DELEGATED_WORK_MATERIAL_DEBOUNCE_MS: String(WINDOW_MS),
     TASK_APPROVAL_PRESET: 'auto',
   })
@@ -94,6 +97,28 @@ test('a server that dies after the employee’s word takes the result in, withou
   await poll(() => house.cards(talk)).toMatchObject([{ messageKind: 'work_result' }])
   expect([employeeRequests(), await runsOf(workId)]).toEqual([asked, 1])
 })
+
+test('what an employee leaves declared in a folder counts, also when the server dies before it is delivered', async () => {
+  const commands = [
+    `mkdir -p out && echo '{"schema":1,"entry":"a.html"}' > out/mivo.deliverable.json && echo 42 > out/a.html`,
+    'touch hold',
+  ]
+  const done = { outcome: 'completed', summary: '两个部门都汇总好了', outputs: [] }
+  house.employee = ({ body }) => {
+    const steps = body.messages.filter(({ role }) => role === 'assistant').length
+    if (steps === 1) return { toolCalls: [{ name: SUBMIT, input: done }] }
+    const command = commands[steps === 0 ? 0 : steps - 1]
+    return command ? { toolCalls: [{ name: 'Bash', input: { command } }] } : '做完了'
+  }
+  const { workId } = await house.delegate()
+  await house.until(workId, 'finalizing')
+  await poll(git.isHeld).toBe(true)
+  await house.server.kill()
+  rmSync(join(house.finance.folder, 'hold'))
+  await house.restart()
+  await house.until(workId, 'succeeded')
+  expect((await house.work(workId)).result.deliveries).toMatchObject([{ title: 'out', state: 'published' }])
+}, 90_000)
 
 /** The agents that work in the employee's workspace. */
 const employees = () =>

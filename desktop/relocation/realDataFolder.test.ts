@@ -37,6 +37,14 @@ test('a person goes on in the moved folder where the work was left in the old on
     const talk = openConversation(tab, key)
     await talk.say('please write notes.txt "first"').ended
     sessions.set(name, talk.sessionId!)
+    const tool = { command: process.execPath, args: [join(folder, 'tool.js')] }
+    await before.json('POST', '/api/mcp/cli/add', {
+      ...tool,
+      name: 'here',
+      scope: 'project',
+      workspacePath: folder,
+    })
+    await before.json('POST', '/api/mcp/cli/add', { ...tool, name: 'everywhere' })
   }
   await tab.close()
   // Nothing is tidied up: what the databases were told last is still in their write-ahead logs.
@@ -55,6 +63,10 @@ test('a person goes on in the moved folder where the work was left in the old on
   const after = await serve(target, model)
   const newTab = await after.openSocket()
   const projects = await after.json('GET', '/api/projects')
+  const { servers } = await after.json('GET', '/api/mcp/cli/list')
+  expect(servers.map(({ confirmed }: Frame) => confirmed)).toEqual(
+    [...WORKSPACES, 'everywhere'].map(() => true),
+  )
   for (const name of WORKSPACES) {
     const folder = join(target, name)
     const { name: key } = projects.find((project: Frame) => project.fullPath === folder)

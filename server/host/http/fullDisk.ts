@@ -4,8 +4,12 @@ import type { Environment } from '../../base/environment.ts'
 import { DISK_FULL } from '../../base/http/errorAnswers.ts'
 import { isJsonObject, stringOf } from '../../base/jsonValues.ts'
 
-/** How the system, git and SQLite say it. */
-const NO_ROOM = /ENOSPC|EDQUOT|no space left on device|out of diskspace|database or disk is full/i
+/** How this process and its databases say it. */
+const NO_ROOM = /\b(ENOSPC|EDQUOT): |database or disk is full/
+/** How programs say it: git of this disk, but also somebody else's database or git server of theirs. */
+const NO_ROOM_SOMEWHERE = /no space left on device|out of diskspace/i
+/** A program that needs more than this finds the disk full. */
+const LITTLE_ROOM_BYTES = 100 * 1024 * 1024
 /** Below this nothing can be written that is worth it. */
 const LEAST_FREE_BYTES = 64 * 1024
 
@@ -23,10 +27,12 @@ export function tellFullDisk(app: FastifyInstance, { paths }: Pick<Environment, 
       done(null, { ...told, [field]: DISK_FULL, ...('code' in told && { code: 'DISK_FULL' }) })
     }
     if (NO_ROOM.test(stringOf(told[field]))) return tellFull()
-    if (reply.statusCode !== 500) return done(null, payload)
+    const isSaid = NO_ROOM_SOMEWHERE.test(stringOf(told[field]))
+    if (!isSaid && reply.statusCode !== 500) return done(null, payload)
     // Git complains of a file that it can't write, and some routes never say why they have failed.
+    const needed = isSaid ? LITTLE_ROOM_BYTES : LEAST_FREE_BYTES
     statfs(paths.getAppHomeDir(), (error, disk) => {
-      if (!error && disk.bavail * disk.bsize < LEAST_FREE_BYTES) tellFull()
+      if (!error && disk.bavail * disk.bsize < needed) tellFull()
       else done(null, payload)
     })
   })

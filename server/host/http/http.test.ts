@@ -91,9 +91,10 @@ test('a full disk is named, and any other fault stays in the log', async () => {
     app.get('/:code', async ({ params }) => {
       throw Object.assign(new Error('write /home/anna/notes.txt'), params)
     })
-    app.get('/own-words', async (_request, reply) =>
-      reply.code(400).send({ success: false, error: 'fatal: No space left on device', code: 'GIT' }),
-    )
+    const tell = (path: string, error: string) =>
+      app.get(path, async (_request, reply) => reply.code(400).send({ success: false, error, code: 'OWN' }))
+    tell('/own-words', 'SqliteError: database or disk is full')
+    tell('/of-others', 'The database said: could not extend file: No space left on device')
   }
   const { app } = await start({}, { open: [failing] })
   const full = await app.inject('/ENOSPC')
@@ -101,6 +102,8 @@ test('a full disk is named, and any other fault stays in the log', async () => {
   const own = await app.inject('/own-words')
   expect(own.statusCode).toBe(507)
   expect(own.json()).toEqual({ success: false, error: full.json().error, code: 'DISK_FULL' })
+  const ofOthers = await app.inject('/of-others')
+  expect([ofOthers.statusCode, ofOthers.json().code]).toEqual([400, 'OWN'])
   expect((await app.inject('/EIO')).json()).toEqual({ error: 'Internal server error' })
 })
 

@@ -30,14 +30,15 @@ export function createConfirmations(
   const fileFor = (configPath: string) => (isOfUser(configPath) ? ofUsers() : ofWorkspaces())
   const placeOf = (configPath: string) => relative(paths.getAppHomeDir(), configPath).split(sep).join('/')
 
-  /** Moving the whole installation changes nothing. */
-  function fingerprintOf(entry: StoredServer): string {
+  /** Moving the whole installation changes nothing, whether or not its paths in the entry move along. */
+  function fingerprintsOf(entry: StoredServer): string[] {
     const root = JSON.stringify(paths.getAppHomeDir()).slice(1, -1)
-    return contentHash(parseJson(JSON.stringify(entry).replaceAll(root, '{root}')))
+    const text = JSON.stringify(entry)
+    return [...new Set([text.replaceAll(root, '{root}'), text])].map((form) => contentHash(parseJson(form)))
   }
 
   const isKnown = (fingerprints: unknown, entry: StoredServer) =>
-    [fingerprints].flat().includes(fingerprintOf(entry))
+    fingerprintsOf(entry).some((fingerprint) => [fingerprints].flat().includes(fingerprint))
 
   /** Remembers a server, and of its present namesake whether it was confirmed. */
   async function remember(
@@ -51,7 +52,7 @@ export function createConfirmations(
       const places = Object.entries(isJsonObject(current) ? current : {}).filter(([known]) => isThere(known))
       const { [name]: known, ...others } = confirmedIn(current, place)
       const kept = present && isKnown(known, present) ? [present] : []
-      const fingerprints = new Set([...(wanted ? [wanted] : []), ...kept].map(fingerprintOf))
+      const fingerprints = new Set([...(wanted ? [wanted] : []), ...kept].flatMap(fingerprintsOf))
       const servers = { ...others, ...(fingerprints.size > 0 && { [name]: [...fingerprints] }) }
       return { ...Object.fromEntries(places), [place]: servers }
     }
@@ -95,7 +96,7 @@ export function createConfirmations(
       const adopted = users.map((userId) => {
         const configPath = paths.getUserClaudeConfigPath(userId)
         const servers = Object.entries(readServersLeniently(configPath))
-        const fingerprints = servers.map(([name, entry]) => [name, fingerprintOf(entry)])
+        const fingerprints = servers.map(([name, entry]) => [name, fingerprintsOf(entry)])
         return [placeOf(configPath), Object.fromEntries(fingerprints)]
       })
       await stateFiles.update(ofUsers(), () => Object.fromEntries(adopted), options)

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -135,6 +135,12 @@ describe('the configured servers', () => {
     await t.mcp.upsertRegisteredMcpServer(server)
     writeFileSync(join(copy, '.claude.json'), readFileSync(join(work, '.claude.json')))
     expect([namesAt(work), namesAt(copy)]).toEqual([['tool'], []])
+    const moved = `${t.env.root}-moved`
+    renameSync(t.env.root, moved)
+    const next = createTestMcp({ WORKSPACE_PATH: moved })
+    expect(Object.keys(next.mcp.readEffectiveMcpServersSync(join(moved, 'work')))).toEqual(['tool'])
+    await next.env.end()
+    renameSync(moved, t.env.root)
     const changed = t.read(join(work, '.claude.json'))
     t.write(join(work, '.claude.json'), {
       mcpServers: { tool: { ...changed.mcpServers.tool, args: ['--all'] } },

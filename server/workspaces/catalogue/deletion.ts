@@ -24,7 +24,7 @@ import { digestOf, emptyRemnant, findRemnants, isLink, remnantOf, takeAway } fro
 import type { WorkspaceList } from './workspaceList.ts'
 
 export interface DeletionNeeds {
-  runs: Pick<Runs, 'clearRuns' | 'listActiveConversations'>
+  runs: Pick<Runs, 'clearRuns' | 'forgetEndedRuns' | 'listActiveConversations'>
   live: Pick<Live, 'removeRunScratchDir' | 'removeToolLogs'>
   sessions: Pick<Sessions, 'getSessions' | 'holdingWorkspace' | 'clearSessions' | 'forgetWorkspace'>
   versions: Pick<Versions, 'forgetWorkspaceFiles'>
@@ -178,6 +178,7 @@ export function createWorkspaceDeletion(
       throw codeOf(error) === 'SNAPSHOT_LOCK_TIMEOUT' ? refusal('PROTECTION_POINTS_BUSY', error) : error
     })
     for (const user of usersOf(userId)) await needs.sessions.forgetWorkspace(projectName, user, folder)
+    await needs.runs.forgetEndedRuns(projectName)
     await needs.live.removeRunScratchDir({ userId: userIdText(userId), workingDir: folder })
     await needs.live.removeToolLogs(folder)
     needs.versions.forgetWorkspaceFiles(projectName)

@@ -24,7 +24,7 @@ export function createTestCatalogue() {
 
   const needs: CatalogueNeeds & { sessions: Sessions } = {
     sessions,
-    runs: { clearRuns: async () => {}, listActiveConversations: () => [] },
+    runs: { clearRuns: async () => {}, forgetEndedRuns: async () => {}, listActiveConversations: () => [] },
     live: { removeRunScratchDir: async () => {}, removeToolLogs: async () => {} },
     playbooks: {
       planWorkspaceLifecycle: async ({ action }) => ({ id: `plan-${action}` }),

@@ -62,7 +62,10 @@ export function createRunRoutes(
         const { fullPath } = await needs.catalogue.getProjectByName(projectName, userId)
         const summaries = await sessions.getSessionRunChangeSummaries(projectName, sessionId, userId)
         // Each undo after a reverted one is an operation of its own.
-        const undoGeneration = summaries.find((summary) => summary.runId === runId)?.undoHistory?.length ?? 0
+        const present = summaries.find((summary) => summary.runId === runId)
+        const undoGeneration = present?.undoHistory?.length ?? 0
+        // What another undo has taken back lies in its backup, and in no later one.
+        const kept = present?.undone ? present.backupRef : null
 
         let runChangeSummary: object | null = null
         try {
@@ -80,7 +83,7 @@ export function createRunRoutes(
                 projectName,
                 sessionId,
                 runId,
-                mark,
+                { ...mark, ...(kept && { backupRef: kept }) },
                 userId,
               )
             },

@@ -311,6 +311,15 @@ test('what a killed server has left half done is finished before anything else',
   const find = (targetRef: string) => it.snapshots.findRollback(it.name, { targetRef, headBefore })
   expect(await find(target)).toMatchObject({ backupRef: headBefore })
   expect(await find(headBefore)).toBe(null)
+
+  // Killed when all was done but for the note, it has nothing to finish, and the way back leads as far.
+  it.write({ a: '3' })
+  const before = await it.take()
+  const { backupRef, commitId } = await it.snapshots.rollbackSnapshot(it.name, target)
+  writeFileSync(join(it.stateDir, 'unfinished-rollback.json'), JSON.stringify({ ...note, backupRef }))
+  await createSnapshots(it.env, it.needs).finishRollbacks()
+  const found = await it.snapshots.findRollback(it.name, { targetRef: target, headBefore: before })
+  expect(found).toEqual({ commitId, backupRef: before })
 })
 
 // Other systems refuse such names altogether.

@@ -56,7 +56,7 @@ export async function rollbackWorkspaceSnapshot(
   })
   const changes = await readChanges(repository, backupRef, target)
   const untouched = [...leftOut, ...(await findNewRepositories(repository, target, changes))]
-  const work = { projectName, ref: targetRef, cause: { ...cause, reason }, untouched }
+  const work = { projectName, ref: targetRef, backupRef, cause: { ...cause, reason }, untouched }
   const { wanted, failures, settle } = await putBack(env, repository, target, changes, work)
   if (failures.length > 0) {
     env.log.warn(`[Snapshots] ${failures.length} paths could not be rolled back:`, failures.slice(0, 5))
@@ -129,9 +129,15 @@ export async function finishRollback(env: Environment, repository: SnapshotRepos
   const { stateDir, workspacePath } = repository
   const unfinished = await readUnfinished(stateDir)
   if (!unfinished) return false
-  const { ref, path, cause, projectName } = unfinished
+  const { ref, path, backupRef, cause, projectName } = unfinished
   const options = { ...cause, projectName: projectName ?? undefined }
   try {
+    const [newest] = path ? [] : await listSnapshotSteps(repository)
+    if (backupRef && newest?.rolledBackTo === ref && newest.commitId !== backupRef) {
+      // Nothing but the note was left to do. Another such point would hide what the files were like before.
+      await forgetUnfinished(stateDir)
+      return false
+    }
     if (path) await restoreFileFromSnapshot(env, repository, ref, path, options)
     else await rollbackWorkspaceSnapshot(env, repository, ref, { ...options, isResumed: true })
     env.log.warn('[Snapshots] finished a rollback that had been cut off:', workspacePath, ref)

@@ -12,6 +12,8 @@ const UnfinishedWork = z.object({
   ref: z.string(),
   /** The one file or folder that was to come back; without it all of them. */
   path: text,
+  /** The newest protection point when this began. */
+  backupRef: text,
   cause: z.object({ actor: text, sessionId: text, runId: text, origin: text, reason: text }),
 })
 

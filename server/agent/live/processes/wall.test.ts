@@ -100,6 +100,19 @@ it('lets no agent change the program that runs it, unless that is its work', asy
   expect(await writeFrom(program)).toEqual([true, true])
 })
 
+it('knows the program that lies among the workspaces, too', async () => {
+  const program = join(env.root, 'program')
+  mkdirSync(join(program, 'docs'), { recursive: true })
+  const wall = createWall(env, program)
+  const writeFrom = async (workspacePath: string | undefined) => {
+    const agent = { variables: {}, projectName: null, workspacePath, ownFolder: null }
+    const { command, args } = wall.around({ command: 'touch', args: [join(program, 'docs/new')] }, agent)
+    return (await env.processes.run(command, args)).code === 0
+  }
+  const places = [undefined, join(env.root, 'work'), join(program, 'docs')]
+  expect(await Promise.all(places.map(writeFrom))).toEqual([false, false, true])
+})
+
 it('lets no agent take away what the server keeps of its workspace', async () => {
   const kept = ['capture-contexts/a.json', 'deliveries.sqlite'].map((name) => `.system/projects/work/${name}`)
   const [earlier, later] = kept as [string, string]

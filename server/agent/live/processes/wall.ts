@@ -111,12 +111,12 @@ export function createWall(
 
 function protectProgram(program: string, paths: AppPaths, { workspacePath }: WalledAgent): string[] {
   const data = realpathSync(paths.getAppHomeDir())
-  const workspace = workspacePath && existsSync(workspacePath) ? realpathSync(workspacePath) : data
+  const holdsData = isPathInside(program, data)
+  const workspace = workspacePath && existsSync(workspacePath) ? realpathSync(workspacePath) : null
+  const isElsewhere = workspace === null || (holdsData && isPathInside(data, workspace))
   // Somebody may have this very program improved.
-  const isWorkedOn =
-    isPathInside(workspace, program) || (isPathInside(program, workspace) && !isPathInside(data, workspace))
-  if (isWorkedOn) return []
-  return ['--ro-bind', program, program, ...(isPathInside(program, data) ? ['--bind', data, data] : [])]
+  if (!isElsewhere && (isPathInside(workspace, program) || isPathInside(program, workspace))) return []
+  return ['--ro-bind', program, program, ...(holdsData ? ['--bind', data, data] : [])]
 }
 
 /** Empties the system's own folders, and puts back what agents work with. */

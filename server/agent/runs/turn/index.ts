@@ -113,7 +113,7 @@ export interface TurnsParts
 export interface Turns
   extends RunControl,
     ScopeClearing,
-    Pick<InterruptedRuns, 'finishInterruptedRuns'>,
+    Pick<InterruptedRuns, 'findInterruptedRuns' | 'finishInterruptedRuns' | 'forgetEndedRuns'>,
     Pick<SpareSessions, 'prepareSpareSession'> {
   executeTurn: ExecuteTurn
   /** Stops every turn, the waiting ones too, and waits until each has told its end. */
@@ -210,7 +210,9 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
     abortConversation: createAbortConversation(log, { ...parts, locate }),
     steerConversation: createSteerConversation(log, needs, locate),
     ...clearing,
+    findInterruptedRuns: interrupted.findInterruptedRuns,
     finishInterruptedRuns: interrupted.finishInterruptedRuns,
+    forgetEndedRuns: interrupted.forgetEndedRuns,
     prepareSpareSession: spareSessions.prepareSpareSession,
     stopRuns,
     endRuns() {

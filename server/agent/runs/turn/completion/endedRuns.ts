@@ -90,6 +90,8 @@ export interface EndedRuns {
   writeDown(run: EndedRun): Promise<RunNote>
   /** What earlier processes have left, in the order in which the runs have ended. */
   listLeft(): Promise<{ run: EndedRun; note: RunNote }[]>
+  /** Those of a workspace, whoever has written them. */
+  removeNotes(projectName: string): Promise<void>
 }
 
 export function createEndedRuns({ paths, log }: Pick<Environment, 'paths' | 'log'>): EndedRuns {
@@ -109,6 +111,27 @@ export function createEndedRuns({ paths, log }: Pick<Environment, 'paths' | 'log
       ),
   })
 
+  async function read(isMeant: (name: string) => boolean): Promise<{ run: EndedRun; note: RunNote }[]> {
+    const names = await readdir(folder()).catch((error) => {
+      if (codeOf(error) === 'ENOENT') return []
+      throw error
+    })
+    const found: { run: EndedRun; note: RunNote }[] = []
+    for (const name of names.filter((name) => name.endsWith('.json') && isMeant(name))) {
+      const path = join(folder(), name)
+      const text = await readFile(path, 'utf8').catch((error) => {
+        // Its run has got its card meanwhile.
+        if (codeOf(error) === 'ENOENT') return null
+        throw error
+      })
+      if (text === null) continue
+      const { data: run } = EndedRun.safeParse(parseJson(text))
+      if (run) found.push({ run, note: noteAt(path) })
+      else log.warn('[Delivery] the note of an ended run is damaged:', path)
+    }
+    return found
+  }
+
   return {
     async writeDown(run) {
       const note = noteAt(join(folder(), `${own}-${++count}.json`))
@@ -117,18 +140,14 @@ export function createEndedRuns({ paths, log }: Pick<Environment, 'paths' | 'log
     },
 
     async listLeft() {
-      const names = await readdir(folder()).catch((error) => {
-        if (codeOf(error) === 'ENOENT') return []
-        throw error
-      })
-      const left: { run: EndedRun; note: RunNote }[] = []
-      for (const name of names.filter((name) => name.endsWith('.json') && !name.startsWith(own))) {
-        const path = join(folder(), name)
-        const { data: run } = EndedRun.safeParse(parseJson(await readFile(path, 'utf8')))
-        if (run) left.push({ run, note: noteAt(path) })
-        else log.warn('[Delivery] the note of an ended run is damaged:', path)
-      }
+      const left = await read((name) => !name.startsWith(own))
       return left.sort((a, b) => a.run.endedAt - b.run.endedAt)
+    },
+
+    async removeNotes(projectName) {
+      const notes = await read(() => true)
+      const own = notes.filter(({ run }) => run.projectName === projectName)
+      await Promise.all(own.map(({ note }) => note.remove()))
     },
   }
 }

@@ -10,13 +10,19 @@ import { createInterruptedRuns, type InterruptedRunsNeeds } from './interruptedR
 let env: ReturnType<typeof createTestEnvironment>
 let done: unknown[]
 let cards: object[]
-const held = { point: Promise.resolve(), isWhole: true, isFull: false, isListDamaged: false }
+const held = { point: Promise.resolve(), isWhole: true, isFull: false, isAway: false, isListDamaged: false }
 
 beforeEach(() => {
   env = createTestEnvironment()
   done = []
   cards = []
-  Object.assign(held, { point: Promise.resolve(), isWhole: true, isFull: false, isListDamaged: false })
+  Object.assign(held, {
+    point: Promise.resolve(),
+    isWhole: true,
+    isFull: false,
+    isAway: false,
+    isListDamaged: false,
+  })
 })
 afterEach(() => env.end())
 
@@ -31,9 +37,9 @@ async function leave(runId: string, more: Partial<EndedRun> = {}): Promise<void>
 function start() {
   const needs = asNeighbours<InterruptedRunsNeeds>({
     catalogue: {
-      async resolveProjectFullPath(key) {
+      async resolveProjectFullPath() {
         if (held.isListDamaged) throw new Error('damaged')
-        return key === 'sales' ? '/moved/sales' : null
+        return held.isAway ? null : '/moved/sales'
       },
     },
     snapshots: {
@@ -62,12 +68,12 @@ function start() {
 it('finishes each run that was over once, in their order, and lets nobody write before their points', async () => {
   const { promise, resolve } = Promise.withResolvers<void>()
   held.point = promise
-  await leave('second', { endedAt: 2 })
-  await leave('first', { endedAt: 1, postRef: 'known' })
-  await leave('gone', { projectName: 'deleted' })
+  const now = Date.now()
+  await leave('second', { endedAt: now + 1 })
+  await leave('first', { endedAt: now, postRef: 'known' })
   held.isListDamaged = true
   await start().finishInterruptedRuns()
-  expect(notes()).toBe(3)
+  expect(notes()).toBe(2)
   held.isListDamaged = false
   const runs = start()
   const secured = runs.untilSecured('sales').then(() => done.includes('point of second'))
@@ -117,4 +123,25 @@ it('tries again to close a run before anybody else writes', async () => {
   expect(done[0]).toBe('point of run')
   await runs.untilFinished('sales')
   expect([done[1], notes()]).toEqual(['card of run, after, /moved/sales', 0])
+})
+
+it('keeps the runs of a workspace that is away until it is back, or deleted', async () => {
+  held.isAway = true
+  await leave('run')
+  const runs = start()
+  await runs.finishInterruptedRuns()
+  await start().finishInterruptedRuns()
+  expect([done, notes()]).toEqual([[], 1])
+  held.isAway = false
+  await runs.untilFinished('sales')
+  expect([done[1], notes()]).toEqual(['card of run, after, /moved/sales', 0])
+
+  held.isAway = true
+  await leave('another')
+  const next = start()
+  await next.finishInterruptedRuns()
+  await next.forgetEndedRuns('sales')
+  held.isAway = false
+  await next.untilFinished('sales')
+  expect([done.length, notes()]).toEqual([3, 0])
 })

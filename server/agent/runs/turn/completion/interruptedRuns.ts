@@ -19,6 +19,8 @@ export interface InterruptedRunsNeeds {
 
 /** Finishes the runs whose turn was over when the last process was killed, and whose card was not there yet. */
 export interface InterruptedRuns {
+  /** From then on whoever asks for the deliveries of one waits until it is finished. */
+  findInterruptedRuns(): Promise<void>
   finishInterruptedRuns(): Promise<void>
   /**
    * For a run of this process whose closing point could not be taken, on a full disk for instance: it is tried once more
@@ -28,9 +30,11 @@ export interface InterruptedRuns {
   /** Until then nobody may write into the workspace: it would count as the work of those runs. Never fails. */
   untilSecured(projectName: string | null): Promise<void>
   untilFinished(projectName: string): Promise<void>
+  /** With their workspace, when nothing runs there any more: a new one of its name has nothing to do with them. */
+  forgetEndedRuns(projectName: string): Promise<void>
 }
 
-interface Parts extends Pick<EndedRuns, 'listLeft'> {
+interface Parts extends Pick<EndedRuns, 'listLeft' | 'removeNotes'> {
   emitRunChangeSummary: EmitRunChangeSummary
   tellPage: TellPage
 }
@@ -51,6 +55,8 @@ const RETRY_MS = 60_000
 const POINT_LIMIT_MS = 60_000
 /** What fails again and again is given up. */
 const MOST_TRIES = 3
+/** Nobody expects a workspace back that has been away for longer. */
+const AWAY_MS = 90 * 24 * 3_600_000
 
 export function createInterruptedRuns(
   { log, closing }: Pick<Environment, 'log' | 'closing'>,
@@ -86,9 +92,15 @@ export function createInterruptedRuns(
     return ends
   }
 
-  function finishLater(left: UnfinishedRun): void {
+  /** Until somebody wants to write into its workspace. */
+  function keep(left: UnfinishedRun): void {
     const { projectName } = left.run
     later.set(projectName, [...(later.get(projectName) ?? []), left])
+  }
+
+  function finishLater(left: UnfinishedRun): void {
+    const { projectName } = left.run
+    keep(left)
     const timer = setTimeout(() => {
       forget()
       void endsOf(projectName)
@@ -111,6 +123,7 @@ export function createInterruptedRuns(
         await (isOver ? note.remove() : note.update({ ...run, hasFailed: true }))
       }
     })
+    for (const { run } of left) needs.progress.markRunDeliveryFinalizing(run.runId, finished)
     const forget = closing.add('the ends of interrupted runs', () => finished)
     void finished.then(forget)
     return { secured, finished }
@@ -122,11 +135,11 @@ export function createInterruptedRuns(
     const areConcurrent = left.filter(({ run }) => !isClosed(run)).length > 1
     for (const { run, note } of left) {
       const workspacePath = await needs.catalogue.resolveProjectFullPath(run.projectName).catch((error) => {
-        log.warn('[Delivery] an interrupted run waits for the next start:', messageOf(error))
+        log.warn('[Delivery] an interrupted run has to wait:', messageOf(error))
+        return null
       })
       if (!workspacePath) {
-        // It was deleted.
-        if (workspacePath === null) await note.remove()
+        await leaveWaiting({ run, note })
         continue
       }
       const again = { ...run, workspacePath, tries: run.tries + 1 }
@@ -143,6 +156,15 @@ export function createInterruptedRuns(
       secured.push({ note, run: tried })
     }
     return secured
+  }
+
+  /** Somebody has archived its workspace, or its disk is away. */
+  async function leaveWaiting({ run, note }: UnfinishedRun): Promise<void> {
+    if (run.endedAt + AWAY_MS < Date.now()) return note.remove()
+    // By then somebody else may have written there.
+    const waiting = { ...run, concurrentRuns: run.concurrentRuns || !isClosed(run) }
+    await note.update(waiting)
+    keep({ run: waiting, note })
   }
 
   async function takePoint({
@@ -174,15 +196,14 @@ export function createInterruptedRuns(
     if (isThere && !run.hasFailed) return true
     const sink = createRunEventSink({ send: (message) => needs.sockets.broadcastToUser(userId, message) })
     const meta = buildMeta({ runId, projectName, conversationId })
-    const told = parts.emitRunChangeSummary(run, (event) =>
+    log.info('[Delivery] finishing a run that was cut off at its end:', runId)
+    return parts.emitRunChangeSummary(run, (event) =>
       parts.tellPage({ sink, meta, conversationId, sessionId }, event),
     )
-    needs.progress.markRunDeliveryFinalizing(runId, told)
-    log.info('[Delivery] finishing a run that was cut off at its end:', runId)
-    return told
   }
 
   return {
+    findInterruptedRuns: begin,
     async finishInterruptedRuns() {
       await begin()
       await Promise.all([...workspaces.values()].map(({ finished }) => finished))
@@ -193,6 +214,10 @@ export function createInterruptedRuns(
     },
     async untilFinished(projectName) {
       await (await endsOf(projectName))?.finished
+    },
+    async forgetEndedRuns(projectName) {
+      later.delete(projectName)
+      await parts.removeNotes(projectName)
     },
   }
 }
