@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { ChatSocket } from './kit/chatSocket.ts'
 import { openConversation } from './kit/conversation.ts'
 import { createHoldableGit } from './kit/holdableGit.ts'
@@ -181,7 +181,7 @@ test('a run whose end was cut off gets its card at the next start, and one that 
     if (start === 2) rmSync(join(over.folder, 'hold'))
     own = await own.restart()
     await own.signIn()
-    if (start === 1) await vi.waitFor(() => expect(git.isHeld()).toBe(true), 20_000)
+    if (start === 1) await expect.poll(() => git.isHeld()).toBe(true)
   }
   const session = at(over.key, `/sessions/${talk.sessionId}`)
   await expect.poll(() => cardsOf(own, session)).toHaveLength(1)

@@ -118,7 +118,7 @@ test('what an employee leaves declared in a folder counts, also when the server 
   await house.restart()
   await house.until(workId, 'succeeded')
   expect((await house.work(workId)).result.deliveries).toMatchObject([{ title: 'out', state: 'published' }])
-}, 90_000)
+})
 
 /** The agents that work in the employee's workspace. */
 const employees = () =>
@@ -303,7 +303,8 @@ test('“停下” beside the conversation of an employee who is slow to stop is
   await house.until(workId, 'canceled')
 })
 
-test('works of an archived workspace say so, and go on when it is back', async () => {
+/** A work that waits for a file, and one that is under way. */
+async function beginBoth() {
   const gaps = [{ key: 'sales', need: '明细', impact: '不完整', resolvableBy: [{ kind: 'file' }] }]
   const input = { outcome: 'blocked', summary: '还缺明细', gaps }
   house.employee = ({ toolResults }) =>
@@ -313,6 +314,11 @@ test('works of an archived workspace say so, and go on when it is back', async (
   house.employee = silence
   const running = await house.delegate()
   await house.until(running.workId, 'running')
+  return { waiting, running }
+}
+
+test('works of an archived workspace say so, and go on when it is back', async () => {
+  const { waiting, running } = await beginBoth()
   const queued = await house.delegate()
 
   const { key } = house.finance
@@ -333,15 +339,7 @@ test('works of an archived workspace say so, and go on when it is back', async (
 })
 
 test('works of a deleted workspace end with it, and a new one of its name has none', async () => {
-  const gaps = [{ key: 'sales', need: '明细', impact: '不完整', resolvableBy: [{ kind: 'file' }] }]
-  const input = { outcome: 'blocked', summary: '还缺明细', gaps }
-  house.employee = ({ toolResults }) =>
-    toolResults.length > 0 ? '说完了' : { toolCalls: [{ name: SUBMIT, input }] }
-  const waiting = await house.delegate()
-  await house.until(waiting.workId, 'waiting_input')
-  house.employee = silence
-  const running = await house.delegate()
-  await house.until(running.workId, 'running')
+  const { waiting, running } = await beginBoth()
   const path = `/api/projects/${encodeURIComponent(house.finance.key)}`
   await house.server.json('DELETE', path, { deleteWorkspace: true, force: true })
   expect((await house.server.addWorkspace('费用')).key).toBe(house.finance.key)
