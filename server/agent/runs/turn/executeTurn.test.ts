@@ -1,6 +1,7 @@
 import { setImmediate as immediate } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import { createExecuteTurn } from './executeTurn.ts'
+import type { OpenRun } from './openRun.ts'
 import { createTestTurn } from './testTurn.ts'
 
 it('secures the workspace while the agent is at rest, and tells it nothing before', async () => {
@@ -25,8 +26,15 @@ it('secures the workspace while the agent is at rest, and tells it nothing befor
       isMivoActorRequest: () => false,
       prepareOzaStandingTurn: async (prompt: string) => ({ prompt, onPromptDelivered: nothing }),
     },
-    artifacts: { guideGatedArtifacts: async () => '' },
+    artifacts: {
+      async guideGatedArtifacts() {
+        if (isStopped) present?.handle.markAborted()
+        return ''
+      },
+    },
   }
+  let isStopped = false
+  let present: OpenRun | undefined
   const parts = {
     isServerEnding: () => false,
     throwIfBarred() {},
@@ -38,10 +46,10 @@ it('secures the workspace while the agent is at rest, and tells it nothing befor
     joinConversation: nothing,
     leaveLostSession: nothing,
     progress: { begin: nothing },
-    prepareTurn: async (run: object) => ({
-      turn: Object.assign(run, { built: turn.built }),
-      words: async () => 'do it',
-    }),
+    async prepareTurn(run: OpenRun) {
+      present = run
+      return { turn: Object.assign(run, { built: turn.built }), words: async () => 'do it' }
+    },
     createTurnMessageHandler: nothing,
     createBridgeImplementations: nothing,
     reserveHeldSession: () => take('agent comes to rest', 1),
@@ -65,4 +73,9 @@ it('secures the workspace while the agent is at rest, and tells it nothing befor
     ...['agent comes to rest', 'agent comes to rest, done', 'window'],
     ...['point', 'process', 'process, done', 'point, done', 'open', 'news of the room', 'prompt'],
   ])
+
+  // The process has no turn yet that it could be told to stop.
+  isStopped = true
+  await executeTurn(request, turn.sink)
+  expect(steps.at(-1)).toBe('open')
 })

@@ -87,6 +87,7 @@ export function createExecuteTurn(needs: RunPromptNeeds, parts: Parts): ExecuteT
     const process = await open()
     // Only now: what happened in the conversation's room is told once, and a start can be stopped or fail.
     const prompt = await composePrompt(needs, parts, turn, said)
+    throwIfRunAborted(turn)
 
     turn.overflow.armed = true
     turn.afterDecision = () => {

@@ -161,6 +161,7 @@ export async function composePrompt(
     built.workingDir,
     built.turnRef.artifactTriggerFacts,
   )
+  throwIfRunAborted(run)
   const told = prependRoomCatchups(needs, run, appendMediaAttachmentPromptHint(words, request.images))
   const eligible = needs.assistant.isMivoActorRequest(request) && !isUntrustedExternalChannel(request)
   const { prompt, onPromptDelivered } = await needs.assistant.prepareOzaStandingTurn(

@@ -55,6 +55,7 @@ export function createFindKeptOutDeclarations(
     const folders = ignored.filter((path) => path.endsWith('/')).map(withoutSlash)
     let entries = 0
     for (const folder of folders) {
+      if (entries > maxEntries) break
       if (NOT_LOOKED_INTO.includes(lastSegment(folder)) || isOfPlatform(`${folder}/`)) continue
       for (const entry of await readdir(join(workspacePath, folder), { withFileTypes: true }).catch(
         () => [],

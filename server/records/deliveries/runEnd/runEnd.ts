@@ -44,7 +44,7 @@ export interface FinishedRun extends RunOfSkills, Workspace {
   preRef: string | null
   postRef: string
   /** Without it nobody looks for declarations that no protection point holds. */
-  startedAt?: number
+  startedAt?: number | undefined
   /** Waited for when it is the run's turn: what its scripts are still handing in belongs to it. */
   beforeFinalize?: Promise<unknown>
 }

@@ -138,15 +138,19 @@ export function createFollowChanges(
       const summary = { missing: 0 }
       try {
         if (!database.hasRegisteredFiles()) return summary
+        // At once: another file may take the place next, and each write by itself would wait for the disk.
+        const gone = database.write(() =>
+          items.flatMap(({ path, isDirectory }) => {
+            const place = normalizeFilePath(path)
+            const files = place ? filesAt(workspaceId, place, isDirectory) : []
+            return files.filter((file) => writes.markFileMissing(file))
+          }),
+        )
+        summary.missing = gone.length
+        if (gone.length === 0) return summary
         const ref = await needs.snapshots.headRef(workspaceId).catch(() => null)
-        // All at once: thousands of files may be deleted together, and each write waits for the disk.
         database.write(() => {
-          for (const { path, isDirectory } of items) {
-            const gone = normalizeFilePath(path)
-            if (!gone) continue
-            const files = filesAt(workspaceId, gone, isDirectory)
-            summary.missing += files.filter((file) => writes.markFileMissing(file, ref)).length
-          }
+          for (const file of gone) writes.noteFormer(file, ref)
         })
       } catch (error) {
         skipped('follow deleted items', workspaceId, error)

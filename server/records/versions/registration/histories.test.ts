@@ -160,11 +160,10 @@ describe('in the file tree', () => {
     const deleted = await given.upload('final.docx', 'old')
     const draft = await given.upload('draft.docx', 'new')
     given.write('final.docx', null)
-    await given.versions.followDeletedItems({
-      workspaceId: 'sales',
-      items: [{ path: 'final.docx', isDirectory: false }],
-    })
+    const items = [{ path: 'final.docx', isDirectory: false }]
+    const followed = given.versions.followDeletedItems({ workspaceId: 'sales', items })
     expect(move('draft.docx', 'final.docx')).toEqual({ moved: 0, missing: 1 })
+    await followed
     expect(given.fileAt('final.docx')).toMatchObject({
       id: deleted.file.id,
       presence: 'present',

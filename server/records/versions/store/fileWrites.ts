@@ -146,6 +146,8 @@ export function createFileWrites(
   }
 
   return {
+    noteFormer,
+
     /** Makes contents known as a version of the file at a path. Refuses what is no such path, hash or size. */
     registerFileVersion(input: FileVersionInput): RegisteredVersion | LedgerDisabled {
       if (!isOn()) return LEDGER_DISABLED

@@ -58,7 +58,7 @@ const needs = {
 const log = { warn: (...line: unknown[]) => void asked.push(line[0]) } as unknown as Log
 const emitRunChangeSummary = createEmitRunChangeSummary(log, needs)
 const emit = (postRef: string | null) =>
-  emitRunChangeSummary({ ...describeEnd(turn)!, postRef }, (event) => void told.push(event))
+  emitRunChangeSummary({ ...describeEnd(turn, false)!, postRef }, (event) => void told.push(event))
 
 const contract = (skillName: string) => ({
   skillName,

@@ -27,7 +27,8 @@ const EndedRun = z.object({
   reply: z.string(),
   /** Whether the card tells results from other files. */
   isSorted: z.boolean(),
-  startedAt: z.number(),
+  /** Only of one that has used tools: others leave nothing. */
+  startedAt: z.number().optional(),
   endedAt: z.number(),
   preRef: text,
   /** Absent until the closing protection point was taken, or given up. */
@@ -49,8 +50,8 @@ export type ClosedRun = EndedRun & { postRef: string | null }
 export const isClosed = (run: EndedRun): run is ClosedRun => run.postRef !== undefined
 
 /** Null for a run without a workspace, which has no card. */
-export function describeEnd(turn: Turn): EndedRun | null {
-  const { projectName, runId, conversationId, userId, built, protection, reply, startedAt } = turn
+export function describeEnd(turn: Turn, concurrentRuns: boolean): EndedRun | null {
+  const { projectName, runId, conversationId, userId, activity, built, protection, reply } = turn
   if (!projectName) return null
   const engaged = built.turnRef.skillEngagementLedger?.engaged ?? []
   return {
@@ -58,7 +59,7 @@ export function describeEnd(turn: Turn): EndedRun | null {
     runId,
     conversationId,
     userId,
-    startedAt,
+    ...(Object.keys(activity.toolCounts).length > 0 && { startedAt: turn.startedAt }),
     endedAt: Date.now(),
     workspacePath: built.workingDir,
     sessionId: turn.sessionId ?? conversationId,
@@ -69,7 +70,7 @@ export function describeEnd(turn: Turn): EndedRun | null {
     reply: reply.assistantMessageSnippets.join('\n\n'),
     isSorted: built.resolvedAgentConfig.runtime.snapshotOutcomeCard !== false,
     preRef: protection.runPreSnapshotRef,
-    concurrentRuns: false,
+    concurrentRuns,
     tries: 0,
     hasFailed: false,
   }
@@ -83,6 +84,8 @@ export interface RunNote {
   update(run: EndedRun): Promise<void>
   remove(): Promise<void>
 }
+
+const NO_NOTE: RunNote = { update: async () => {}, remove: async () => {} }
 
 /** Runs that have ended and still lack their card, so that a kill costs nobody what a run has delivered. */
 export interface EndedRuns {
@@ -134,6 +137,8 @@ export function createEndedRuns({ paths, log }: Pick<Environment, 'paths' | 'log
 
   return {
     async writeDown(run) {
+      // The answer to a mere question doesn't wait for the disk.
+      if (run.startedAt === undefined) return NO_NOTE
       const note = noteAt(join(folder(), `${own}-${++count}.json`))
       await withTimeout(note.update(run), PATIENCE_MS).catch(() => {})
       return note

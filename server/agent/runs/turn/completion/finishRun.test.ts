@@ -2,14 +2,16 @@ import { setImmediate as immediate } from 'node:timers/promises'
 import { expect, it, onTestFinished } from 'vitest'
 import { createTestEnvironment } from '../../../../base/testEnvironment.ts'
 import { createTestTurn, resultOf } from '../testTurn.ts'
+import type { EndedRun } from './endedRuns.ts'
 import { createFinishRun } from './finishRun.ts'
 import { endOfRun } from './outcome.ts'
 
-it('is over only when its card is there, whatever else has failed', async () => {
+const nothing = () => {}
+
+/** A turn that has ended well, with nothing behind it that takes its time. */
+function finishTurn(changed: object = {}) {
   const env = createTestEnvironment()
   onTestFinished(() => env.end())
-  const nothing = () => {}
-  const card = Promise.withResolvers<boolean>()
   const steps: string[] = []
   const needs = {
     progress: { markRunDeliveryFinalizing: nothing, telemetry: { recordAgentRun: nothing } },
@@ -28,21 +30,43 @@ it('is over only when its card is there, whatever else has failed', async () => 
     progress: { end: nothing },
     activeRuns: { remove: nothing, untrackSnapshotRun: nothing, hasConcurrentSnapshotRun: () => false },
     writeDown: async () => ({ update: async () => {}, remove: async () => void steps.push('card') }),
-    emitRunChangeSummary: () => card.promise,
+    emitRunChangeSummary: async () => true,
     persistLedgerCitations: async () => {},
     scheduleCurrentSessionTitle: async () => Promise.reject(new Error('no model')),
     scheduleCurrentSessionProgress: async () => {},
+    ...changed,
   }
   const { turn } = createTestTurn()
   Object.assign(turn, { finalResult: resultOf({ num_turns: 0 }) })
-  turn.protection.runPromptDispatched = true
+  Object.assign(turn.protection, { runPromptDispatched: true, runPreSnapshotRef: 'before' })
   void turn.finished.promise.then(() => steps.push('over'))
+  const told = createFinishRun(env, needs as never, parts as never)(turn, endOfRun(turn, null))
+  return { env, steps, turn, told }
+}
 
-  await createFinishRun(env, needs as never, parts as never)(turn, endOfRun(turn, null))
+it('is over only when its card is there, whatever else has failed', async () => {
+  const card = Promise.withResolvers<boolean>()
+  const { env, steps, turn, told } = finishTurn({
+    captureRunPostSnapshot: async () => 'after',
+    emitRunChangeSummary: () => card.promise,
+  })
+  await told
   await immediate()
   expect(env.logged.join()).toContain('no model')
   expect(steps).toEqual([])
   card.resolve(true)
   await turn.finished.promise
   expect(steps).toEqual(['card', 'rotated', 'over'])
+})
+
+it('remembers that others wrote meanwhile, also when its card has to wait', async () => {
+  const left: EndedRun[] = []
+  const { turn } = finishTurn({
+    activeRuns: { remove: nothing, untrackSnapshotRun: nothing, hasConcurrentSnapshotRun: () => true },
+    writeDown: async (run: EndedRun) => void left.push(run),
+    captureRunPostSnapshot: async () => null,
+    finishLater: ({ run }: { run: EndedRun }) => void left.push(run),
+  })
+  await turn.finished.promise
+  expect(left.map(({ concurrentRuns }) => concurrentRuns)).toEqual([true, true])
 })

@@ -111,7 +111,7 @@ export function createFinishRun(
   }
 
   async function writeDown(turn: Turn): Promise<UnfinishedRun | null> {
-    const run = describeEnd(turn)
+    const run = describeEnd(turn, parts.activeRuns.hasConcurrentSnapshotRun(turn))
     return run && { run, note: await parts.writeDown(run) }
   }
 
@@ -139,11 +139,11 @@ export function createFinishRun(
       await isGone(leaving)
       if (!ended) return null
       const postRef = protection.runPreSnapshotRef && (await parts.captureRunPostSnapshot(run))
+      const concurrentRuns = parts.activeRuns.hasConcurrentSnapshotRun(run)
       if (protection.runPreSnapshotRef && !postRef) {
-        parts.finishLater(ended)
+        parts.finishLater({ ...ended, run: { ...ended.run, concurrentRuns } })
         return null
       }
-      const concurrentRuns = parts.activeRuns.hasConcurrentSnapshotRun(run)
       const closed = { ...ended.run, postRef, concurrentRuns }
       await ended.note.update(closed)
       return closed

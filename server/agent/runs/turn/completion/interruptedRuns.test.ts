@@ -29,8 +29,8 @@ afterEach(() => env.end())
 const notes = () => readdirSync(join(env.paths.getSystemDataDir(), 'ended-runs')).length
 
 async function leave(runId: string, more: Partial<EndedRun> = {}): Promise<void> {
-  const run = describeEnd(createTestTurn({ runId }).turn)!
-  await createEndedRuns(env).writeDown({ ...run, preRef: 'before', ...more })
+  const run = describeEnd(createTestTurn({ runId }).turn, false)!
+  await createEndedRuns(env).writeDown({ ...run, startedAt: 1, preRef: 'before', ...more })
 }
 
 /** The next start on the same files. */

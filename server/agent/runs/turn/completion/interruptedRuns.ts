@@ -133,6 +133,12 @@ export function createInterruptedRuns(
     const secured: { run: ClosedRun; note: RunNote }[] = []
     // The turns of one conversation never overlap.
     const areConcurrent = left.filter(({ run }) => !isClosed(run)).length > 1
+    let point: Promise<string | null> | undefined
+    /** One point does for all, since nobody else writes meanwhile. */
+    const takeOnce = (run: EndedRun) => {
+      point ??= takePoint(run)
+      return point
+    }
     for (const { run, note } of left) {
       const workspacePath = await needs.catalogue.resolveProjectFullPath(run.projectName).catch((error) => {
         log.warn('[Delivery] an interrupted run has to wait:', messageOf(error))
@@ -143,7 +149,7 @@ export function createInterruptedRuns(
         continue
       }
       const again = { ...run, workspacePath, tries: run.tries + 1 }
-      const postRef = isClosed(run) ? run.postRef : await takePoint(run)
+      const postRef = isClosed(run) ? run.postRef : run.preRef && (await takeOnce(run))
       if (run.preRef && !postRef && again.tries < MOST_TRIES) {
         await note.update(again)
         finishLater({ run: again, note })
@@ -167,14 +173,7 @@ export function createInterruptedRuns(
     keep({ run: waiting, note })
   }
 
-  async function takePoint({
-    projectName,
-    runId,
-    sessionId,
-    actor,
-    preRef,
-  }: EndedRun): Promise<string | null> {
-    if (!preRef) return null
+  async function takePoint({ projectName, runId, sessionId, actor }: EndedRun): Promise<string | null> {
     try {
       const cause = { runId, sessionId, actor: actor.name, phase: 'post' as const, limitMs: POINT_LIMIT_MS }
       const taken = await needs.snapshots.createRunSnapshot(projectName, cause)
