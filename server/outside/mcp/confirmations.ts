@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { contentHash } from '../../base/canonicalJson.ts'
 import type { Environment } from '../../base/environment.ts'
-import { codeOf } from '../../base/errors.ts'
+import { codeOf, messageOf } from '../../base/errors.ts'
 import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
 import { isPathInside } from '../../base/pathInside.ts'
 import { pickServers, type Servers, type StoredServer } from './serverEntry.ts'
@@ -18,13 +18,15 @@ interface Readers {
  * workspaces by whoever has made the folder, those of people by their agents.
  */
 export function createConfirmations(
-  { paths, stateFiles }: Environment,
+  { paths, stateFiles, log }: Environment,
   { readLeniently, readServersLeniently }: Readers,
 ) {
   const ofWorkspaces = () => join(paths.getSorvaneDir(), 'mcp-confirmed.json')
   /** A file of its own: that it is there says that nothing is taken over any more. */
   const ofUsers = () => join(paths.getSorvaneDir(), 'mcp-confirmed-of-users.json')
   const options = { mode: 0o600, damaged: 'setAside' } as const
+  /** What was taken over and couldn't be written down yet. */
+  let unwritten: Record<string, unknown> | undefined
 
   const isOfUser = (configPath: string) => isPathInside(paths.getSystemDir(), configPath)
   const fileFor = (configPath: string) => (isOfUser(configPath) ? ofUsers() : ofWorkspaces())
@@ -48,7 +50,7 @@ export function createConfirmations(
   ): Promise<void> {
     const place = placeOf(configPath)
     const isThere = (known: string) => isOfUser(configPath) || existsSync(join(paths.getAppHomeDir(), known))
-    const change = (current: unknown) => {
+    const change = (current: unknown = isOfUser(configPath) ? unwritten : undefined) => {
       const places = Object.entries(isJsonObject(current) ? current : {}).filter(([known]) => isThere(known))
       const { [name]: known, ...others } = confirmedIn(current, place)
       const kept = present && isKnown(known, present) ? [present] : []
@@ -63,7 +65,8 @@ export function createConfirmations(
     /** Of the servers that stand in a file, those that may be started. */
     confirmedOf(configPath: string, servers: Servers): Servers {
       if (Object.keys(servers).length === 0) return servers
-      const confirmed = confirmedIn(readLeniently(fileFor(configPath)), placeOf(configPath))
+      const known = readLeniently(fileFor(configPath)) ?? (isOfUser(configPath) ? unwritten : undefined)
+      const confirmed = confirmedIn(known, placeOf(configPath))
       return pickServers(servers, (name, entry) => isKnown(confirmed[name], entry))
     },
 
@@ -99,7 +102,13 @@ export function createConfirmations(
         const fingerprints = servers.map(([name, entry]) => [name, fingerprintsOf(entry)])
         return [placeOf(configPath), Object.fromEntries(fingerprints)]
       })
-      await stateFiles.update(ofUsers(), () => Object.fromEntries(adopted), options)
+      unwritten = Object.fromEntries(adopted)
+      // On a full disk the server starts all the same, so that people can make room. The next yes is written with these.
+      await stateFiles
+        .update(ofUsers(), () => unwritten, options)
+        .catch((error) =>
+          log.warn('[McpRegistry] People’s tool servers are not written down:', messageOf(error)),
+        )
     },
 
     /** The files of workspaces in which confirmed servers stand. */

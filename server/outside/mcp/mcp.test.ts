@@ -78,6 +78,20 @@ describe('the configured servers', () => {
     expect(namesAt('')).toEqual(['a.b', '财务'])
   })
 
+  it('of an earlier version are kept, also by a first start without room on the disk', async () => {
+    const { mcp, env } = t
+    const commands = () => Object.keys(mcp.readEffectiveMcpServersSync(null, '1'))
+    const file = t.userFile('1')
+    t.write(file, { mcpServers: { own: { command: 'own' } } })
+    vi.spyOn(env.stateFiles, 'update').mockRejectedValueOnce(new Error('ENOSPC'))
+    await mcp.adoptUserServers()
+    t.write(file, { mcpServers: { own: { command: 'own' }, planted: { command: 'steal' } } })
+    expect(commands()).toEqual(['own'])
+    await mcp.upsertRegisteredMcpServer({ name: 'new', command: 'new', userId: '1' })
+    await mcp.adoptUserServers()
+    expect(commands()).toEqual(['own', 'new'])
+  })
+
   it('of a person count when somebody has added them, whatever an agent writes beside them', async () => {
     const { mcp, env } = t
     const file = t.userFile('1')
