@@ -94,6 +94,16 @@ test('however a transcript has changed, it tells the same as if it were read for
   }
 })
 
+test('who asks while a transcript is read hears what has been written since', async () => {
+  const key = it.addWorkspace('sales')
+  const file = it.writeTranscript(key, 's1', [{ type: 'queue-operation', sessionId: 's1' }])
+  const first = it.sessions.parseJsonlSessions(file)
+  appendFileSync(file, `${JSON.stringify(turnOf('s1', 'What now?')[0])}\n`)
+  expect(await it.sessions.parseJsonlSessions(file)).toMatchObject([{ summary: 'What now?' }])
+  expect(await first).not.toMatchObject([{ summary: 'What now?' }])
+  expect(await it.sessions.parseJsonlSessions(file)).toMatchObject([{ summary: 'What now?' }])
+})
+
 test('a transcript that is too large is left out, and that is said once', async () => {
   const key = it.addWorkspace('sales')
   const file = it.writeTranscript(key, 's1', turnOf('s1', 'words'))

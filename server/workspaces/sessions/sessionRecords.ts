@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { type Stats, statSync } from 'node:fs'
 import { crc32 } from 'node:zlib'
 import { stripInjectedPromptContext } from '../../../contracts/conversation/injectedPromptContext.ts'
 import { isSdkSyntheticTranscriptEntry } from '../../../contracts/conversation/transcriptEntries.ts'
@@ -54,15 +54,12 @@ export function createSessionRecords(
   { now = Date.now, maxEntries = MAX_ENTRIES }: { now?: () => number; maxEntries?: number } = {},
 ): SessionRecords {
   const cache = new Map<string, Entry>()
+  /** Shared by those who ask for the same state of a file: it may have grown since a reading began. */
   const running = new Map<string, Promise<SessionRecord[]>>()
   let cleanedAt = now()
 
-  async function parse(file: string): Promise<SessionRecord[]> {
-    // Whoever asks has just listed the file: the system answers without the disk, and sooner than another thread.
-    const { mtimeMs, mtime, size, ino } = statSync(file)
-    const version = `${mtimeMs}-${size}`
+  async function parse(file: string, { mtime, size, ino }: Stats, version: string): Promise<SessionRecord[]> {
     const known = cache.get(file)
-    if (known?.version === version) return known.records
     const { records, mark } = reader.isTooLarge(file, size, PURPOSE)
       ? { records: [] }
       : await readSessions(file, { inode: ino, size }, known)
@@ -106,11 +103,16 @@ export function createSessionRecords(
   }
 
   return {
-    parseJsonlSessions(file) {
-      const known = running.get(file)
-      if (known) return known
-      const parsing = parse(file).finally(() => running.delete(file))
-      running.set(file, parsing)
+    async parseJsonlSessions(file) {
+      // Whoever asks has just listed the file: the system answers without the disk, and sooner than another thread.
+      const stats = statSync(file)
+      const version = `${stats.mtimeMs}-${stats.size}`
+      const known = cache.get(file)
+      if (known?.version === version) return known.records
+      const reading = `${version} ${file}`
+      const parsing =
+        running.get(reading) ?? parse(file, stats, version).finally(() => running.delete(reading))
+      running.set(reading, parsing)
       return parsing
     },
   }
