@@ -25,7 +25,7 @@ import {
 import { createEngineProjection, type EngineProjectionNeeds } from './approval/engineProjection.ts'
 import { createSessionPolicy } from './approval/permissionRecords.ts'
 import { createPermissionAudit } from './audit/permissionAudit.ts'
-import { createPermissionAuditRoutes } from './audit/permissionAuditRoutes.ts'
+import { createPermissionAuditRoutes, type PermissionAuditNeeds } from './audit/permissionAuditRoutes.ts'
 import { createMcpCardLabels, type McpCardNeeds } from './cards/mcpCardLabels.ts'
 import {
   type Confirmations,
@@ -68,6 +68,7 @@ export type PermissionsNeeds = ActorScopeNeeds &
   ConfirmationsNeeds &
   EngineProjectionNeeds &
   McpCardNeeds &
+  PermissionAuditNeeds &
   ProactiveDenialNeeds & {
     live: Pick<Live, 'isInsideRunScratchDir' | 'isWalled'>
   }
@@ -142,6 +143,6 @@ export function createPermissions(env: Environment, needs: PermissionsNeeds): Pe
     createSessionPolicy: (fields) => createSessionPolicy(env.variables, fields),
     resolveWorkspaceRuntimePolicyMode: (run) => resolveWorkspaceRuntimePolicyMode(env.variables, run),
     logWorkspaceRuntimePolicyHit: (result, context) => logWorkspaceRuntimePolicyHit(env.log, result, context),
-    routes: createPermissionAuditRoutes(env),
+    routes: createPermissionAuditRoutes(env, needs),
   }
 }

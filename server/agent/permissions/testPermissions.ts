@@ -46,6 +46,7 @@ export function createTestPermissions(needs: Partial<TestNeighbours<PermissionsN
       getProjects: async () => held.projects,
     },
     progress: {
+      readProgressOwner: () => null,
       putConfirmationPlan: (plan) =>
         void held.plans.set(plan.confirmationPlanId, { ...plan, state: 'preview' }),
       confirmationPlan: (id) => held.plans.get(id) ?? null,

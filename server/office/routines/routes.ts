@@ -11,6 +11,7 @@ import { isJsonObject, textOf } from '../../base/jsonValues.ts'
 import { isPlainName } from '../../base/pathInside.ts'
 import type { Datasets } from '../../records/datasets/index.ts'
 import type { Catalogue, Workspace } from '../../workspaces/catalogue/index.ts'
+import type { Work } from '../work/index.ts'
 import type { ConfirmedRoutines } from './definitions/confirmedRoutines.ts'
 import { getMemoryFilePath, type RoutineMemory } from './definitions/routineMemory.ts'
 import type { RoutineService } from './definitions/routineService.ts'
@@ -35,6 +36,7 @@ export interface RoutineRoutesNeeds {
     /** What the run has learnt, and what it has read of what others have. */
     presentRunExperience(runId: string): object
   }
+  work: Pick<Work, 'isOthersRun'>
 }
 
 interface Parts
@@ -102,13 +104,18 @@ export function createRoutineRoutes(
   const storeOf = ({ fullPath }: Workspace): RunStore | null =>
     parts.hasRunStore(fullPath) ? parts.getRunStore(fullPath) : null
 
+  const listRuns = (request: FastifyRequest, workspace: Workspace, filter: RunFilter): RunRow[] =>
+    (storeOf(workspace)?.listRuns(filter) ?? []).filter(
+      (run) => !needs.work.isOthersRun(run, request.user.id),
+    )
+
   async function runIn(request: FastifyRequest) {
     const { workspace, runId } = await namesIn(request)
     const store = storeOf(workspace)
     const run = store?.getRun(runId)
-    if (!store || !run) throw runNotFound(runId)
+    if (!store || !run || needs.work.isOthersRun(run, request.user.id)) throw runNotFound(runId)
     if (run.workspace_id !== workspace.id) throw foreignRun()
-    return { store, run }
+    return { workspace, store, run }
   }
 
   /** What can't be read is left out of an answer that is about something else. */
@@ -237,8 +244,8 @@ export function createRoutineRoutes(
     })
 
     app.post('/:workspaceId/runs/:runId/start', async (request) => {
-      const { workspace, runId } = await namesIn(request)
-      return parts.startAwaitingTaskRun({ projectName: workspace.name, runId })
+      const { workspace, run } = await runIn(request)
+      return parts.startAwaitingTaskRun({ projectName: workspace.name, runId: run.id })
     })
 
     for (const [action, act] of [
@@ -246,10 +253,10 @@ export function createRoutineRoutes(
       ['cancel', parts.cancelTaskRun],
     ] as const) {
       app.post(`/:workspaceId/runs/:runId/${action}`, async (request) => {
-        const { workspace, runId } = await namesIn(request)
+        const { workspace, run } = await runIn(request)
         const reason = textOf(parseInput(Reason, request.body).reason) || undefined
         const usual = action === 'cancel' ? 'manual' : undefined
-        return act({ projectName: workspace.name, runId, reason: reason ?? usual })
+        return act({ projectName: workspace.name, runId: run.id, reason: reason ?? usual })
       })
     }
   }
@@ -259,15 +266,14 @@ export function createRoutineRoutes(
       const { workspace } = await namesIn(request)
       const { limit, offset, ...filter } = filterOf(request)
       const page = { limit: Number(limit) || undefined, offset: Number(offset) || undefined }
-      const runs = storeOf(workspace)?.listRuns({ ...filter, ...page }) ?? []
-      return { items: runs.map(presentRunRow) }
+      return { items: listRuns(request, workspace, { ...filter, ...page }).map(presentRunRow) }
     })
 
     app.get('/:workspaceId/runs/export', async (request, reply) => {
       const { workspace } = await namesIn(request)
       const { limit, offset: _, format, ...filter } = filterOf(request)
       const most = Math.trunc(Math.min(MAX_EXPORTED, Math.max(1, Number(limit) || USUALLY_EXPORTED)))
-      const items = storeOf(workspace)?.listRuns({ ...filter, limit: most }) ?? []
+      const items = listRuns(request, workspace, { ...filter, limit: most })
       const isJson = format === 'json'
       const name = `task-runs-${workspace.id}-${Date.now()}.${isJson ? 'json' : 'csv'}`
       reply.header('content-disposition', contentDispositionFor(name))

@@ -96,6 +96,7 @@ export function createTestRoutines(variables: Variables = {}, start = '2026-07-0
       },
       loadMailReadyForSuggestions: async () => false,
     },
+    work: { isOthersRun: () => false },
     memory: {
       listRoutineExperiences: () => [],
       renderRoutineExperienceIndex: () => '',

@@ -18,6 +18,7 @@ import {
   type HandoffServiceNeeds,
 } from './handoff/handoffService.ts'
 import { type ClearInboxesNeeds, createClearInboxes } from './inputs/clearInboxes.ts'
+import { createIsOthersRun, type IsOthersRun } from './othersRuns.ts'
 import { parseWorkBlockerCard, renderWorkBlockerText } from './reports/blockerCard.ts'
 import { createNoticeWriter, type NoticeWriterNeeds } from './reports/noticeWriter.ts'
 import { parseWorkResultCard, renderWorkResultText } from './reports/resultCard.ts'
@@ -96,6 +97,7 @@ export interface Work extends PureFunctions, BackgroundWork, ExecutionSessions {
   buildRoomWorkFacts: BuildRoomWorkFacts
   readRoomRequests: ReadRoomRequests
   isMivoRoom(room: VerifiedRoom): boolean
+  isOthersRun: IsOthersRun
   routes: FastifyPluginAsync
 }
 
@@ -139,6 +141,7 @@ export function createWork(
     buildRoomWorkFacts: createBuildRoomWorkFacts(env, needs, { service, takeovers }),
     readRoomRequests: createReadRoomRequests(env.log, needs),
     isMivoRoom,
+    isOthersRun: createIsOthersRun(env, store),
     routes: createWorkRoutes(env.log, needs, { service, handoff, takeovers, isMivoRoom }),
   }
 }

@@ -1,4 +1,5 @@
 import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
+import type { Runs } from '../../agent/runs/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError } from '../../base/errors.ts'
 import { contentDispositionFor } from '../../base/http/contentDisposition.ts'
@@ -11,11 +12,21 @@ import type { SessionArtifacts } from './sessionArtifacts.ts'
 
 export interface ArtifactRoutesNeeds {
   catalogue: Pick<Catalogue, 'getProjectByName'>
+  runs: Pick<Runs, 'projectOwnsSession'>
+}
+
+interface OfSession {
+  Params: { projectName: string; sessionId: string }
 }
 
 interface OfArtifact {
   Params: { projectName: string; artifactId: string }
   Querystring: { artifactType?: unknown }
+}
+
+interface Found {
+  artifact: JsonRecord
+  format: unknown
 }
 
 const PROJECT = '/api/projects/:projectName'
@@ -27,14 +38,22 @@ export function createArtifactRoutes(
   needs: ArtifactRoutesNeeds,
   parts: Reviews & Pick<SessionArtifacts, 'listSessionArtifacts'> & { exportArtifact: ExportArtifact },
 ): FastifyPluginAsync {
+  /** The workspace may be shared, its conversations never are: to others this one doesn't exist. */
+  async function listOwnArtifacts({ params, user }: FastifyRequest<OfSession>): Promise<JsonRecord[]> {
+    const artifacts = parts.listSessionArtifacts(params)
+    if (artifacts.length === 0) return []
+    const { projectName, sessionId } = params
+    return (await needs.runs.projectOwnsSession(projectName, sessionId, String(user.id))) ? artifacts : []
+  }
+
   async function sendAsFile(
     { params, user }: FastifyRequest<{ Params: { projectName: string; sessionId?: string } }>,
     reply: FastifyReply,
-    find: () => { artifact: JsonRecord; format: unknown },
+    find: () => Found | Promise<Found>,
   ): Promise<FastifyReply> {
     const { projectName, sessionId = null } = params
     const { fullPath: workspacePath } = await needs.catalogue.getProjectByName(projectName, user.id)
-    const { artifact, format } = find()
+    const { artifact, format } = await find()
     const actor = { userId: user.id ?? null, username: user.username, workspacePath, sessionId }
     const { content, mimeType, extension } = await parts.exportArtifact(artifact, {
       projectName,
@@ -54,21 +73,18 @@ export function createArtifactRoutes(
   return async (app) => {
     answerErrors(app, 'plain', log)
 
-    app.get<{ Params: { projectName: string; sessionId: string } }>(
-      `${PROJECT}/sessions/:sessionId/artifacts`,
-      async ({ params, user }) => {
-        await needs.catalogue.getProjectByName(params.projectName, user.id)
-        return { artifacts: parts.listSessionArtifacts(params) }
-      },
-    )
+    app.get<OfSession>(`${PROJECT}/sessions/:sessionId/artifacts`, async (request) => {
+      await needs.catalogue.getProjectByName(request.params.projectName, request.user.id)
+      return { artifacts: await listOwnArtifacts(request) }
+    })
 
     app.get<{
       Params: OfArtifact['Params'] & { sessionId: string }
       Querystring: { format?: unknown }
     }>(`${PROJECT}/sessions/:sessionId/artifacts/:artifactId/file`, (request, reply) =>
-      sendAsFile(request, reply, () => {
+      sendAsFile(request, reply, async () => {
         const { params, query } = request
-        const artifact = parts.listSessionArtifacts(params).find(({ id }) => id === params.artifactId)
+        const artifact = (await listOwnArtifacts(request)).find(({ id }) => id === params.artifactId)
         if (!artifact) throw new AppError('ARTIFACT_NOT_FOUND', 'Artifact not found', { statusCode: 404 })
         return { artifact, format: query.format }
       }),

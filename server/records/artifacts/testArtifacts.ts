@@ -24,6 +24,8 @@ export function createTestArtifacts() {
       catalogue: it.needs.catalogue as never,
       accounts: {} as never,
       connectors: {} as never,
+      runs: {} as never,
+      work: { isOthersRun: () => false },
     },
     {
       async fetchRemote(address) {

@@ -83,15 +83,18 @@ export function createSessionDeletion(
         const own = await Promise.all(files.map((file) => belongsTo(sessionId, file)))
         const restore = parts.noteDeletion(projectName, sessionId, userId)
         try {
-          for (const [index, file] of files.entries()) if (own[index]) await removeTranscript(file)
           const workingDir = await needs.catalogue.resolveProjectFullPath(projectName)
+          // Anybody may name an id. The transcript proves whose the rest is, and therefore goes after it.
+          if (files.length > 0) {
+            if (workingDir) await needs.live.removeToolLogs(workingDir, sessionId)
+            needs.artifacts.forgetSessionArtifacts(projectName, sessionId)
+          }
+          for (const [index, file] of files.entries()) if (own[index]) await removeTranscript(file)
           await needs.live.removeCommandOutputs({ userId: scope.userId, workingDir }, sessionId)
-          if (workingDir) await needs.live.removeToolLogs(workingDir, sessionId)
           await parts.removeSessionMetadata(projectName, sessionId, userId)
           for (const owner of ownersFor(env.variables, scope.userId)) {
             needs.progress.telemetry.forgetWords({ projectName, sessionId, userId: owner })
           }
-          needs.artifacts.forgetSessionArtifacts(projectName, sessionId)
           // Last: once it is recorded, nobody looks for what is left of it.
           const record = needs.rooms.sessionRoomStore.deleteSession({ scope })
           if (record.ok) return

@@ -1,24 +1,39 @@
 import { open } from 'node:fs/promises'
-import type { FastifyPluginAsync } from 'fastify'
+import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
+import { isOfAnotherUser } from '../../../base/multiUserMode.ts'
+import type { Progress } from '../../progress/index.ts'
 import { toToolInput } from '../approval/toolInput.ts'
 import { permissionAuditPath } from './permissionAudit.ts'
 
 const DAY_MS = 86_400_000
 
-export function createPermissionAuditRoutes(env: Environment): FastifyPluginAsync {
+export interface PermissionAuditNeeds {
+  progress: Pick<Progress, 'readProgressOwner'>
+}
+
+export function createPermissionAuditRoutes(
+  env: Environment,
+  needs: PermissionAuditNeeds,
+): FastifyPluginAsync {
+  /** Of the whole house anybody may know the figures, of a conversation only whose it is. */
+  function isOfAnother(conversationId: string, { user }: FastifyRequest): boolean {
+    const owner = needs.progress.readProgressOwner(conversationId)
+    return owner !== null && isOfAnotherUser(env.variables, owner.user_id, user.id)
+  }
+
   return async (app) => {
     app.get<{ Querystring: { days?: unknown; conversationId?: unknown } }>(
       '/api/permissions/audit/summary',
-      async ({ query }, reply) => {
+      async (request, reply) => {
+        const { query } = request
         const days = Math.min(90, Math.max(1, Number(query.days) || 7))
-        const { conversationId } = query
+        const conversationId = typeof query.conversationId === 'string' ? query.conversationId : null
         try {
-          const summary = await summarizePermissionAudit(env, {
-            sinceMs: Date.now() - days * DAY_MS,
-            conversationId: typeof conversationId === 'string' ? conversationId : null,
-          })
+          const isHidden = conversationId !== null && isOfAnother(conversationId, request)
+          const sinceMs = isHidden ? Number.POSITIVE_INFINITY : Date.now() - days * DAY_MS
+          const summary = await summarizePermissionAudit(env, { sinceMs, conversationId })
           return { days, ...summary }
         } catch (error) {
           env.log.error('[PermissionAudit] summary failed', error)

@@ -71,6 +71,7 @@ export function createTestOptions(variables: Variables = {}, given: Partial<Opti
       },
     },
     progress: {
+      readProgressOwner: () => null,
       putConfirmationPlan: unused,
       confirmationPlan: () => null,
       transitionConfirmationPlan: () => false,

@@ -19,6 +19,8 @@ export interface WorkLookups {
   findWorkByOrigin(scope: WorkScope, requestRef: string): Work | null
   /** Only by its present run. */
   findWorkByRunForHost(run: RunRef): Work | null
+  /** By any of its runs; null for a run of no work. */
+  findOwnerOfRun(runId: string): string | null
   countActiveWorks(scope: WorkScope): number
   getActiveExecutionSession(workId: string): string | null
   isExecutionSessionHeldByOther(workId: string, sessionId: string): boolean
@@ -105,6 +107,11 @@ export function createWorkLookups({ prepare }: StoreParts): WorkLookups {
       findOne(`${IN_SCOPE} AND origin_request_ref = ?`, ...ownerOf(scope), requestRef),
     findWorkByRunForHost: ({ workspaceId, runId }) =>
       findOne('run_id = ? AND run_workspace_id = ?', runId, workspaceId),
+    findOwnerOfRun: (runId) =>
+      prepare<{ owner_user_id: string }>(`
+        SELECT owner_user_id FROM cw_works
+        WHERE run_id = @runId OR work_id IN (SELECT work_id FROM cw_attempts WHERE run_id = @runId)
+      `).get({ runId })?.owner_user_id ?? null,
 
     countActiveWorks: (scope) => count(`${IN_SCOPE} AND ${UNFINISHED}`, ...ownerOf(scope)),
 

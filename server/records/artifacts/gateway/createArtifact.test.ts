@@ -15,7 +15,7 @@ afterEach(() => held.end())
 type Answer = any
 const create = (source: object, more: object = {}): Promise<Answer> => held.create({ source, ...more })
 const errors = async (more = {}): Promise<Answer> =>
-  held.artifacts.getRecentArtifactErrors({ ...held.workspace, ...more })
+  held.artifacts.getRecentArtifactErrors({ ...held.workspace, userId: 1, ...more })
 
 const HTML = '<!doctype html><p>hi</p>'
 test.each<[primitive: string | undefined, data: unknown, artifact: object | string, notice?: string]>([
@@ -139,7 +139,7 @@ test('what skills have promised is what they hand over', async () => {
 
 test('a run keeps what it has made, and is listed with the files that lie about', async () => {
   const { artifacts, routines, workspace } = held
-  expect(await artifacts.listArtifacts(workspace)).toMatchObject({ items: [] })
+  expect(await artifacts.listArtifacts({ ...workspace, userId: 1 })).toMatchObject({ items: [] })
   expect(routines.hasRunStore(workspace.workspacePath)).toBe(false)
   const store = routines.getRunStore(workspace.workspacePath)
   const { id: runId } = store.createRun({ workspaceId: 'w', triggerType: 'manual' })
@@ -152,12 +152,12 @@ test('a run keeps what it has made, and is listed with the files that lie about'
     mediaRefs: [{ id: 'm', status: 'missing' }],
   }
   held.write({ 'artifacts/two.json': JSON.stringify(broken), 'artifacts/p.png': 'x', 'p.png': 'x' })
-  const listed = (await artifacts.listArtifacts({ ...workspace, limit: 3 })) as Answer
+  const listed = (await artifacts.listArtifacts({ ...workspace, userId: 1, limit: 3 })) as Answer
   expect(listed).toMatchObject({
     counts: { returned: 3, taskRunArtifacts: 2, workspaceFiles: 2 },
     truncated: true,
   })
-  const all = ((await artifacts.listArtifacts(workspace)) as Answer).items
+  const all = ((await artifacts.listArtifacts({ ...workspace, userId: 1 })) as Answer).items
   expect(all.map(({ title, summary }: Answer) => title ?? summary).sort()).toEqual([
     ...['One', 'Two', 'p.png', 'plain text'],
   ])

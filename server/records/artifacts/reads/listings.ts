@@ -12,7 +12,9 @@ import {
   textOf,
 } from '../../../base/jsonValues.ts'
 import { mapInOrder } from '../../../base/mapInOrder.ts'
+import type { UserId } from '../../../base/userId.ts'
 import type { Routines, RunArtifact } from '../../../office/routines/index.ts'
+import type { Work } from '../../../office/work/index.ts'
 import { looksLikeArtifact, unwrapArtifactCandidates } from '../gateway/envelope.ts'
 import { readGatewayIssues } from '../gateway/issueLog.ts'
 import { normalizeWorkspacePath, toRelativePath } from '../gateway/workspacePaths.ts'
@@ -21,10 +23,13 @@ import { collectArtifactFiles, type FileScan, limitNumber, readArtifactsOf } fro
 
 export interface ListingNeeds {
   routines: Pick<Routines, 'getRunStore' | 'hasRunStore'>
+  work: Pick<Work, 'isOthersRun'>
 }
 
 interface Asked extends FileScan {
   workspacePath: string
+  /** Who wants to know. */
+  userId: UserId
   limit?: unknown
   runId?: string | null | undefined
   runLimit?: unknown
@@ -82,13 +87,15 @@ export function createListings(
   { listMedia }: Pick<MediaStore, 'listMedia'>,
 ): ArtifactListings {
   /** The runs that are asked for, each with what it has made. */
-  function listRuns({ workspacePath, runId, runLimit }: Asked) {
+  function listRuns({ workspacePath, userId, runId, runLimit }: Asked) {
     if (!needs.routines.hasRunStore(workspacePath)) return []
     const store = needs.routines.getRunStore(workspacePath)
     const runs = runId
       ? [store.getRun(runId)].filter((run) => run !== undefined)
       : store.listRuns({ limit: limitNumber(runLimit, MAX_RUNS, MAX_RUNS) })
-    return runs.map((run) => ({ run, store, artifacts: store.listRunArtifacts(run.id) }))
+    return runs
+      .filter((run) => !needs.work.isOthersRun(run, userId))
+      .map((run) => ({ run, store, artifacts: store.listRunArtifacts(run.id) }))
   }
 
   async function summarizeRuns(workspace: string, options: Asked): Promise<Summary[]> {

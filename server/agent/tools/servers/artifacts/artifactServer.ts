@@ -67,6 +67,7 @@ export function createArtifactServer(
     const { artifacts } = needs
     const { actor, scope, turnRef } = run
     const { workspacePath } = scope
+    const { userId } = actor
     const declare = createDeclareTool(SERVER, createToolCallLog(log, SERVER, run), {
       input: ({
         source: given,
@@ -105,7 +106,7 @@ export function createArtifactServer(
         ...input,
         workspacePath,
         projectName: actor.projectName,
-        actor: { userId: actor.userId, employeeId: actor.employeeId },
+        actor: { userId, employeeId: actor.employeeId },
         runId: storedRunOf(turnRef),
         deliveryRun: scope.deliveryRun,
         contractContext: scope.artifactContractContext,
@@ -146,13 +147,13 @@ export function createArtifactServer(
         'list_artifacts',
         'List the artifacts of this workspace, newest first: those of its routine runs, and those that lie in it as files.',
         limits,
-        (input) => artifacts.listArtifacts({ ...input, workspacePath }),
+        (input) => artifacts.listArtifacts({ ...input, workspacePath, userId }),
       ),
       declare(
         'get_recent_artifact_errors',
         'Tell what went wrong lately with artifacts of this workspace: refused calls, missing pictures, failed runs.',
         limits,
-        (input) => artifacts.getRecentArtifactErrors({ ...input, workspacePath }),
+        (input) => artifacts.getRecentArtifactErrors({ ...input, workspacePath, userId }),
       ),
       declare(
         'get_review_state',
@@ -165,7 +166,12 @@ export function createArtifactServer(
         'Summarise the pictures and films of the artifacts in this workspace, and which of them are missing.',
         { limit: limits.limit, maxDepth: limits.maxDepth },
         (input) =>
-          artifacts.getArtifactMediaSummary({ ...input, workspacePath, projectName: actor.projectName }),
+          artifacts.getArtifactMediaSummary({
+            ...input,
+            workspacePath,
+            userId,
+            projectName: actor.projectName,
+          }),
       ),
       declare(
         'archive_review',
