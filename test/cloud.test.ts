@@ -44,7 +44,15 @@ beforeAll(async () => {
     ai: { api_key: ORG_KEY, base_url: model.url, model: 'scripted-large', quota: '100' },
     skills: ['x'],
     context_plane: { base_url: model.url, api_key: MEMORY_KEY },
-    connectors: [null, { key: 'search', kind: 'mcp', headers: { 'X-Own': PRESET_KEY } }],
+    connectors: [
+      null,
+      {
+        key: 'search',
+        kind: 'mcp',
+        url: `https://hub.example/?key=${PRESET_KEY}`,
+        headers: { 'X-Own': PRESET_KEY },
+      },
+    ],
   })
   // The machine has a key of its own, which no member may use.
   const machine = { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'sk-of-the-machine' }
@@ -196,6 +204,7 @@ test('somebody else takes the installation over only after they have confirmed i
     name: 'crm',
     url: 'https://crm.example/mcp?token=hers',
     headers: { 'X-Api-Key': 'hers', 'X-Team': 'sales' },
+    args: ['--api-key', 'hers', '--quiet'],
     scope: 'project',
     workspacePath: folder,
   }

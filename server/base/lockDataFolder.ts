@@ -1,5 +1,5 @@
 import { mkdirSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import type { Environment } from './environment.ts'
 import { AppError, codeOf, messageOf } from './errors.ts'
@@ -13,7 +13,9 @@ const PATIENCE_MS = 2000
  */
 export function lockDataFolder({ paths, closing, log }: Environment): void {
   const folder = paths.getSorvaneDir()
-  mkdirSync(folder, { recursive: true })
+  // What everybody here has said and saved lies below, and the computer may have other users.
+  mkdirSync(dirname(folder), { recursive: true })
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
   const path = join(folder, 'server.lock')
   // It holds nothing, and would never keep anybody out again.
   if (isDamaged(path)) rmSync(path)

@@ -30,6 +30,7 @@ test('secrets are found by their names at any depth and in quoted answers', () =
     credentials: { kind: 'basic', value: 'v' },
     list: [{ password: 'p' }, 'sent Bearer abcdefghij to it'],
     answer: 'cloud said {"access_token": "a\\"b", "expires": "soon"}',
+    printed: 'HOME=/root\nSOME_API_KEY=abc\npassword="a b" maxTokens=5',
     empty: { password: '' },
   })
   expect(safe).toEqual({
@@ -39,13 +40,15 @@ test('secrets are found by their names at any depth and in quoted answers', () =
     credentials: '[REDACTED]',
     list: [{ password: '[REDACTED]' }, 'sent Bearer REDACTED to it'],
     answer: 'cloud said {"access_token": "[REDACTED]", "expires": "soon"}',
+    printed: 'HOME=/root\nSOME_API_KEY=REDACTED\npassword=REDACTED maxTokens=5',
     empty: { password: '' },
   })
 })
 
 test('no text from outside takes long', () => {
   const started = process.threadCpuUsage()
-  for (const part of ['a.', 'a-b+', 'x://', '"a":"', '\\"', '?token']) redact(part.repeat(50_000))
+  for (const part of ['a.', 'a-b+', 'x://', '"a":"', '\\"', '?token', 'a="', "a='"])
+    redact(part.repeat(50_000))
   expect(process.threadCpuUsage(started).user).toBeLessThan(1_000_000)
 })
 

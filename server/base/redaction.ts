@@ -17,6 +17,8 @@ const previewHandle = /(\/api\/artifact-html-preview\/(?:b\/)?)[A-Za-z0-9_-]{16,
 const credentialInAddress = /:\/\/[^\s/@]+@/g
 const credentialInText = /\b(Bearer|Basic)\s+[A-Za-z0-9._~+/=-]{8,}/g
 const memberInText = /"([\w-]+)"(\s*:\s*)"[^"\\]*(?:\\.[^"\\]*)*"/g
+/** As programs print their environment. */
+const assignmentInText = /(?<![\w-])([\w-]{1,60})=("[^"\n]*"|'[^'\n]*'|[^\s&,;'"]+)/g
 const secretName =
   /pass(word|wd|phrase)?$|secret|token$|^authorization$|api[-_]?key|cookie|credential|private[-_]?key/i
 
@@ -67,5 +69,8 @@ function redactText(text: string): string {
     .replace(credentialInText, '$1 REDACTED')
     .replace(memberInText, (member, name: string, colon: string) =>
       isSecretName(name) ? `"${name}"${colon}"[REDACTED]"` : member,
+    )
+    .replace(assignmentInText, (assignment, name: string) =>
+      isSecretName(name) ? `${name}=REDACTED` : assignment,
     )
 }

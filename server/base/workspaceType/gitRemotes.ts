@@ -19,6 +19,9 @@ export async function hasGitRepository(folder: string): Promise<boolean> {
   )
 }
 
+/** An address as the page may show it. With a password beside it, the name may be a token. */
+export const withoutLogin = (url: string) => url.replace(/:\/\/[^\s/?#:@]*:[^\s/?#]*@/, '://')
+
 /** The remotes that a folder's repository knows; none when there is no repository or no git. */
 export async function getRemoteInfo(folder: string, processes: Processes): Promise<GitRemote[]> {
   try {
@@ -37,7 +40,7 @@ function parseRemotes(output: string): GitRemote[] {
     if (!name || !url || !kind) continue
     const remote = remotes.get(name) ?? { name }
     remotes.set(name, remote)
-    remote[kind as 'fetch' | 'push'] = url
+    remote[kind as 'fetch' | 'push'] = withoutLogin(url)
   }
   return [...remotes.values()]
 }

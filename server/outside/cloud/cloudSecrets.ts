@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { isJsonObject } from '../../base/jsonValues.ts'
 import type { Variables } from '../../base/processes.ts'
+import { redactUrlSecrets } from '../../base/redaction.ts'
 import { keyInvalid, keyMissing, secretUnreadable } from './errors.ts'
 
 const PREFIX = 'kavro-gcm:v1.'
@@ -50,7 +51,7 @@ export function createCloudSecrets(variables: Variables) {
     /** Fails while the key is missing or has no usable form. */
     assertKey: () => void key(),
 
-    /** Connectors bring passwords and keys of their own, under names that tell them. */
+    /** Connectors bring passwords and keys of their own, under names that tell them, or inside an address. */
     encipherNamedSecrets: (value: unknown): unknown => encipherBelow(value, encryptKavroSecret, false),
   }
 }
@@ -59,7 +60,8 @@ const SECRET_NAME =
   /pass|secret|token|authorization|api[-_]?key|credential|private[-_]?key|cookie|^headers$|^env$/i
 
 function encipherBelow(value: unknown, encipher: (text: string) => string, isSecret: boolean): unknown {
-  if (typeof value === 'string') return isSecret ? encipher(value) : value
+  if (typeof value === 'string')
+    return isSecret || redactUrlSecrets(value) !== value ? encipher(value) : value
   if (Array.isArray(value)) return value.map((item) => encipherBelow(item, encipher, isSecret))
   if (!isJsonObject(value)) return value
   const members = Object.entries(value).map(([name, member]) => [

@@ -1,10 +1,11 @@
 import { existsSync, lstatSync, readFileSync } from 'node:fs'
-import { join, relative, sep } from 'node:path'
+import { rm } from 'node:fs/promises'
+import { dirname, join, relative, sep } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../base/errors.ts'
 import { isJsonObject } from '../../base/jsonValues.ts'
-import { isPathInside } from '../../base/pathInside.ts'
-import { redact, redactUrlSecrets } from '../../base/redaction.ts'
+import { assertRealPathInside, isPathInside } from '../../base/pathInside.ts'
+import { isSecretName, redact, redactUrlSecrets } from '../../base/redaction.ts'
 import type { Catalogue } from '../../workspaces/catalogue/index.ts'
 import { createConfirmations } from './confirmations.ts'
 import {
@@ -137,6 +138,21 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
     )
   }
 
+  /** The agent program keeps earlier versions of its own file, and with them the passwords of servers that are gone. */
+  async function forgetReplacedServer(configPath: string, name: string): Promise<void> {
+    await confirmations.forgetReplacedServer(configPath, name)
+    const home = dirname(configPath)
+    if (!isPathInside(paths.getSystemDir(), home)) return
+    const copies = join(home, '.claude', 'backups')
+    try {
+      // Agents write there, and could have linked it to somewhere else.
+      await assertRealPathInside(home, copies)
+      await rm(copies, { recursive: true, force: true, maxRetries: 3 })
+    } catch (error) {
+      log.warn(`[McpRegistry] ${copies} may still hold the secrets of "${name}":`, messageOf(error))
+    }
+  }
+
   return {
     userTarget,
     changeDocument,
@@ -144,7 +160,7 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
     readConfirmed,
     confirmedOf,
     confirmServer: confirmations.confirmServer,
-    forgetReplacedServer: confirmations.forgetReplacedServer,
+    forgetReplacedServer,
     adoptUserServers: confirmations.adoptUserServers,
 
     /** What the user's agents get, in every workspace. */
@@ -213,13 +229,19 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
   }
 }
 
+/** Such as `--api-key`, which the key follows. */
+const isSecretFlag = (argument: unknown) =>
+  /^--?[\w-]+$/.test(String(argument)) && isSecretName(String(argument))
+
 function withoutSecrets(server: StoredServer): StoredServer {
   const { entry } = stripMcpEntryCredentials(server)
   const { url, args } = entry
   return {
     ...entry,
     ...(typeof url === 'string' && { url: redactUrlSecrets(url) }),
-    ...(Array.isArray(args) && { args: redact(args) }),
+    ...(Array.isArray(args) && {
+      args: args.map((each, at) => (isSecretFlag(args[at - 1]) ? '[REDACTED]' : redact(each))),
+    }),
   }
 }
 

@@ -14,7 +14,7 @@ import {
 } from './connection.ts'
 import type { EffectiveServers } from './effectiveServers.ts'
 import { createProgramTransport } from './programTransport.ts'
-import { type McpServer, toTexts } from './serverEntry.ts'
+import { credentialsOf, type McpServer, toTexts } from './serverEntry.ts'
 import { isNameTooLong } from './serverNames.ts'
 
 export interface InspectionNeeds {
@@ -32,6 +32,9 @@ export interface InspectionResult {
 /** `folder` is where a program is started. */
 export type InspectedServer = McpServer & { folder?: string | null }
 
+/** With the secrets that it is given. */
+type ReadyServer = InspectedServer & Record<'env' | 'headers', Record<string, string>>
+
 /** Looks whether a server works, and what it offers. Fails with words that say what to change. */
 export type InspectMcpServer = (server: InspectedServer, timeoutMs: number) => Promise<InspectionResult>
 
@@ -43,13 +46,15 @@ export function createInspection(
   { resolveMcpServerSecrets }: Pick<EffectiveServers, 'resolveMcpServerSecrets'>,
 ): InspectMcpServer {
   /** Secrets take the place of their placeholders here, and nowhere earlier. */
-  async function createTransport(server: InspectedServer): Promise<Connection & { whyEnded?(): string }> {
-    const { name, type, command, args, folder, url } = server
-    const { env: variables, headers } = resolveMcpServerSecrets(name, {
+  const withSecrets = (server: InspectedServer): ReadyServer =>
+    resolveMcpServerSecrets(server.name, {
       ...server,
       env: toTexts(server.env),
       headers: toTexts(server.headers),
     })
+
+  async function createTransport(server: ReadyServer): Promise<Connection & { whyEnded?(): string }> {
+    const { type, command, args, folder, url, env: variables, headers } = server
     if (type !== 'stdio') {
       if (!url) throw new Error('URL is required for HTTP/SSE MCP server')
       return connectRemote({ type, url, headers }, { fetch: createBoundedFetch(MOST_BYTES) })
@@ -67,7 +72,7 @@ export function createInspection(
 
   /** Runs something with a connected server, and closes the connection whatever comes of it. */
   async function withServer<T>(
-    server: InspectedServer,
+    server: ReadyServer,
     timeoutMs: number,
     work: (client: Client, limited: <R>(step: Promise<R>) => Promise<R>) => Promise<T>,
   ): Promise<T> {
@@ -87,7 +92,7 @@ export function createInspection(
     }
   }
 
-  const inspect = (server: InspectedServer, timeoutMs: number) =>
+  const inspect = (server: ReadyServer, timeoutMs: number) =>
     withServer(server, timeoutMs, async (client, limited): Promise<InspectionResult> => {
       const offered = client.getServerCapabilities() ?? {}
       const found = await Promise.all(
@@ -115,16 +120,22 @@ export function createInspection(
       return { success: true, tools, resources, prompts, details }
     })
 
-  async function speaks(type: string, server: InspectedServer, timeoutMs: number): Promise<boolean> {
+  async function speaks(type: string, server: ReadyServer, timeoutMs: number): Promise<boolean> {
     return withServer({ ...server, type }, timeoutMs, async () => true).catch(() => false)
   }
 
-  return async (server, timeoutMs) => {
+  return async (given, timeoutMs) => {
+    const server = withSecrets(given)
+    const credentials = credentialsOf(server)
+    // What a server says is logged, and kept with the result.
+    const hide = (words: string) =>
+      credentials.reduce((rest, credential) => rest.replaceAll(credential, 'REDACTED'), words)
     try {
-      return await inspect(server, timeoutMs)
+      const { details, ...found } = await inspect(server, timeoutMs)
+      return { ...found, details: details.map(hide) }
     } catch (error) {
       const other = { http: 'sse', sse: 'http' }[server.type]
-      const message = String(redact(describeFailure(error))) || 'Unknown MCP error'
+      const message = hide(String(redact(describeFailure(error)))) || 'Unknown MCP error'
       const isRefused = isAuthenticationFailure(message)
       const speaksOther = !!other && !!server.url && !isRefused && (await speaks(other, server, timeoutMs))
       const words = isRefused

@@ -307,14 +307,30 @@ describe('somebody who tries a server', () => {
     const secret = hub.url.replace('//', '//anna:hush@')
     await tryOut({ url: `${secret}?token=hush`, headers: { Authorization: 'Bearer hushhushhush' } })
     await tryOut({ name: 'other', url: `http://anna:hush@127.0.0.1:9/?token=hush` })
-    const snapshots = t.mcp.listMcpHealthSnapshotsSync()
+    // What a program or a server complains of may quote what it was given.
+    const env = { CRM_PASSWORD: 'hushhush' }
+    const quoting = {
+      name: 'quoting',
+      command: 'sh',
+      args: ['-c', 'echo "no $CRM_PASSWORD" >&2; exit 1'],
+      env,
+    }
+    expect(await tryOut(quoting)).toMatch(/has ended .*no REDACTED/)
+    const refusing = await startToolHub(
+      ({ headers }) =>
+        (response) =>
+          void response.writeHead(401).end(`unknown: ${headers['x-team-key']}`),
+    )
+    const refused = { name: 'refused', url: refusing.url, headers: { 'X-Team-Key': 'hushhush' } }
+    expect(await tryOut(refused)).toMatch(/unknown: REDACTED/)
+    const [, , ...snapshots] = t.mcp.listMcpHealthSnapshotsSync()
     expect(snapshots).toMatchObject([{ name: 'other', status: 'failed' }, { name: 'tried' }])
-    expect(JSON.stringify([snapshots, t.held.events])).not.toContain('hush')
+    expect(JSON.stringify([t.mcp.listMcpHealthSnapshotsSync(), t.held.events])).not.toContain('hush')
     const place = { name: 'other', scope: 'user', workspacePath: '/anywhere' }
     expect(t.mcp.findHealthSnapshot(snapshots, place)).toBe(snapshots[0])
     await t.mcp.upsertRegisteredMcpServer({ name: 'other', command: 'x', userId: '1' })
     await t.mcp.removeRegisteredMcpServer('other', { userId: '1' })
-    expect(t.mcp.listMcpHealthSnapshotsSync()).toHaveLength(1)
+    expect(t.mcp.listMcpHealthSnapshotsSync()).toHaveLength(3)
   })
 })
 

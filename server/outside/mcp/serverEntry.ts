@@ -134,9 +134,21 @@ export function toTexts(values: Readonly<Record<string, unknown>>): Record<strin
   )
 }
 
-const CREDENTIAL_HEADER = /^(proxy-)?authorization$|^x-auth|cookie|token|secret|password|api-?key/i
+const CREDENTIAL_HEADER = /^(proxy-)?authorization$|^x-auth|cookie|token|secret|password|api-?key|[-_]key$/i
+/** Anything shorter is a switch, and stands in other words. */
+const SHORTEST_CREDENTIAL = 6
 const CREDENTIAL_VARIABLE =
   /TOKEN(?![A-Z])|SECRET|CREDENTIAL|PASSWORD|PASSWD|PASSPHRASE|API_?KEY|(^|_)(KEY|AUTH|PASS|PWD|COOKIE)$/i
+
+/** What a server is given to prove itself with, and may repeat where others read it: the longest first. */
+export function credentialsOf({ headers, env }: Record<'headers' | 'env', Record<string, string>>): string[] {
+  const valuesOf = (values: Record<string, string>, names: RegExp) =>
+    Object.entries(values).flatMap(([name, value]) => (names.test(name) ? [value] : []))
+  return [...valuesOf(headers, CREDENTIAL_HEADER), ...valuesOf(env, CREDENTIAL_VARIABLE)]
+    .flatMap((value) => [value, value.replace(/^\w+ +/, '')])
+    .filter((value) => value.length >= SHORTEST_CREDENTIAL)
+    .sort((a, b) => b.length - a.length)
+}
 
 /** Placeholders stay: they hold no secret. */
 export function stripMcpEntryCredentials(entry: StoredServer): { entry: StoredServer; stripped: boolean } {

@@ -3,6 +3,7 @@ import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import { runGit } from '../../../base/git/runGit.ts'
 import { pathExists } from '../../../base/pathExists.ts'
+import { redactUrlSecrets } from '../../../base/redaction.ts'
 import { replaceFolder } from '../../../base/replaceFolder.ts'
 import { remoteVariables } from '../../../workspaces/git/remotes/remoteAccess.ts'
 import { prepareSshAccess } from './sshAccess.ts'
@@ -92,7 +93,7 @@ export function createCatalogueCache(env: Environment): CatalogueCache {
     async getCacheStatus() {
       return {
         configured: repoUrl() !== '',
-        repoUrl: repoUrl(),
+        repoUrl: redactUrlSecrets(repoUrl()),
         cacheDir: cacheDir(),
         cacheExists: await cacheExists(),
         lastSync: refreshedAt === null ? null : new Date(refreshedAt).toISOString(),

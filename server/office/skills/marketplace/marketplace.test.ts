@@ -1,6 +1,9 @@
+import { execFileSync } from 'node:child_process'
 import { chmodSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createRunScratchDir } from '../../../agent/live/environment/runScratchDir.ts'
+import { createWall } from '../../../agent/live/processes/wall.ts'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
 import { createTestMarketplace, type TestMarketplace } from '../testMarketplace.ts'
 import { createTestSkills, markdown, writeFiles } from '../testSkills.ts'
@@ -87,6 +90,12 @@ test('git gets the operator’s key, and nobody else does', async () => {
   const [, keyFile, ...options] = readFileSync(join(own.variables.HOME!, 'asked'), 'utf8').split('\n')
   expect(readFileSync(keyFile!, 'utf8')).toBe('the key\n')
   expect([keyFile!, dirname(keyFile!)].map((path) => statSync(path).mode & 0o777)).toEqual([0o600, 0o700])
+  const wall = createWall(own)
+  const TMPDIR = createRunScratchDir(own).ensureRunScratchDir({})!
+  const agent = { variables: { TMPDIR }, workspacePath: undefined, projectName: null, ownFolder: null }
+  const look = wall.around({ command: 'cat', args: [keyFile!] }, agent)
+  if (wall.stands())
+    expect(() => execFileSync(look.command, look.args, { stdio: 'pipe' })).toThrow('No such file')
   const hosts = join(folder, '.system', 'ssh', 'known_hosts')
   expect(readFileSync(hosts, 'utf8')).toBe('skills.example.test ssh-ed25519 AAAA\n')
   expect(options).toContain(`UserKnownHostsFile="${hosts.replace('%', '%%')}"`)

@@ -1,6 +1,7 @@
 import { chmod, lstat, mkdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { RUN_SCRATCH_PARENT } from '../../../agent/live/environment/runScratchDir.ts'
 import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
@@ -21,8 +22,10 @@ export async function prepareSshAccess(env: Environment, address: string): Promi
 
   let keyFile: string
   try {
-    // Not among the workspaces: their volume may not keep the permissions, and then ssh refuses the key.
-    keyFile = join(await privateFolder(join(tmpdir(), 'kavro-ssh')), KEY_FILE)
+    // Not among the workspaces: their volume may not keep the permissions, and then ssh refuses the key. Of what lies
+    // in this place, agents see their own folder alone.
+    const parent = await privateFolder(join(tmpdir(), RUN_SCRATCH_PARENT))
+    keyFile = join(await privateFolder(join(parent, 'ssh')), KEY_FILE)
     const key = Buffer.from(encodedKey, 'base64').toString().trimEnd()
     await writeFileAtomic(keyFile, `${key}\n`, { mode: 0o600 })
   } catch (error) {

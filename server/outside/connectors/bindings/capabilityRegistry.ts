@@ -2,6 +2,7 @@ import { countBy } from '../../../base/countBy.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
+import { redactUrlSecrets } from '../../../base/redaction.ts'
 import type { Skills } from '../../../office/skills/index.ts'
 import type { Mcp } from '../../mcp/index.ts'
 import type { Plugins } from '../../plugins/index.ts'
@@ -198,7 +199,7 @@ function describeServer(server: ListedMcpServer) {
     owner: textOf(injectedBy?.name) || null,
     config: {
       transport,
-      url,
+      url: redactUrlSecrets(url),
       command,
       useProxy: useProxy === true,
       connectionMode: connectionModeOf(server),
@@ -235,7 +236,7 @@ function effectiveServer(server: ListedMcpServer, health: McpHealth | null) {
       ...runtimeStatus(isConfirmed ? (health?.status ?? 'untested') : 'disabled', taskTools),
       transport,
       connectionMode: connectionModeOf(server),
-      url,
+      url: redactUrlSecrets(url),
       command,
       injectedBy,
       lastCheckedAt: health?.checkedAt ?? null,

@@ -88,3 +88,19 @@ test('what a database says of a failure quotes the statement, and no sensitive v
   )
   expect(await failureOf('SELECT emial FROM users WHERE email IS NULL')).toBe('column "emial" does not exist')
 })
+
+test('the audit trail tells what was done, without the values', async () => {
+  const { connectors } = given
+  const sql = "UPDATE users SET name = 'it''s a password' WHERE id = 2 AND email <> ''"
+  const change = { sql, confirmationToken: '' }
+  const actor = { workspacePath: '/sales' }
+  const asked = await connectors.executeDatabaseMutation(ids.sqlite!, change, actor)
+  if (asked.ok) throw new Error('It was not asked for')
+  const { confirmationToken } = asked
+  const made = await connectors.executeDatabaseMutation(ids.sqlite!, { ...change, confirmationToken }, actor)
+  expect(made).toMatchObject({ ok: true, data: { sqlSummary: sql } })
+  await ask('sqlite', "SELECT id FROM users WHERE name = 'it''s a password'")
+  const [read, changed] = await connectors.listAuditEvents({ limit: 2 })
+  expect(changed).toMatchObject({ sqlSummary: "UPDATE users SET name = '…' WHERE id = 2 AND email <> '…'" })
+  expect(read).toMatchObject({ sqlSummary: expect.stringMatching(/^SELECT id FROM users WHERE name = '…'/) })
+})

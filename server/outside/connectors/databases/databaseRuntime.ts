@@ -34,6 +34,7 @@ import { bindParameters } from './sql/bindParameters.ts'
 import {
   type ChangeStatement,
   type GuardedStatement,
+  summarizeForAudit,
   summarizeSql,
   validateMutationSql,
   validateReadSql,
@@ -130,7 +131,7 @@ export function createDatabaseRuntime(
     const statement = validateReadSql(input.sql, policy, { dialect, metadataSchemas })
     const most = clamp(input.limit || policy.autoLimit, policy.autoLimit, 1, policy.maxInlineRows)
     const { params = [], purpose = '' } = input
-    const about = { sqlSummary: summarizeSql(statement) }
+    const about = { sqlSummary: summarizeForAudit(statement) }
     try {
       const { sql, values } = bindParameters(statement, params)
       const found = await read((database) => database.run(sql, values, wantedOf(policy, most)))
@@ -372,6 +373,7 @@ export function createDatabaseRuntime(
       const dryRun = input.dryRun === true
       const { kind } = statement
       const sqlSummary = summarizeSql(statement)
+      const audited = { sqlSummary: summarizeForAudit(statement) }
       const { databaseEngine } = connector
       const mutationId = newId('mut')
       const about = {
@@ -408,7 +410,7 @@ export function createDatabaseRuntime(
           executionTimeMs: elapsed(),
         }
         const metadata = { ...(!dryRun && { affectedRows }), purpose, expectedEffect }
-        await audit(action, true, { mutationId, sqlSummary, metadata })
+        await audit(action, true, { ...audited, mutationId, metadata })
         const { executionTimeMs } = result
         return {
           ok: true as const,
@@ -418,7 +420,7 @@ export function createDatabaseRuntime(
         }
       } catch (error) {
         const failure = withoutValues(error, statement, connector.policy)
-        await audit(action, false, { sqlSummary, error: failure.message, metadata: { purpose } })
+        await audit(action, false, { ...audited, error: failure.message, metadata: { purpose } })
         throw failure
       }
     },

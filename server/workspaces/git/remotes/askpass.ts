@@ -62,7 +62,8 @@ function encodeName(name: string): string {
   )
 }
 
-function decodeName(name: string): string {
+/** A name or password as it is meant; in an address it stands in codes. */
+export function decodeName(name: string): string {
   try {
     return decodeURIComponent(name)
   } catch {

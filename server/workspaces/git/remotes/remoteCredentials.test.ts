@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestEnvironment, type TestEnvironment } from '../../../base/testEnvironment.ts'
 import { createAskpass } from './askpass.ts'
 import { convertHttpsToSsh } from './hostingServices.ts'
+import { takeLoginOut } from './loginInAddress.ts'
 import { createRemoteCredentials } from './remoteCredentials.ts'
 import { resolveRemoteAuth } from './remoteLogins.ts'
 
@@ -102,3 +103,29 @@ test.each([
 ])('%s is reached with a key as %s', (url, expected) => {
   expect(convertHttpsToSsh({}, url)).toBe(expected)
 })
+
+test.each([
+  [
+    'https://o%27brien:p%40ss%3A1@host:8443/a.git',
+    null,
+    { authType: 'userpass', username: "o'brien", credential: 'p@ss:1' },
+  ],
+  [
+    'https://ghp:x-oauth-basic@host:8443/a.git',
+    null,
+    { authType: 'token', username: null, credential: 'ghp' },
+  ],
+  [
+    'https://ghp:@host:8443/a.git',
+    { ...token, authType: 'none' },
+    { authType: 'token', username: null, credential: 'ghp' },
+  ],
+  ['https://bo:old@host:8443/a.git', token, token],
+])('the login in %s is kept beside it', (url, given, credential) => {
+  expect(takeLoginOut(url, given)).toEqual({ address: 'https://host:8443/a.git', credential })
+})
+
+test.each(['https://bo@host/a.git', 'https://host/a:b@c.git', 'http://bo:pw@host/a.git', 'git@host:a/b.git'])(
+  '%s stays as it is',
+  (address) => expect(takeLoginOut(address, null)).toEqual({ address, credential: null }),
+)

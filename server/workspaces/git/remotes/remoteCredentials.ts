@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Database } from '../../../base/databases.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { prepareOnce } from '../../../base/preparedStatements.ts'
+import { withoutLogin } from '../../../base/workspaceType/gitRemotes.ts'
 import { type CredentialCipher, createCredentialCipher } from './credentialCipher.ts'
 
 /** How git signs in to a remote: "none", "token", "userpass" or "ssh", and with what. */
@@ -97,7 +98,11 @@ export function createRemoteCredentials(env: Environment): RemoteCredentials {
       const select = `SELECT ${COLUMNS} FROM remote_credentials WHERE project = ? ORDER BY created_at DESC, id DESC`
       return prepare<Row>(select)
         .all(project)
-        .map(({ secret, ...record }) => ({ ...record, hasCredential: secret !== null }))
+        .map(({ secret, ...record }) => ({
+          ...record,
+          remoteUrl: withoutLogin(record.remoteUrl),
+          hasCredential: secret !== null,
+        }))
     },
 
     async deleteRemoteCredential(project, remoteName) {

@@ -6,6 +6,7 @@ import { assertSafeRemoteUrl } from '../repositories/guards.ts'
 import type { Repository } from '../repositories/repositories.ts'
 import type { RemoteLogin } from './askpass.ts'
 import { hostOf } from './hostingServices.ts'
+import { takeLoginOut } from './loginInAddress.ts'
 import type { ReachRemote } from './remoteAccess.ts'
 import type { RemoteCredential, RemoteCredentials } from './remoteCredentials.ts'
 
@@ -36,9 +37,9 @@ export function createRemoteLogins(
       }
     },
 
-    async testRemoteConnection(url, credential) {
+    async testRemoteConnection(url, given) {
       try {
-        const address = assertSafeRemoteUrl(url)
+        const { address, credential } = takeLoginOut(assertSafeRemoteUrl(url), given)
         const login = resolveRemoteAuth(env.variables, address, credential)
         await reachRemote(login, async (settings, options) => {
           const place = { cwd: env.paths.getSystemDir(), timeoutMs: TEST_LIMIT_MS }

@@ -9,6 +9,7 @@ import { hasGitRepository } from '../../../base/workspaceType/gitRemotes.ts'
 import type { Catalogue } from '../../catalogue/index.ts'
 import { encodeProjectKey, isProjectScanCandidate } from '../../catalogue/projectKey.ts'
 import { badRequest, describeFailure, entriesInTheWay, invalid, type KnownFailure } from '../errors.ts'
+import { takeLoginOut } from '../remotes/loginInAddress.ts'
 import type { RemoteCredential, RemoteCredentials } from '../remotes/remoteCredentials.ts'
 import { resolveRemoteAuth } from '../remotes/remoteLogins.ts'
 import { isEmptyRepository } from '../repositories/branches.ts'
@@ -76,10 +77,9 @@ export function createCloneRoutes(env: Environment, needs: CloneNeeds, parts: Pa
         'Repository URL and project name are required',
       )
       const branch = optionalText(fieldsOf(request).branch)
-      const credential = credentialOf(request)
       try {
         const repoRoot = newWorkspaceFolder(projectName)
-        const address = assertSafeRemoteUrl(url)
+        const { address, credential } = takeLoginOut(assertSafeRemoteUrl(url), credentialOf(request))
         await mkdir(env.paths.getAppHomeDir(), { recursive: true })
         const output = await storage.cloneProjectGitRepository({
           projectName,
@@ -118,9 +118,8 @@ export function createCloneRoutes(env: Environment, needs: CloneNeeds, parts: Pa
       if ((await hasGitRepository(repoRoot)) && !(await isEmptyRepository(git))) {
         throw badRequest('The repository of this workspace already has commits')
       }
-      const address = assertSafeRemoteUrl(url)
+      const { address, credential } = takeLoginOut(assertSafeRemoteUrl(url), credentialOf(request))
       const chosen = optionalText(branch) && assertSafeRef(branch, 'branch name')
-      const credential = credentialOf(request)
       const login = resolveRemoteAuth(env.variables, address, credential)
 
       // Near the workspace, so that mostly a move is enough to bring the files there.

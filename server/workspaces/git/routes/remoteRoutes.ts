@@ -2,9 +2,10 @@ import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { assertSafeRef } from '../../../base/git/safeRef.ts'
-import { getRemoteInfo } from '../../../base/workspaceType/gitRemotes.ts'
+import { getRemoteInfo, withoutLogin } from '../../../base/workspaceType/gitRemotes.ts'
 import { badRequest, describeFailure, type KnownFailure } from '../errors.ts'
 import { convertHttpsToSsh } from '../remotes/hostingServices.ts'
+import { takeLoginOut } from '../remotes/loginInAddress.ts'
 import type { RemoteCredentials } from '../remotes/remoteCredentials.ts'
 import type { RemoteLogins } from '../remotes/remoteLogins.ts'
 import { assertSafeRemoteUrl } from '../repositories/guards.ts'
@@ -20,6 +21,18 @@ export function createRemoteRoutes(
   credentials: RemoteCredentials,
   { testRemoteConnection }: RemoteLogins,
 ): FastifyPluginAsync {
+  /** Somebody may have added the remote by hand, with its login in the address, which the page doesn't see. */
+  async function asStored(shown: string, project: string, { name, repoPath }: Record<string, unknown>) {
+    if (!optionalText(name)) return shown
+    try {
+      const { git } = await getRepoContext(project, repoPath)
+      const stored = (await git(['remote', 'get-url', assertSafeRef(String(name), 'remote name')])).trim()
+      return withoutLogin(stored) === shown ? stored : shown
+    } catch {
+      return shown
+    }
+  }
+
   return async (app) => {
     app.post(`${GIT_PATH}/add-remote`, async (request) => {
       const { project, name, url } = textsOf(
@@ -29,15 +42,17 @@ export function createRemoteRoutes(
       )
       const { git } = await getRepoContext(project, fieldsOf(request).repoPath)
       let output: string
+      let remote: ReturnType<typeof takeLoginOut>
       try {
-        output = await git(['remote', 'add', assertSafeRef(name, 'remote name'), assertSafeRemoteUrl(url)])
+        remote = takeLoginOut(assertSafeRemoteUrl(url), credentialOf(request))
+        output = await git(['remote', 'add', assertSafeRef(name, 'remote name'), remote.address])
       } catch (error) {
         throw describeFailure(error, addFailures(name), 'Failed to add remote')
       }
-      const credential = credentialOf(request)
+      const { address, credential } = remote
       const hasAuth = credential && credential.authType !== 'none'
       if (hasAuth) {
-        await credentials.saveRemoteCredential(project, name, url, credential).catch((error) => {
+        await credentials.saveRemoteCredential(project, name, address, credential).catch((error) => {
           env.log.error(`The credential for the remote ${name} could not be saved:`, messageOf(error))
         })
       }
@@ -87,7 +102,10 @@ export function createRemoteRoutes(
       const saved = optionalText(name) && (await credentials.getRemoteCredential(project, String(name)))
       if (saved) return testRemoteConnection(saved.remoteUrl, saved)
       if (!optionalText(url)) throw badRequest('The name of a saved remote or a URL is required')
-      return testRemoteConnection(String(url), credentialOf(request))
+      return testRemoteConnection(
+        await asStored(String(url), project, fieldsOf(request)),
+        credentialOf(request),
+      )
     })
   }
 }

@@ -134,6 +134,12 @@ test('remotes are added, tested, listed and removed together with what is saved 
   expect(await it.post('test-remote', { name: 'origin' })).toMatchObject({ success: true })
   // What is saved never goes to an address that the request names.
   expect(await it.post('test-remote', { url: remote.url })).toMatchObject({ success: false })
+  // Somebody may have added one by hand, with its login in the address.
+  it.run('.', 'remote', 'add', 'own', remote.url.replace('//', `//${encodeURIComponent(TOKEN)}:@`))
+  const { remotes } = await it.get('remotes')
+  expect(remotes[1]).toEqual({ name: 'own', fetch: remote.url, push: remote.url })
+  expect(await it.post('test-remote', { name: 'own', url: remote.url })).toMatchObject({ success: true })
+  it.run('.', 'remote', 'remove', 'own')
   const { credentials } = await it.get('credentials')
   expect(credentials).toMatchObject([{ remoteName: 'origin', hasCredential: true }])
   expect(JSON.stringify(credentials)).not.toContain(TOKEN)

@@ -81,8 +81,12 @@ export function validateMutationSql(
   return { ...statement, kind, requiresConfirmation }
 }
 
-/** A statement as the audit trail keeps it. */
-export function summarizeSql({ sql }: SqlStatement): string {
+/** A statement as the audit trail keeps it: passwords and the values of rows stand in its texts. */
+export const summarizeForAudit = (statement: SqlStatement): string =>
+  summarizeSql({ sql: statement.blanked.replaceAll("''", "'…'") })
+
+/** A statement in one line, for whoever has written it. */
+export function summarizeSql({ sql }: Pick<SqlStatement, 'sql'>): string {
   const line = sql.replace(/\s+/g, ' ')
   return line.length > SUMMARY_LENGTH ? `${line.slice(0, SUMMARY_LENGTH - 3)}...` : line
 }
