@@ -112,7 +112,10 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
   /** With everything that says where it serves. */
   async function removeConnector(instanceId: string, actor: ConnectorActor): Promise<void> {
     await store.deleteInstance(instanceId, actor)
-    await bindings.replaceBindings({ capabilityType: 'connector', instanceId }, [], actor)
+    // It is gone, whatever these say: told as a failure, it could not be deleted once more.
+    await bindings
+      .replaceBindings({ capabilityType: 'connector', instanceId }, [], actor)
+      .catch((error) => env.log.warn('[Connectors] Where a deleted connector served stays noted:', error))
   }
   /** Nobody can use what can't be read: a workspace goes all the same. */
   async function evenIfDamaged(forget: () => Promise<void>): Promise<void> {
@@ -131,12 +134,12 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
         connector.scope === 'workspace' && isConnectorAvailableInWorkspace(connector, workspacePath)
       if (isOwn && !isCloudManaged(connector)) await removeConnector(connector.id, actor)
     }
+    await store.forgetQueryResults({ workspacePath })
     // Switched off, not removed: a connector without any binding would serve everywhere.
     for (const binding of await bindings.listBindings({ capabilityType: 'connector', scope: 'workspace' })) {
       if (binding.workspacePath !== workspacePath) continue
       await bindings.upsertBinding({ id: binding.id, status: 'disabled' }, actor)
     }
-    await store.forgetQueryResults({ workspacePath })
   }
 
   const connectorRoutes = createConnectorRoutes(env, needs, {

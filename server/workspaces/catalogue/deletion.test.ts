@@ -112,6 +112,15 @@ test('sessions that could not all be removed keep the workspace and its rooms', 
   expect(it.roomsDeleted).toEqual([])
 })
 
+test('a folder that can’t be moved away keeps its conversations', async () => {
+  const { name, id, fullPath } = await it.catalogue.createProjectAutomatically('sales')
+  const transcript = it.addSession(id, 's1')
+  // The name that the folder would get is longer than any may be.
+  const options = { deleteWorkspace: true, force: true, userId: 'u'.repeat(250) }
+  await expect(it.catalogue.deleteProject(name, options)).rejects.toThrow('ENAMETOOLONG')
+  expect([fullPath, transcript].map(existsSync)).toEqual([true, true])
+})
+
 test('nothing is removed while the configuration can’t be written', async () => {
   it.write('sales/a.txt', '.sorvane/project-config.json')
   const transcript = it.addSession('sales', 's1', '1')

@@ -20,7 +20,15 @@ import type { Sessions } from '../sessions/index.ts'
 import type { Snapshots } from '../snapshots/index.ts'
 import { folderNotDeleted, projectNotEmpty, refusal, sessionsLeft } from './errors.ts'
 import { type ProjectConfig, type ProjectConfigFile, stringOf } from './projectConfig.ts'
-import { digestOf, emptyRemnant, findRemnants, isLink, remnantOf, takeAway } from './remnants.ts'
+import {
+  assertMovable,
+  digestOf,
+  emptyRemnant,
+  findRemnants,
+  isLink,
+  remnantOf,
+  takeAway,
+} from './remnants.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 
 export interface DeletionNeeds {
@@ -149,11 +157,14 @@ export function createWorkspaceDeletion(
       return null
     }
     const leaving = { projectName, folder: ownFolder, remnant: remnantOf(ownFolder, userId), userId }
+    const refuse = (error: unknown) => {
+      throw folderNotDeleted(ownFolder, error)
+    }
     await forget(leaving, async () => {
+      // A workspace that stays keeps its conversations.
+      await assertMovable(ownFolder, leaving.remnant).catch(refuse)
       await clearSessions()
-      await takeAway(ownFolder, leaving.remnant).catch((error) => {
-        throw folderNotDeleted(ownFolder, error)
-      })
+      await takeAway(ownFolder, leaving.remnant).catch(refuse)
     })
     return leaving
   }

@@ -34,6 +34,14 @@ export async function takeAway(folder: string, remnant: string): Promise<void> {
   await rename(folder, remnant)
 }
 
+/** Fails where something holds the folder fast, a program with one of its files open for instance. */
+export async function assertMovable(folder: string, remnant: string): Promise<void> {
+  if (!(await entryAt(folder))) return
+  await takeAway(folder, remnant)
+  // One that doesn't come back is on its way out, as after an earlier try.
+  await rename(remnant, folder).catch(() => {})
+}
+
 /** The name stays. */
 export async function emptyRemnant(remnant: string): Promise<void> {
   for (const name of await readdir(remnant)) await rm(join(remnant, name), { recursive: true, force: true })

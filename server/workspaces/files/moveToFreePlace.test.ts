@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -16,5 +16,15 @@ test.runIf(existsSync('/dev/shm'))('a file gets to another disk, but never over 
     expect([readFileSync(from, 'utf8'), readFileSync(to, 'utf8')]).toEqual(['second', 'first'])
   } finally {
     for (const folder of [here!, there!]) rmSync(folder, { recursive: true })
+  }
+})
+
+test.runIf(existsSync('/proc/version'))('a file that can’t leave its place gets no second one', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'workspace-test-'))
+  try {
+    await expect(moveToFreePlace('/proc/version', join(folder, 'a'))).rejects.toThrow('unlink')
+    expect(readdirSync(folder)).toEqual([])
+  } finally {
+    rmSync(folder, { recursive: true })
   }
 })

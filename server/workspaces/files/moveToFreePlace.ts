@@ -9,7 +9,13 @@ import { exists } from './findItem.ts'
  * Only a file can get to another disk, as an upload does for a folder that lies on one of its own.
  */
 export async function moveToFreePlace(from: string, to: string): Promise<void> {
-  if ((await lstat(from)).isFile() && (await hasDuplicated(from, to))) return unlink(from)
+  if ((await lstat(from)).isFile() && (await hasDuplicated(from, to))) {
+    return unlink(from).catch(async (error) => {
+      // An open file may be held fast. Under both names, whoever changes the one could change the other.
+      await unlink(to).catch(() => {})
+      throw error
+    })
+  }
   if (await isTaken(from, to)) throw refusal('NAME_TAKEN')
   await rename(from, to)
 }

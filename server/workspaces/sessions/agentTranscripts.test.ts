@@ -2,7 +2,7 @@ import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { query, type SDKUserMessage } from '@anthropic-ai/claude-agent-sdk'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type ScriptedModel, startScriptedModel } from '../../../test/kit/scriptedModel.ts'
 import { createTestSessions, type TestSessions } from './testSessions.ts'
 
@@ -99,6 +99,10 @@ test('a conversation in a folder of any name is listed, opened and branched', as
   })
   const listed = await it.sessions.getSessions(key, 5, 0, '1')
   expect(listed.sessions.map((session) => session.id)).toEqual([branchId, sessionId])
+
+  vi.spyOn(it.needs.artifacts, 'branchSessionArtifacts').mockRejectedValueOnce(new Error('no room'))
+  await expect(it.sessions.forkProjectSession(key, sessionId, branch, '1')).rejects.toThrow('no room')
+  expect((await it.sessions.getSessions(key, 5, 0, '1')).total).toBe(2)
 
   const elsewhere = { upToMessageId: crypto.randomUUID(), title: 'x' }
   await expect(it.sessions.forkProjectSession(key, sessionId, elsewhere, '1')).rejects.toMatchObject({

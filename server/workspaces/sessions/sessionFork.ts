@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import type { Environment } from '../../base/environment.ts'
@@ -85,7 +86,7 @@ interface Parts
 }
 
 export interface BranchingNeeds extends AssistantSessionsNeeds {
-  artifacts: Pick<Artifacts, 'branchSessionArtifacts'>
+  artifacts: Pick<Artifacts, 'branchSessionArtifacts' | 'forgetSessionArtifacts'>
 }
 
 export interface Branching {
@@ -108,27 +109,35 @@ export function createBranching(needs: BranchingNeeds, parts: Parts): Branching 
 
       const source = (await parts.loadSessionMetadata(projectName, userId))[sessionId]
       const branch = await parts.forkSessionTranscript({ transcriptFile, sessionId, upToMessageId, title })
-      await needs.artifacts.branchSessionArtifacts(projectName, {
-        from: sessionId,
-        to: branch.sessionId,
-        transcriptFile: join(dirname(transcriptFile), `${branch.sessionId}.jsonl`),
-      })
-      await parts.updateSessionMetadata(
-        projectName,
-        branch.sessionId,
-        {
-          displayName: title,
-          displayNameSource: 'fork',
-          forkedFrom: { sessionId, messageUuid: upToMessageId },
-          // Otherwise the branch's first message would bind it anew.
-          ...(isBound(source) && {
-            employeeId: source!.employeeId ?? null,
-            employeeName: source!.employeeName ?? null,
-          }),
-          ...(source?.model && { model: source.model }),
-        },
-        userId,
-      )
+      const branchFile = join(dirname(transcriptFile), `${branch.sessionId}.jsonl`)
+      try {
+        await needs.artifacts.branchSessionArtifacts(projectName, {
+          from: sessionId,
+          to: branch.sessionId,
+          transcriptFile: branchFile,
+        })
+        await parts.updateSessionMetadata(
+          projectName,
+          branch.sessionId,
+          {
+            displayName: title,
+            displayNameSource: 'fork',
+            forkedFrom: { sessionId, messageUuid: upToMessageId },
+            // Otherwise the branch's first message would bind it anew.
+            ...(isBound(source) && {
+              employeeId: source!.employeeId ?? null,
+              employeeName: source!.employeeName ?? null,
+            }),
+            ...(source?.model && { model: source.model }),
+          },
+          userId,
+        )
+      } catch (error) {
+        // It would stand in the list under the words of the first, beside the one that the next try makes.
+        await rm(branchFile, { force: true })
+        needs.artifacts.forgetSessionArtifacts(projectName, branch.sessionId)
+        throw error
+      }
       return branch
     },
   }

@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestConnectors } from '../testConnectors.ts'
 
@@ -48,6 +48,18 @@ test('what is damaged is refused, byte for byte', async () => {
     await expect(connectors.listPublicInstances()).rejects.toThrow('damaged')
     expect(read('instances.json')).toBe(contents)
   }
+})
+
+test('all databases of a workspace go with it, also when nobody can read where they served', async () => {
+  const { connectors, env } = given
+  const place = { scope: 'workspace', workspacePath: join(env.root, 'sales') }
+  for (const name of ['CRM', 'ERP']) await connectors.createDatabaseInstance({ ...database, ...place, name })
+  const bindings = join(env.paths.getSystemDir(), 'capabilities', 'bindings.json')
+  mkdirSync(dirname(bindings), { recursive: true })
+  writeFileSync(bindings, '[{"half')
+  await connectors.forgetWorkspaceConnectors(place.workspacePath)
+  expect(await connectors.listInstances()).toEqual([])
+  expect(JSON.parse(read('secrets.json'))).toEqual({})
 })
 
 test('mailbox passwords are enciphered as soon as there is a key, and left-over ones go', async () => {
