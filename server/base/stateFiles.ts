@@ -1,4 +1,4 @@
-import { copyFile, readFile } from 'node:fs/promises'
+import { copyFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { holdingAgentLock } from './agentFileLock.ts'
@@ -6,10 +6,11 @@ import { writeJsonFileAtomic } from './atomicFile.ts'
 import { canonicalJson } from './canonicalJson.ts'
 import { createKeyedTurns } from './createTurns.ts'
 import { AppError, codeOf } from './errors.ts'
+import { hasTooManyValues } from './hasTooManyValues.ts'
 import { recordOf } from './jsonValues.ts'
 import type { Log } from './log.ts'
-import { WITHOUT_WAITING } from './openMode.ts'
 import { assertRealPathInside } from './pathInside.ts'
+import { readSmallFile } from './readSmallFile.ts'
 import { withUnknownFields } from './unknownFields.ts'
 
 interface UpdateOptions {
@@ -43,6 +44,9 @@ export interface StateFiles {
   inTurn<T>(path: string, work: () => Promise<T>): Promise<T>
 }
 
+/** Years of use stay far below; what an agent leaves in a workspace may not. */
+const MOST_BYTES = 64 * 1024 * 1024
+const MOST_VALUES = 3_000_000
 /** Longer than the agent program takes from reading a file to writing it. */
 const AGENT_WRITES_MS = 25
 const MOST_TRIES = 10
@@ -113,10 +117,13 @@ function hasStayed(before: unknown, written: unknown, now: unknown): boolean {
 async function read(path: string): Promise<unknown> {
   let text: string
   try {
-    text = await readFile(path, { encoding: 'utf8', flag: WITHOUT_WAITING })
+    text = await readSmallFile(path, { mostBytes: MOST_BYTES })
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return undefined
     throw error
+  }
+  if (hasTooManyValues(text, MOST_VALUES)) {
+    throw new AppError('FILE_TOO_LARGE', `${path} holds too many values`, { statusCode: 409 })
   }
   try {
     return JSON.parse(text.replace(/^\uFEFF/, ''))

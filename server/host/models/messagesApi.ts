@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { limitAnswer } from '../../base/http/limitAnswer.ts'
 import type { Variables } from '../../base/processes.ts'
 
 const OFFICIAL_ENDPOINT = 'https://api.anthropic.com'
@@ -39,14 +40,14 @@ export function toEndpointModel(name: string): string {
   return name.trim().replace(/\s*\[\d+[km]\]$/i, '')
 }
 
-export function postMessages(
+export async function postMessages(
   fetchImpl: typeof fetch,
   endpoint: string,
   auth: Record<string, string>,
   body: object,
   signal: AbortSignal,
 ): Promise<Response> {
-  return fetchImpl(endpoint, {
+  const answer = await fetchImpl(endpoint, {
     method: 'POST',
     headers: { 'content-type': 'application/json', 'anthropic-version': '2023-06-01', ...auth },
     body: JSON.stringify(body),
@@ -54,6 +55,7 @@ export function postMessages(
     redirect: 'error',
     signal,
   })
+  return limitAnswer(answer)
 }
 
 export interface PromptImage {

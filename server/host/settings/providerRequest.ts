@@ -1,4 +1,5 @@
 import { messageOf } from '../../base/errors.ts'
+import { limitAnswer } from '../../base/http/limitAnswer.ts'
 import { textOf } from '../../base/jsonValues.ts'
 import { baseUrlRequired, tokenRequired } from './errors.ts'
 import { presetOfType } from './providerPresets.ts'
@@ -40,11 +41,12 @@ export async function askProvider(
   authType: unknown,
   { timeoutMs = REQUEST_TIMEOUT_MS }: RequestOptions = {},
 ): Promise<Response> {
-  return fetch(url, {
+  const answer = await fetch(url, {
     headers: buildProviderTestHeaders(token, authType),
     redirect: 'manual',
     signal: AbortSignal.timeout(timeoutMs),
   })
+  return limitAnswer(answer)
 }
 
 function buildProviderTestHeaders(token: string, authType: unknown = 'bearer'): Record<string, string> {

@@ -3,6 +3,7 @@ import type { IncomingMessage, Server } from 'node:http'
 import { type RawData, type WebSocket, WebSocketServer } from 'ws'
 import type { Environment } from '../../base/environment.ts'
 import { AppError } from '../../base/errors.ts'
+import { hasTooManyValues } from '../../base/hasTooManyValues.ts'
 import { parseJson } from '../../base/jsonValues.ts'
 import type { SocketUser } from '../accounts/index.ts'
 import type { ChatClients } from './delivery.ts'
@@ -114,7 +115,8 @@ export function createEndpoint(env: Environment, needs: SocketsNeeds, clients: C
     const user = await askForUser()
     if (user?.userId !== socket.user.userId) return socket.close(1008, 'Signed out')
     socket.user = user
-    const message = parseJson(String(data))
+    const text = String(data)
+    const message = hasTooManyValues(text) ? undefined : parseJson(text)
     if (!isWsMessage(message)) {
       const error = '收到的消息不是 JSON 对象，未处理。'
       sendWsPayload(socket, { type: 'claude-error', code: 'INVALID_MESSAGE', error })

@@ -35,7 +35,8 @@ export function createEmployeeFolders({ paths, stateFiles, log }: Environment): 
 
   async function readEmployeeFile(employeeId: string): Promise<Mapping> {
     const path = profilePath(employeeId)
-    const profile = parseYamlMapping(await readFile(path, 'utf8'))
+    // Only this system writes it, with texts of any length and few fields.
+    const profile = parseYamlMapping(await readFile(path, 'utf8'), Number.POSITIVE_INFINITY)
     if (!profile) throw damagedProfile(path)
     return profile
   }

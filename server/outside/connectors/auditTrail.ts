@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises'
 import { appendLine } from '../../base/appendLine.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
 import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
+import { readJsonlLines } from '../../base/transcript/readJsonlLines.ts'
 import { clamp } from './databases/databasePolicy.ts'
 
 type Line = Record<string, unknown>
@@ -25,15 +25,20 @@ export function createAuditTrail(
 
     /** The newest first. A line that can't be read costs nothing but itself. */
     async list({ limit, usual }: { limit: unknown; usual: number }, matches: (line: Line) => boolean) {
-      let text: string
+      // What was handed in before is written then.
+      await stateFiles.inTurn(path(), async () => {})
+      const most = clamp(limit || usual, usual, 1, MOST_LINES)
+      let newest: Line[] = []
       try {
-        text = await stateFiles.inTurn(path(), () => readFile(path(), 'utf8'))
+        // Piece by piece: after some years it is larger than the memory has room for.
+        for await (const lines of readJsonlLines(path())) {
+          const found = lines.map(parseJson).filter(isJsonObject).filter(matches)
+          newest = [...newest, ...found].slice(-most)
+        }
       } catch (error) {
-        if (codeOf(error) === 'ENOENT') return []
-        throw error
+        if (codeOf(error) !== 'ENOENT') throw error
       }
-      const lines = text.split('\n').map(parseJson).filter(isJsonObject).filter(matches)
-      return lines.slice(-clamp(limit || usual, usual, 1, MOST_LINES)).reverse()
+      return newest.reverse()
     },
   }
 }

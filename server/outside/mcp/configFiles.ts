@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../base/errors.ts'
+import { hasTooManyValues } from '../../base/hasTooManyValues.ts'
 import { isJsonObject } from '../../base/jsonValues.ts'
 import { assertRealPathInside, isPathInside } from '../../base/pathInside.ts'
 import { isSecretName, redact, redactUrlSecrets } from '../../base/redaction.ts'
@@ -256,7 +257,9 @@ function assertPlainFile(path: string): boolean {
 function readSync(path: string): unknown {
   if (!assertPlainFile(path)) return undefined
   try {
-    return JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''))
+    const text = readFileSync(path, 'utf8')
+    if (hasTooManyValues(text)) throw new Error('It holds too many values')
+    return JSON.parse(text.replace(/^\uFEFF/, ''))
   } catch (cause) {
     if (codeOf(cause) === 'ENOENT') return undefined
     throw new AppError('STATE_FILE_DAMAGED', `The file ${path} can't be read`, { cause })

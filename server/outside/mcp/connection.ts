@@ -7,7 +7,8 @@ import type {
   StandardSchemaV1,
   Transport,
 } from '@modelcontextprotocol/client'
-import { AppError, messageOf } from '../../base/errors.ts'
+import { messageOf } from '../../base/errors.ts'
+import { limitAnswer } from '../../base/http/limitAnswer.ts'
 import { isJsonObject } from '../../base/jsonValues.ts'
 import { withTimeout } from '../../base/withTimeout.ts'
 import { type StoredServer, toTexts, transportOf } from './serverEntry.ts'
@@ -120,26 +121,11 @@ export async function listAll(client: Client, what: string, options: RequestOpti
   throw new Error(`The server's list of ${what} has no end`)
 }
 
-/** Breaks an answer off that goes on and on; the limit holds for each answer. */
-export function createBoundedFetch(maxBytes: number, fetchFrom: FetchLike = fetch): FetchLike {
-  return async (url, init) => {
-    const response = await fetchFrom(url, init)
-    if (!response.body) return response
-    let left = maxBytes
-    const limited = new TransformStream<Uint8Array, Uint8Array>({
-      transform(chunk, controller) {
-        left -= chunk.byteLength
-        if (left >= 0) controller.enqueue(chunk)
-        else
-          controller.error(
-            new AppError('MCP_ANSWER_TOO_LONG', `The server sends more than ${maxBytes} bytes`),
-          )
-      },
-    })
-    const { status, statusText, headers } = response
-    return new Response(response.body.pipeThrough(limited), { status, statusText, headers })
-  }
-}
+/** The limit holds for each answer. */
+export const createBoundedFetch =
+  (maxBytes: number, fetchFrom: FetchLike = fetch): FetchLike =>
+  async (url, init) =>
+    limitAnswer(await fetchFrom(url, init), maxBytes)
 
 /** What went wrong, with the status of an answer that says no more than "no". */
 export function describeFailure(error: unknown): string {

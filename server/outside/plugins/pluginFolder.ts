@@ -1,9 +1,9 @@
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { basename, join, parse } from 'node:path'
 import { codeOf, messageOf } from '../../base/errors.ts'
 import { isJsonObject } from '../../base/jsonValues.ts'
-import { WITHOUT_WAITING } from '../../base/openMode.ts'
 import { pathExists } from '../../base/pathExists.ts'
+import { readSmallFile } from '../../base/readSmallFile.ts'
 
 /** What a plugin says of itself; other fields stay with it. */
 export interface PluginManifest {
@@ -141,7 +141,7 @@ async function mcpOfManifest(folder: string): Promise<Part<'mcp'>> {
 export async function readJsonFile(path: string): Promise<Record<string, unknown> | null> {
   let text: string
   try {
-    text = await readFile(path, { encoding: 'utf8', flag: WITHOUT_WAITING })
+    text = await readSmallFile(path)
   } catch (error) {
     if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return null
     throw error

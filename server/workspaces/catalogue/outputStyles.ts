@@ -1,11 +1,10 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../base/atomicFile.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { isJsonObject, textOf } from '../../base/jsonValues.ts'
-import { WITHOUT_WAITING } from '../../base/openMode.ts'
 import { pathExists } from '../../base/pathExists.ts'
+import { readSmallFile } from '../../base/readSmallFile.ts'
 import type { Assistant } from '../../office/assistant/index.ts'
 
 const DEFAULT_STYLE = 'mivo-default'
@@ -102,5 +101,5 @@ async function initialStyle(resources: string): Promise<unknown> {
 }
 
 async function readText(path: string): Promise<string | null> {
-  return readFile(path, { encoding: 'utf8', flag: WITHOUT_WAITING }).catch(() => null)
+  return readSmallFile(path).catch(() => null)
 }

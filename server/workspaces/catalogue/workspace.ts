@@ -1,11 +1,11 @@
-import { opendir, readFile } from 'node:fs/promises'
+import { opendir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { ASSISTANT_NAME, isLegacyMivoWorkspaceDisplayName } from '../../../contracts/assistantName.ts'
 import type { Environment } from '../../base/environment.ts'
 import { isJsonObject, textOf } from '../../base/jsonValues.ts'
-import { WITHOUT_WAITING } from '../../base/openMode.ts'
 import { pathExists } from '../../base/pathExists.ts'
 import { isPathInside } from '../../base/pathInside.ts'
+import { readSmallFile } from '../../base/readSmallFile.ts'
 import { OS_JUNK_FILES } from '../../base/systemPaths.ts'
 import type { UserId } from '../../base/userId.ts'
 import type { Sessions } from '../sessions/index.ts'
@@ -200,6 +200,9 @@ function nestedOf(entry: ProjectEntry): Record<string, unknown> {
   return isJsonObject(entry.workspace) ? entry.workspace : {}
 }
 
+/** No package has a longer one. */
+const LONGEST_NAME = 214
+
 /** The name of a workspace that nobody has named: its package's, or the end of its path. */
 export async function generateDisplayName(folder: string): Promise<string> {
   const name = await packageNameIn(folder)
@@ -210,10 +213,8 @@ export async function generateDisplayName(folder: string): Promise<string> {
 
 async function packageNameIn(folder: string): Promise<string | null> {
   try {
-    const { name } = JSON.parse(
-      await readFile(join(folder, 'package.json'), { encoding: 'utf8', flag: WITHOUT_WAITING }),
-    ) as { name?: unknown }
-    return typeof name === 'string' && name !== '' ? name : null
+    const { name } = JSON.parse(await readSmallFile(join(folder, 'package.json'))) as { name?: unknown }
+    return typeof name === 'string' && name !== '' && name.length <= LONGEST_NAME ? name : null
   } catch {
     return null
   }

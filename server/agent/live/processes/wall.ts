@@ -1,5 +1,5 @@
 import { type ChildProcess, spawnSync } from 'node:child_process'
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, realpathSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -8,9 +8,9 @@ import { databasesElsewhere } from '../../../base/databasesElsewhere.ts'
 import { pageProfileIn } from '../../../base/desktopShell.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
-import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
 import type { Variables } from '../../../base/processes.ts'
+import { readSmallFileSync } from '../../../base/readSmallFile.ts'
 import { CLOUD_MANIFEST_FILE } from '../../../base/systemPaths.ts'
 import { RUN_SCRATCH_PARENT } from '../environment/runScratchDir.ts'
 
@@ -235,7 +235,7 @@ const isLink = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isS
 
 function readText(path: string): string {
   try {
-    return readFileSync(path, { encoding: 'utf8', flag: WITHOUT_WAITING })
+    return readSmallFileSync(path)
   } catch {
     return ''
   }

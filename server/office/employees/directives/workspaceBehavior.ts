@@ -1,9 +1,8 @@
-import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf } from '../../../base/errors.ts'
-import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { isPathInside, resolveLinks } from '../../../base/pathInside.ts'
+import { readSmallFile } from '../../../base/readSmallFile.ts'
 import { replaceFile } from '../../../workspaces/files/replaceFile.ts'
 import { audit, type By, type EmployeeRegistryNeeds } from '../employeeRegistry.ts'
 import { rulesElsewhere } from '../errors.ts'
@@ -157,13 +156,12 @@ interface Rules {
 }
 
 async function readRules(workspacePath: string): Promise<Rules> {
-  const bytes = await readFile(claudeMdOf(workspacePath), {
-    encoding: 'latin1',
-    flag: WITHOUT_WAITING,
-  }).catch((error: unknown) => {
-    if (codeOf(error) === 'ENOENT') return ''
-    throw error
-  })
+  const bytes = await readSmallFile(claudeMdOf(workspacePath), { encoding: 'latin1' }).catch(
+    (error: unknown) => {
+      if (codeOf(error) === 'ENOENT') return ''
+      throw error
+    },
+  )
   const block = Buffer.from(extractWorkspaceBlock(bytes).block, 'latin1').toString()
   return { bytes, block, entries: parseDirectiveDocument(block) }
 }

@@ -1,9 +1,11 @@
-import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { isPathInside, resolveLinks } from '../../../base/pathInside.ts'
+import { readSmallFile } from '../../../base/readSmallFile.ts'
 import type { Skills } from '../../skills/index.ts'
 import { RoutineServiceError } from '../errors.ts'
+
+/** No prompt has room for more. */
+const MOST_BYTES = 16 * 1024 * 1024
 
 export interface ContextFilesNeeds {
   skills: Pick<Skills, 'listInstalledSkills'>
@@ -32,7 +34,7 @@ export function createContextFiles(needs: ContextFilesNeeds): ContextFiles {
     if (!path.trim()) throw refuse('没有写明路径')
     const target = await resolveLinks(resolve(workspacePath, path)).catch(() => null)
     if (!target || !(await isReadable(workspacePath, target))) throw refuse('不在工作空间内')
-    return readFile(target, { encoding: 'utf8', flag: WITHOUT_WAITING }).catch(() => {
+    return readSmallFile(target, { mostBytes: MOST_BYTES }).catch(() => {
       throw refuse('不存在或读不了')
     })
   }

@@ -1,11 +1,11 @@
-import { copyFile, readFile } from 'node:fs/promises'
+import { copyFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import { firstCharacters } from '../../../base/clipText.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf } from '../../../base/errors.ts'
-import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { assertRealPathInside } from '../../../base/pathInside.ts'
+import { readSmallFile } from '../../../base/readSmallFile.ts'
 import { assertRoutineId } from './routineId.ts'
 import { getTaskDir } from './tasksFile.ts'
 
@@ -63,7 +63,7 @@ export function createRoutineMemory({
     const path = getMemoryFilePath(workspacePath, routineId)
     await assertRealPathInside(workspacePath, path)
     try {
-      return await readFile(path, { encoding: 'utf8', flag: WITHOUT_WAITING })
+      return await readSmallFile(path)
     } catch (error) {
       if (codeOf(error) === 'ENOENT') return null
       throw error

@@ -1,9 +1,10 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { EffortLevel } from '../../../agent/runs/index.ts'
 import { normalizeEffort } from '../../../agent/runs/options/native/effort.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { stringOf } from '../../../base/jsonValues.ts'
+import { readSmallFileSync } from '../../../base/readSmallFile.ts'
 import { isSkillName } from '../../../base/skillName.ts'
 import { complainAboutEffort } from '../declarations/skillEffort.ts'
 import { splitFrontmatter } from '../frontmatter/skillFrontmatter.ts'
@@ -79,7 +80,7 @@ function readAgentFile(
 ): AgentFile | string[] {
   let content: string
   try {
-    content = readFileSync(join(skillFolder, file), 'utf8')
+    content = readSmallFileSync(join(skillFolder, file))
   } catch (error) {
     return [`读取失败：${messageOf(error)}`]
   }

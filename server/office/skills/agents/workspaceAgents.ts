@@ -1,16 +1,8 @@
-import {
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '../../../base/errors.ts'
 import { stringOf } from '../../../base/jsonValues.ts'
+import { readSmallFileSync } from '../../../base/readSmallFile.ts'
 import { isSkillName } from '../../../base/skillName.ts'
 import { loadYaml } from '../frontmatter/yaml.ts'
 import {
@@ -153,7 +145,7 @@ function namesIn(folder: string): string[] {
 /** Null for anything but a file that can be read. */
 function readPlainFile(path: string): string | null {
   try {
-    return lstatSync(path).isFile() ? readFileSync(path, 'utf8') : null
+    return lstatSync(path).isFile() ? readSmallFileSync(path) : null
   } catch {
     return null
   }

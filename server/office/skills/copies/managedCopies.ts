@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
-import { readFile, readlink, realpath } from 'node:fs/promises'
+import { readlink, realpath } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { entryAt, pathExists } from '../../../base/pathExists.ts'
+import { readSmallFile } from '../../../base/readSmallFile.ts'
 import { CLOUD_MANIFEST_FILE } from '../../../base/systemPaths.ts'
 import { scalarText } from '../frontmatter/yaml.ts'
 import { MANAGED_COPY_MARKER, readManagedCopyMarker, readMarker } from './markers.ts'
@@ -31,10 +31,8 @@ export async function resolveManagedCopySourceFingerprint(source: string): Promi
   const said = [manifest?.fingerprint, manifest?.checksum, manifest?.version].map(scalarText).find(Boolean)
   if (said) return `cloud:${said}`
   try {
-    const digest = createHash('sha256').update(
-      await readFile(join(source, 'SKILL.md'), { flag: WITHOUT_WAITING }),
-    )
-    return `skill-md:${digest.digest('hex')}`
+    const text = await readSmallFile(join(source, 'SKILL.md'), { encoding: 'latin1' })
+    return `skill-md:${createHash('sha256').update(text, 'latin1').digest('hex')}`
   } catch {
     return null
   }

@@ -1,7 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isJsonObject, parseJson, stringOf } from '../../../base/jsonValues.ts'
-import { WITHOUT_WAITING } from '../../../base/openMode.ts'
+import { readSmallFile } from '../../../base/readSmallFile.ts'
 
 /** Tells a copy of the platform's, which it may renew and remove, from a folder that belongs to the user. */
 export const MANAGED_COPY_MARKER = '.kavro-skill-managed.json'
@@ -27,14 +26,12 @@ export async function readManagedCopyMarker(folder: string): Promise<ManagedCopy
 
 /** Enough to take a copy away again: the marker is there, whatever it says. */
 export async function isManagedCopy(folder: string): Promise<boolean> {
-  const marker = await readFile(join(folder, MANAGED_COPY_MARKER), { flag: WITHOUT_WAITING }).catch(
-    () => null,
-  )
+  const marker = await readSmallFile(join(folder, MANAGED_COPY_MARKER)).catch(() => null)
   return marker !== null && marker.length > 0
 }
 
 export async function readMarker(folder: string, file: string): Promise<Record<string, unknown> | null> {
-  const text = await readFile(join(folder, file), { encoding: 'utf8', flag: WITHOUT_WAITING }).catch(() => '')
+  const text = await readSmallFile(join(folder, file)).catch(() => '')
   const marker = parseJson(text)
   return isJsonObject(marker) ? marker : null
 }

@@ -70,3 +70,9 @@ test.each([
 ])('%s against %s: %s', (left, right, order) => {
   expect(skills.compareSkillVersions(left, right)).toBe(order)
 })
+
+test('a head of hundreds of thousands of characters is left out, and holds nobody up', () => {
+  const keys = Array.from({ length: 40_000 }, (_, index) => `key${index}: 1`).join('\n')
+  expect(skills.extractFrontmatter(`---\n${keys}\n---\nbody`).frontmatter).toEqual({})
+  expect(env.logged).toEqual([expect.stringContaining('The YAML is too long')])
+})

@@ -1,9 +1,9 @@
-import { type Dirent, existsSync, lstatSync, readdirSync, readFileSync } from 'node:fs'
+import { type Dirent, existsSync, lstatSync, readdirSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isJsonObject } from '../../../base/jsonValues.ts'
-import { WITHOUT_WAITING } from '../../../base/openMode.ts'
+import { readSmallFileSync } from '../../../base/readSmallFile.ts'
 import { CLOUD_MANIFEST_FILE } from '../../../base/systemPaths.ts'
 import type { SplitSkillFrontmatter } from '../frontmatter/skillFrontmatter.ts'
 import { type Mapping, parseYamlMapping, scalarText } from '../frontmatter/yaml.ts'
@@ -111,7 +111,7 @@ export function createSkillFolders(
         if (isLinked && leadsToSecrets(env, folder, path)) {
           throw new Error('It is a link to what belongs to the system')
         }
-        const content = readFileSync(path, { encoding: 'utf8', flag: WITHOUT_WAITING })
+        const content = readSmallFileSync(path)
         return { ...extractFrontmatter(content), content }
       } catch (error) {
         complain(`parsing SKILL.md at ${folder}`, error)
@@ -121,9 +121,7 @@ export function createSkillFolders(
 
     readCloudBadge(folder) {
       try {
-        const manifest: unknown = JSON.parse(
-          readFileSync(join(folder, CLOUD_MANIFEST_FILE), { encoding: 'utf8', flag: WITHOUT_WAITING }),
-        )
+        const manifest: unknown = JSON.parse(readSmallFileSync(join(folder, CLOUD_MANIFEST_FILE)))
         if (!isJsonObject(manifest)) return null
         const { locked, version } = manifest
         return { managedBy: 'cloud', cloudLocked: locked === true, cloudVersion: scalarText(version) || null }

@@ -1,11 +1,10 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import { stringOf } from '../../../base/jsonValues.ts'
-import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { isPathInside, isPlainName } from '../../../base/pathInside.ts'
+import { readSmallFile } from '../../../base/readSmallFile.ts'
 import { readSkillConnectorRequirements } from '../declarations/connectorRequirements.ts'
 import { resolveSkillVersion } from '../frontmatter/skillFrontmatter.ts'
 import { leadsToSecrets } from './leadsToSecrets.ts'
@@ -21,6 +20,9 @@ import {
   tagsOf,
 } from './skill.ts'
 import type { ParsedSkill, SkillFolders } from './skillFolders.ts'
+
+/** Of a file that a skill brings along. */
+const MOST_BYTES_SHOWN = 16 * 1024 * 1024
 
 export interface ListOptions {
   scope?: 'all' | 'global' | 'project'
@@ -206,7 +208,7 @@ export function createSkillRegistry(env: Environment, folders: SkillFolders): Sk
           log.warn('[SkillRegistry] Path traversal attempt detected')
           return null
         }
-        return await readFile(path, { encoding: 'utf8', flag: WITHOUT_WAITING })
+        return await readSmallFile(path, { mostBytes: MOST_BYTES_SHOWN })
       } catch (error) {
         const isMissing = ['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '')
         if (!isMissing) log.error(`[SkillRegistry] Error reading file ${path}: ${messageOf(error)}`)

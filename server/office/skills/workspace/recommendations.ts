@@ -1,9 +1,9 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parseJson, recordOf, textOf } from '../../../base/jsonValues.ts'
-import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { pathExists } from '../../../base/pathExists.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
+import { readSmallFile } from '../../../base/readSmallFile.ts'
 import { createPathMatcher } from '../declarations/pathPattern.ts'
 import { namesOf, type SkillConfig } from './skillConfig.ts'
 
@@ -83,9 +83,7 @@ async function tracesIn(workspacePath: string): Promise<Traces> {
 
 /** Empty without one. */
 function readPackage(workspacePath: string): Promise<string> {
-  return readFile(join(workspacePath, 'package.json'), { encoding: 'utf8', flag: WITHOUT_WAITING }).catch(
-    () => '',
-  )
+  return readSmallFile(join(workspacePath, 'package.json')).catch(() => '')
 }
 
 /** Goes through the workspace alone and compares, so that no pattern can lead out of it. */

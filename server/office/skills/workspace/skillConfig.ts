@@ -1,10 +1,9 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import { recordOf } from '../../../base/jsonValues.ts'
-import { WITHOUT_WAITING } from '../../../base/openMode.ts'
+import { readSmallFileSync } from '../../../base/readSmallFile.ts'
 import { loadYaml, type Mapping, parseYamlMapping, scalarText } from '../frontmatter/yaml.ts'
 import { leadsToSecrets } from '../registry/leadsToSecrets.ts'
 
@@ -53,7 +52,7 @@ export function createSkillConfigs(env: Environment): SkillConfigs {
     const path = pathIn(workspacePath)
     let text: string
     try {
-      text = readFileSync(path, { encoding: 'utf8', flag: WITHOUT_WAITING })
+      text = readSmallFileSync(path)
     } catch (error) {
       if (codeOf(error) === 'ENOENT') return null
       throw error
@@ -79,7 +78,10 @@ export function createSkillConfigs(env: Environment): SkillConfigs {
 
   async function write(workspacePath: string, config: Mapping): Promise<void> {
     const style = { indent: 2, lineWidth: 120, aliasDuplicateObjects: false }
-    await writeFileAtomic(configPath(workspacePath), loadYaml().stringify(config, style))
+    const text = loadYaml().stringify(config, style)
+    // What couldn't be read again isn't written.
+    parseYamlMapping(text)
+    await writeFileAtomic(configPath(workspacePath), text)
   }
 
   const changeConfig: SkillConfigs['changeConfig'] = (workspacePath, change) =>

@@ -104,3 +104,8 @@ test('the audit trail tells what was done, without the values', async () => {
   expect(changed).toMatchObject({ sqlSummary: "UPDATE users SET name = '…' WHERE id = 2 AND email <> '…'" })
   expect(read).toMatchObject({ sqlSummary: expect.stringMatching(/^SELECT id FROM users WHERE name = '…'/) })
 })
+
+test('a few enormous rows end the query before they fill the memory', async () => {
+  const files = "SELECT repeat('x', 20000000) AS file FROM generate_series(1, 50)"
+  await expect(ask('postgresql', files)).rejects.toThrow('查询结果的行太大')
+})

@@ -1,10 +1,10 @@
-import { appendFile, mkdir, readFile, stat } from 'node:fs/promises'
+import { appendFile, mkdir, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import { firstCharacters } from '../../../base/clipText.ts'
 import { type JsonRecord, parseJson, recordOf, textOf } from '../../../base/jsonValues.ts'
-import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { isRealPathInside } from '../../../base/pathInside.ts'
+import { readSmallFile } from '../../../base/readSmallFile.ts'
 import { normalizePreferredPrimitive } from './vocabulary.ts'
 
 /** A refused card leaves no file and no run behind; here stands what was wrong with it. */
@@ -66,6 +66,4 @@ export async function readGatewayIssues(workspacePath: string, most: number): Pr
 }
 
 const linesOf = async (path: string) =>
-  (await readFile(path, { encoding: 'utf8', flag: WITHOUT_WAITING }))
-    .split('\n')
-    .filter((line) => line.trim() !== '')
+  (await readSmallFile(path)).split('\n').filter((line) => line.trim() !== '')

@@ -1,5 +1,8 @@
-/** Also finds such digits inside a text, where they do no harm. */
-const LONG_INTEGER = /\d{16}/
+/**
+ * As a value of its own: texts with such digits are in nearly every file, and to look at each value takes ten times as
+ * long. One that is found inside a text does no harm.
+ */
+const LONG_INTEGER = /(?:^|[:[,])\s*-?\d{16}/
 
 /**
  * Parses JSON with records. An integer with more digits than JavaScript's numbers can hold, such as that of an identity

@@ -1,14 +1,14 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { mkdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { sanitizeSystemPathSegment } from '../../../base/appPaths.ts'
 import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import { runGit } from '../../../base/git/runGit.ts'
-import { WITHOUT_WAITING } from '../../../base/openMode.ts'
 import { entryAt, pathExists } from '../../../base/pathExists.ts'
 import { isPathInside } from '../../../base/pathInside.ts'
+import { readSmallFile } from '../../../base/readSmallFile.ts'
 import { withStaging } from '../../../base/replaceFolder.ts'
 import type { RemoteLogin } from '../remotes/askpass.ts'
 import type { CloneRepository } from './cloneRepository.ts'
@@ -64,10 +64,9 @@ export function createProjectGitStorage(
 
   async function keepPrivateStateOut(gitDir: string): Promise<void> {
     const path = join(gitDir, 'info', 'exclude')
-    await writeFileAtomic(
-      path,
-      hidePrivateState(await readFile(path, { encoding: 'utf8', flag: WITHOUT_WAITING }).catch(() => '')),
-    )
+    // Written anew as a whole, so nothing of it may be left out.
+    const all = { mostBytes: Number.POSITIVE_INFINITY }
+    await writeFileAtomic(path, hidePrivateState(await readSmallFile(path, all).catch(() => '')))
   }
 
   /** The folder may still lie elsewhere. */
@@ -176,9 +175,7 @@ export function createProjectGitStorage(
 
 /** Where the folder's `.git` file leads; null when it has none, or a git directory of its own. */
 async function readGitDir(folder: string): Promise<string | null> {
-  const pointer = await readFile(join(folder, '.git'), { encoding: 'utf8', flag: WITHOUT_WAITING }).catch(
-    () => '',
-  )
+  const pointer = await readSmallFile(join(folder, '.git')).catch(() => '')
   const way = /^gitdir: (.+?)\r?\n?$/s.exec(pointer)?.[1]
   return way === undefined ? null : resolve(folder, way)
 }

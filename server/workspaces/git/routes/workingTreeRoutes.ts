@@ -138,11 +138,7 @@ async function showAsAdded(repoRoot: string, path: string, file: string): Promis
   if (status.size > LARGEST_NEW_FILE) throw gitFailed('The file is too large to be shown', file)
   if (!(await isRealPathInside(repoRoot, dirname(path)))) throw invalid('file path')
   const text = status.isSymbolicLink() ? await readlink(path) : await readFile(path, 'utf8')
-  const lines = text.split('\n')
-  return [
-    '--- /dev/null',
-    `+++ b/${file}`,
-    `@@ -0,0 +1,${lines.length} @@`,
-    ...lines.map((line) => `+${line}`),
-  ].join('\n')
+  const added = text.replaceAll('\n', '\n+')
+  const lines = added.length - text.length + 1
+  return `--- /dev/null\n+++ b/${file}\n@@ -0,0 +1,${lines} @@\n+${added}`
 }

@@ -1,9 +1,13 @@
-import { lstat, readFile, rm } from 'node:fs/promises'
+import { lstat, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../../../base/atomicFile.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { recordOf } from '../../../../base/jsonValues.ts'
+import { readSmallFile } from '../../../../base/readSmallFile.ts'
 import { keepHarmless, parseSettings } from './folderConfig.ts'
+
+/** The agent program keeps its own history there. */
+const MOST_BYTES = 64 * 1024 * 1024
 
 /**
  * Agents can write in their user's home folder, and the agent program obeys what stands there: one that an outsider has
@@ -43,7 +47,7 @@ function withoutVariables(config: unknown): object {
 /** Null without one. Anything else in its place goes, such as a link, whose target could change later. */
 async function readPlainFile(path: string): Promise<string | null> {
   const entry = await lstat(path).catch(() => null)
-  if (entry?.isFile()) return (await readFile(path, 'utf8')).replace(/^\uFEFF/, '')
+  if (entry?.isFile()) return (await readSmallFile(path, { mostBytes: MOST_BYTES })).replace(/^\uFEFF/, '')
   await rm(path, { recursive: true, force: true })
   return null
 }

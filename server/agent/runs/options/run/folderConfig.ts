@@ -1,10 +1,11 @@
-import { lstat, mkdir, readdir, readFile, stat, symlink } from 'node:fs/promises'
+import { lstat, mkdir, readdir, stat, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../../../base/atomicFile.ts'
 import { contentHash, toFingerprint } from '../../../../base/canonicalJson.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../../base/errors.ts'
 import { isJsonObject, parseJson } from '../../../../base/jsonValues.ts'
+import { readSmallFile } from '../../../../base/readSmallFile.ts'
 
 /** These shape what the agent says. Nothing else in a settings file is taken over, least of all what is new. */
 const KEPT_SETTINGS = [
@@ -105,7 +106,7 @@ async function linkFolder(target: string, path: string): Promise<void> {
   })
 }
 
-const readText = async (path: string) => (await findFile(path)) && readFile(path, 'utf8').catch(() => null)
+const readText = (path: string) => readSmallFile(path).catch(() => null)
 
 /** Null for anything else: a device, to which anybody can put a link into a folder, has no end. */
 async function findFile(path: string) {

@@ -1,6 +1,6 @@
 import { connect as connectSocket } from 'node:net'
 import type { Client, CustomTypesConfig, FieldDef } from 'pg'
-import { messageOf } from '../../../../base/errors.ts'
+import { AppError, messageOf } from '../../../../base/errors.ts'
 import {
   collectRows,
   type DatabaseEngine,
@@ -13,6 +13,8 @@ import { connectWithTls, normalizeNetworkConfig, tlsOptionsOf } from './networkC
 const LABEL = 'PostgreSQL'
 /** Few: nobody knows yet how large they are. */
 const FIRST_ROWS = 50
+/** Far more than is ever kept of a result. */
+const MOST_RECEIVED_BYTES = 100 * 1024 * 1024
 const CLOSING_LIMIT_MS = 5000
 
 export const postgresql: DatabaseEngine = {
@@ -66,6 +68,7 @@ export const postgresql: DatabaseEngine = {
         stream.cork()
         process.nextTick(() => stream.uncork())
         client.query(cursor)
+        const unguard = mode === 'read' ? endWhenFlooded(client) : () => {}
         for (let atOnce = FIRST_ROWS; ; atOnce *= 20) {
           atOnce = Math.min(atOnce, Math.max(1, limits.rows + 1 - collected.rows.length))
           const { rows, result } = await new Promise<Batch>((resolve, reject) =>
@@ -77,6 +80,7 @@ export const postgresql: DatabaseEngine = {
           const isDone = rows.length < atOnce
           // What a change gives back is read to its end, where it says how many rows there were.
           if (!isDone && (mode === 'write' || !collected.isCut())) continue
+          unguard()
           void cursor.close().catch(() => {})
           const columns = await describe(client, result.fields, limits.origins)
           const rowCount = isDone ? result.rowCount : null
@@ -114,6 +118,22 @@ export const postgresql: DatabaseEngine = {
     }
     return database
   },
+}
+
+/**
+ * The driver hands over several rows at once, and whole: a few with long texts or files in them could fill the memory
+ * of everybody.
+ */
+function endWhenFlooded({ connection: { stream } }: Client): () => void {
+  let received = 0
+  const count = (chunk: Buffer) => {
+    received += chunk.length
+    if (received <= MOST_RECEIVED_BYTES) return
+    const message = '查询结果的行太大，已中止。请只选择需要的列，或在 SQL 里截短长字段。'
+    stream.destroy(new AppError('DATABASE_RESULT_TOO_LARGE', message, { statusCode: 400 }))
+  }
+  stream.on('data', count)
+  return () => void stream.off('data', count)
 }
 
 interface Batch {
