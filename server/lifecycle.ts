@@ -69,6 +69,10 @@ const START: Step[] = [
     'finish the deletion of workspaces that a kill has cut off',
     ({ catalogue }) => catalogue.finishDeletions(),
   ],
+  [
+    'finish the deletion of conversations that a kill has cut off',
+    ({ sessions }) => sessions.finishSessionDeletions(),
+  ],
 ]
 
 /** Nobody waits for these: they begin when the server listens. */
@@ -125,6 +129,10 @@ const AFTERWARDS: Step[] = [
         if (!isPathInside(root, fullPath)) await removeLeftovers(fullPath)
       }
     },
+  ],
+  [
+    'remove the keys of providers that have another address now',
+    ({ settings }) => settings.finishKeyChanges(),
   ],
   ['clear the temporary folders of the agents', ({ live }) => live.startScratchCleanup()],
   ['give older records their fingerprints', ({ ledger }) => ledger.startFingerprintBackfill()],

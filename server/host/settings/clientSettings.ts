@@ -51,7 +51,7 @@ export function createClientSettings(
     payload: JsonRecord | ((current: GlobalSettings) => JsonRecord),
     { lockAgentConfig = false } = {},
   ): Promise<ClientSettings> {
-    await secrets.changeKeys((keys) =>
+    await secrets.changeKeys(document.readStored, (keys) =>
       document.change(async (current) => {
         const sent = typeof payload === 'function' ? payload(current) : payload
         const input = isJsonObject(sent.config) ? sent.config : sent
@@ -103,16 +103,21 @@ export function createClientSettings(
       const isRemoved = token === undefined && removed.includes(id)
       // A page sends an empty text for a token that it doesn't know: the stored one stays, also when the
       // address is corrected.
-      const key = token?.trim() || (hasMoved && !isRemoved && (await secrets.getProviderSecret(before)))
-      if (key) await keys.put(provider, key)
-      if (hasMoved) keys.remove(before.secretRef)
-      if (isRemoved) keys.remove(provider.secretRef)
+      const key =
+        token?.trim() || (hasMoved && !isRemoved && (await secrets.getProviderSecret(before))) || null
+      if (!before || hasMoved) await keys.move(before?.secretRef ?? null, provider.secretRef, key)
+      else if (key) keys.set(provider.secretRef, key)
+      if (isRemoved) keys.set(provider.secretRef, null)
       entries.push(provider)
     }
     return entries
   }
 
-  return { serializeSettingsForClient, saveSettingsFromClient }
+  return {
+    serializeSettingsForClient,
+    saveSettingsFromClient,
+    finishKeyChanges: () => secrets.changeKeys(document.readStored, async () => {}),
+  }
 }
 
 function tokenFor(providerId: string, sent: JsonRecord): string | undefined {

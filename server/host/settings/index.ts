@@ -39,6 +39,8 @@ export type SettingsNeeds = ConfigResolverNeeds & OrganisationProviderNeeds & Se
 export interface Settings {
   routes: FastifyPluginAsync
 
+  /** Removes the keys that a kill or a full disk has left of providers at other addresses. */
+  finishKeyChanges(): Promise<void>
   loadGlobalSettings(): Promise<GlobalSettings>
   /** The settings as the page sees them, never with a token. May first choose a provider that works. */
   serializeSettingsForClient(): Promise<ClientSettings>
@@ -90,6 +92,7 @@ export function createSettings(env: Environment, needs: SettingsNeeds): Settings
       resolver,
     }),
 
+    finishKeyChanges: clientSettings.finishKeyChanges,
     loadGlobalSettings: document.loadGlobalSettings,
     serializeSettingsForClient: clientSettings.serializeSettingsForClient,
     saveSettingsFromClient: clientSettings.saveSettingsFromClient,

@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import { createTurns } from '../../base/createTurns.ts'
 import type { Environment } from '../../base/environment.ts'
-import { messageOf } from '../../base/errors.ts'
-import { type ProviderEntry, secretRefOf } from './providerEntry.ts'
+import { codeOf, messageOf } from '../../base/errors.ts'
+import type { ProviderEntry } from './providerEntry.ts'
 import { isSameAddress } from './providerRequest.ts'
 import type { SecretStore } from './secretStores.ts'
 import { createFileSecretStore, createKeychainSecretStore } from './secretStores.ts'
@@ -11,11 +11,28 @@ import { createFileSecretStore, createKeychainSecretStore } from './secretStores
 const SECRET_CACHE_TTL_MS = 5 * 60_000
 
 export interface KeyChanges {
-  /** Keeps a key for the entry's present address, and answers the reference. */
-  put(provider: Pick<ProviderEntry, 'id' | 'baseUrl'>, token: string): Promise<string>
-  /** Removes a key as soon as the document doesn't need it. */
-  remove(secretRef: string): void
+  /**
+   * For an entry that is new or gets another address: the key for it, if there is one. Of this and the one before,
+   * that one stays which the document names in the end.
+   */
+  move(from: string | null, to: string, token: string | null): Promise<void>
+  /** For an address that stays, as soon as the document stands; null removes the key. */
+  set(secretRef: string, token: string | null): void
 }
+
+/** What `move` has begun. */
+interface Move {
+  from: string | null
+  to: string
+  /** What was kept there before. */
+  old: string | null
+}
+
+/** Where the moves stand until they are through, so that a kill or a full disk leaves no key behind. */
+const MOVES_REF = 'secret://agent/moves'
+
+/** Whatever names a key in the settings document. */
+type ReadDocument = () => Promise<unknown>
 
 /** The tokens of the provider entries. */
 export type ProviderSecrets = ReturnType<typeof createProviderSecrets>
@@ -58,40 +75,61 @@ export function createProviderSecrets(env: Environment, { now = Date.now }: { no
     },
 
     /**
-     * Changes keys together with the document that names them. Until it stands the old ones stay, and when it
-     * fails they are in force again. The next change begins when this one is through with all of that.
+     * Changes keys together with the document that names them: when either fails, the old ones are in force. The
+     * next change begins when this one is through with all of that.
      */
-    changeKeys: <T>(work: (keys: KeyChanges) => Promise<T>): Promise<T> => inTurn(() => changeKeys(work)),
+    changeKeys: <T>(readDocument: ReadDocument, work: (keys: KeyChanges) => Promise<T>): Promise<T> =>
+      inTurn(() => changeKeys(readDocument, work)),
   }
 
-  async function changeKeys<T>(work: (keys: KeyChanges) => Promise<T>): Promise<T> {
+  async function write(store: SecretStore, secretRef: string, token: string | null): Promise<void> {
+    await (token ? store.setSecret(secretRef, token) : store.deleteSecret(secretRef))
+    forget(secretRef)
+  }
+
+  async function changeKeys<T>(
+    readDocument: ReadDocument,
+    work: (keys: KeyChanges) => Promise<T>,
+  ): Promise<T> {
     const store = getSecretStore()
-    const before = new Map<string, string | null>()
-    const outdated = new Set<string>()
-    const write = async (secretRef: string, token: string | null) => {
-      await (token ? store.setSecret(secretRef, token) : store.deleteSecret(secretRef))
-      forget(secretRef)
-    }
-    let result: T
+    await finishMoves(store, readDocument)
+    const moves: Move[] = []
+    const inPlace = new Map<string, string | null>()
     try {
-      result = await work({
-        async put(provider, token) {
-          const secretRef = secretRefOf(provider)
-          before.set(secretRef, await store.getSecret(secretRef))
-          await write(secretRef, token)
-          return secretRef
+      const result = await work({
+        async move(from, to, token) {
+          if (!token && !(from && (await store.getSecret(from)))) return
+          moves.push({ from, to, old: await store.getSecret(to) })
+          // The keychain's tool takes one line of plain characters.
+          await write(store, MOVES_REF, encodeURIComponent(JSON.stringify(moves)))
+          if (token) await write(store, to, token)
         },
-        remove: (secretRef) => void outdated.add(secretRef),
+        set: (secretRef, token) => void inPlace.set(secretRef, token),
       })
-    } catch (error) {
-      for (const [secretRef, token] of before) {
-        await write(secretRef, token).catch((cause) =>
-          env.log.warn('[Secrets] A key could not be put back:', messageOf(cause)),
-        )
-      }
-      throw error
+      for (const [secretRef, token] of inPlace) await write(store, secretRef, token)
+      return result
+    } finally {
+      await finishMoves(store, readDocument).catch((error) =>
+        env.log.warn('[Secrets] A key that nobody needs any more goes later:', messageOf(error)),
+      )
     }
-    for (const secretRef of outdated) await write(secretRef, null)
-    return result
+  }
+
+  async function finishMoves(store: SecretStore, readDocument: ReadDocument): Promise<void> {
+    const noted = await store.getSecret(MOVES_REF)
+    if (!noted) return
+    const document = await readDocument().catch((error) => {
+      // Whoever mends it may need any of the keys.
+      if (codeOf(error) === 'STATE_FILE_DAMAGED') return null
+      throw error
+    })
+    const text = JSON.stringify(document)
+    const isNamed = (secretRef: string) => text.includes(JSON.stringify(secretRef))
+    for (const { from, to, old } of document ? (JSON.parse(decodeURIComponent(noted)) as Move[]) : []) {
+      if (isNamed(to)) {
+        if (from && !isNamed(from)) await write(store, from, null)
+      } else if (!from || isNamed(from)) await write(store, to, old)
+    }
+    await write(store, MOVES_REF, null)
   }
 }

@@ -2,6 +2,7 @@ import { chmod, mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promis
 import { dirname, join } from 'node:path'
 import { afterEach, describe, expect, test } from 'vitest'
 import { createTestEnvironment, type TestEnvironment } from '../../base/testEnvironment.ts'
+import { secretRefOf } from './providerEntry.ts'
 import { createProviderSecrets } from './providerSecrets.ts'
 import { createFileSecretStore, createKeychainSecretStore } from './secretStores.ts'
 
@@ -111,8 +112,13 @@ test('a token that is replaced while it is being read is not remembered as the o
   let now = 0
   const secrets = createProviderSecrets(env, { now: () => now })
   const provider = { id: 'p', baseUrl: 'https://p.example' }
-  const put = (token: string) => secrets.changeKeys((keys) => keys.put(provider, token))
-  const entry = { ...provider, secretRef: await put('old') }
+  const entry = { ...provider, secretRef: secretRefOf(provider) }
+  const put = (token: string) =>
+    secrets.changeKeys(
+      async () => null,
+      async (keys) => keys.set(entry.secretRef, token),
+    )
+  await put('old')
   const store = secrets.getSecretStore()
   const slow = {
     ...store,

@@ -4,6 +4,7 @@ import { afterEach, describe, expect, test } from 'vitest'
 import type { Variables } from '../../base/processes.ts'
 import { desktopSettingsPaths } from './desktopSettings.ts'
 import type { GlobalSettings } from './globalSettings.ts'
+import { createSettings } from './index.ts'
 import {
   KAVRO_CLOUD_PROVIDER_ID as CLOUD,
   DEEPSEEK_PROVIDER_ID as DEEPSEEK,
@@ -169,7 +170,8 @@ describe('a key goes to nobody but the service for which it was entered', () => 
     const { baseUrl, env } = await t.settings.resolveAiConfig()
     return [baseUrl, env.ANTHROPIC_AUTH_TOKEN]
   }
-  const keptKeys = async () => Object.values(JSON.parse(await readFile(secretsFile(), 'utf8')))
+  const keptKeys = async () =>
+    Object.values(JSON.parse(await readFile(secretsFile(), 'utf8').catch(() => '{}')))
 
   test('after the settings were damaged', async () => {
     begin()
@@ -201,6 +203,69 @@ describe('a key goes to nobody but the service for which it was entered', () => 
     await expect(saveEntry({ baseUrl: 'https://new.example' }, 'sk-new')).rejects.toThrow()
     await expect(saveEntry({ baseUrl: GATEWAY }, 'sk-new')).rejects.toThrow()
     expect([await inForce(), await keptKeys()]).toEqual([[GATEWAY, 'sk-old'], ['sk-old']])
+  })
+
+  /** The disk is full once this was written so many times. */
+  const fillDiskAfter = (writes: number) => {
+    const { update } = t.env.stateFiles
+    t.env.stateFiles.update = (path, change, options) =>
+      update(
+        path,
+        async (stored) => {
+          const next = await change(stored)
+          if (next !== undefined && writes-- <= 0) throw new Error('ENOSPC: no space left on device')
+          return next
+        },
+        options,
+      )
+    return () => {
+      t.env.stateFiles.update = update
+    }
+  }
+
+  test.each([
+    ['a first key', null, GATEWAY],
+    ['a new key', 'sk-old', GATEWAY],
+    ['another address with its key', 'sk-old', 'https://new.example'],
+  ])('when the disk fills while %s is saved', async (_, old, baseUrl) => {
+    for (let writes = 0, isSaved = false; !isSaved; writes++) {
+      begin()
+      if (old) await saveEntry({ baseUrl: GATEWAY }, old)
+      const makeRoom = fillDiskAfter(writes)
+      isSaved = await saveEntry({ baseUrl }, 'sk-new').then(
+        () => true,
+        () => false,
+      )
+      const wanted = isSaved ? [baseUrl, 'sk-new'] : old ? [GATEWAY, old] : ['', undefined]
+      expect(await inForce(), `${writes} writes`).toEqual(wanted)
+      makeRoom()
+      // As at the next start.
+      const later = createSettings(t.env, t.needs)
+      await later.finishKeyChanges()
+      expect([await inForce(), await keptKeys()], `${writes} writes`).toEqual([
+        wanted,
+        wanted.slice(1).filter(Boolean),
+      ])
+      await t.env.end()
+    }
+  })
+
+  test.each([
+    ['a damaged document', (text: string) => text.slice(0, -9)],
+    [
+      'one of a newer version',
+      (text: string) =>
+        JSON.stringify({ ...JSON.parse(text), spare: `secret://agent/${ZHIPU}/token#${GATEWAY}` }),
+    ],
+  ])('which %s may still need', async (_, change) => {
+    begin()
+    await saveEntry({ baseUrl: GATEWAY }, 'sk-old')
+    const makeRoom = fillDiskAfter(3)
+    await saveEntry({ baseUrl: 'https://new.example' }, 'sk-new')
+    makeRoom()
+    await writeFile(t.documentPath, change(await readFile(t.documentPath, 'utf8')))
+    await t.settings.finishKeyChanges()
+    expect(await keptKeys()).toEqual(['sk-old', 'sk-new'])
   })
 
   test('when an old tab saves what it remembers', async () => {

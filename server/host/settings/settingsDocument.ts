@@ -57,6 +57,11 @@ export function createSettingsDocument(env: Environment, desktopFile: DesktopSet
   return {
     load,
     loadGlobalSettings: async () => (await load()).settings,
+    /** What stands there, also of a later release, and what this one makes of it. */
+    async readStored() {
+      const stored = await env.stateFiles.read(path())
+      return [stored, ensureSettingsShape(stored, null)]
+    },
 
     /**
      * Changes the document from what it holds now, one change at a time, and answers the new settings. A

@@ -51,6 +51,7 @@ export function createTestSettings(variables: Variables = {}) {
   return {
     env,
     organisation,
+    needs,
     settings: createSettings(env, needs),
     documentPath,
     writeDocument: (document: unknown) => writeFile(documentPath, JSON.stringify(document)),

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createSessionRoomStore } from '../../agent/rooms/store/sessionRoomStore.ts'
 import { createTestSessions, type TestSessions, turnOf } from './testSessions.ts'
 
 let it: TestSessions
@@ -15,7 +16,8 @@ afterEach(async () => {
 
 const turn = (id: string) => turnOf(id, 'words', { cwd: it.folderOf(key) })
 const refuseRecords = (reason: 'scope-mismatch' | 'store-unavailable') => {
-  it.needs.rooms.sessionRoomStore.deleteSession = () => ({ ok: false, persisted: false, reason })
+  const refuse = () => ({ ok: false, persisted: false, reason }) as const
+  Object.assign(it.needs.rooms.sessionRoomStore, { beginDeletion: refuse, deleteSession: refuse })
 }
 
 test('a session goes with its transcript, and is recorded as deleted last', async () => {
@@ -38,12 +40,15 @@ test('rooms that can not be used keep no session, except one whose words stay wi
   it.writeTranscript(key, 's2', [...turn('s2'), ...turn('s3')])
   await it.sessions.deleteSession(key, 's1', 1)
   expect(existsSync(transcript)).toBe(false)
+  await it.sessions.updateSessionMetadata(key, 's2', { displayName: 'kept' }, 1)
   await expect(it.sessions.deleteSession(key, 's2', 1)).rejects.toThrow('store-unavailable')
+  expect(await it.sessions.loadSessionMetadata(key, 1)).toMatchObject({ s2: { displayName: 'kept' } })
   expect((await it.sessions.getSessions(key, 5, 0, 1)).sessions.map(({ id }) => id).sort()).toEqual([
     's2',
     's3',
   ])
   refuseRecords('scope-mismatch')
+  it.needs.live.removeCommandOutputs = () => expect.unreachable()
   await expect(it.sessions.deleteSession(key, 'of somebody else', 1)).rejects.toThrow('scope-mismatch')
 })
 
@@ -61,4 +66,31 @@ test('a title that comes too late is written for nobody', async () => {
   await it.sessions.deleteSession(key, 's1', 1)
   await it.sessions.updateSessionMetadata(key, 's1', { displayName: 'too late' }, 1)
   expect(await it.sessions.loadSessionMetadata(key, 1)).toEqual({})
+})
+
+test('a deletion that was cut off goes on at the next start, or when the owner asks again', async () => {
+  const { rooms, live, artifacts, progress } = it.needs
+  rooms.sessionRoomStore = createSessionRoomStore(it.env)
+  const forgotten: string[] = []
+  artifacts.forgetSessionArtifacts = (_, id) => forgotten.push(`cards of ${id}`)
+  progress.telemetry.forgetWords = ({ sessionId, userId }) =>
+    userId === '1' && forgotten.push(`words of ${sessionId}`)
+  const { removeToolLogs } = live
+  const goOn = [() => it.sessions.finishSessionDeletions(), () => it.sessions.deleteSession(key, 's2', 1)]
+  for (const [index, finish] of goOn.entries()) {
+    const id = `s${index + 1}`
+    const transcript = it.writeTranscript(key, id, turn(id))
+    await it.sessions.updateSessionMetadata(key, id, { displayName: 'secret' }, 1)
+    live.removeToolLogs = () => Promise.reject(new Error('cut off'))
+    await expect(it.sessions.deleteSession(key, id, 1)).rejects.toThrow('cut off')
+    expect([existsSync(transcript), forgotten.splice(0)]).toEqual([false, []])
+    live.removeToolLogs = removeToolLogs
+
+    await it.sessions.deleteSession(key, id, 2)
+    expect(forgotten.splice(0)).toEqual([])
+    await finish()
+    expect(forgotten.splice(0)).toEqual([`cards of ${id}`, `words of ${id}`])
+    expect(await it.sessions.loadSessionMetadata(key, 1)).toEqual({})
+    expect(rooms.sessionRoomStore.listBegunDeletions()).toEqual({ ok: true, scopes: [] })
+  }
 })

@@ -1,8 +1,9 @@
 import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import type { Live } from '../../agent/live/index.ts'
 import type { Progress } from '../../agent/progress/index.ts'
-import type { Rooms } from '../../agent/rooms/index.ts'
+import type { RoomScope, Rooms } from '../../agent/rooms/index.ts'
 import type { Runs } from '../../agent/runs/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, messageOf } from '../../base/errors.ts'
@@ -26,18 +27,27 @@ export interface DeletedSessionsNeeds {
 
 export interface SessionDeletionNeeds {
   rooms: Pick<Rooms, 'isSessionRoomEnabled' | 'abortSessionRoom'> & {
-    sessionRoomStore: Pick<RoomStore, 'deleteSession' | 'deleteWorkspace'>
+    sessionRoomStore: Pick<
+      RoomStore,
+      'beginDeletion' | 'cancelDeletion' | 'listBegunDeletions' | 'deleteSession' | 'deleteWorkspace'
+    >
   }
   runs: Pick<Runs, 'barRuns' | 'clearRuns'>
   live: Pick<Live, 'removeCommandOutputs' | 'removeToolLogs'>
   catalogue: Pick<Catalogue, 'resolveProjectFullPath'>
-  progress: { telemetry: Pick<Progress['telemetry'], 'forgetWords'> }
+  progress: Pick<Progress, 'resolveProgressId'> & {
+    telemetry: Pick<Progress['telemetry'], 'forgetWords'>
+    progressEventStore: Pick<Progress['progressEventStore'], 'owner' | 'delete'>
+    taskExecutionStore: Pick<Progress['taskExecutionStore'], 'deleteConversation'>
+  }
   artifacts: Pick<Artifacts, 'forgetSessionArtifacts'>
 }
 
 /** Removes sessions with their rooms, when nobody is at work in them any more. */
 export interface SessionDeletion {
   deleteSession(projectName: string, sessionId: string, userId?: UserId): Promise<void>
+  /** Goes on with the deletions that a kill or a failure has cut off. */
+  finishSessionDeletions(): Promise<void>
   /** Stops the work in all rooms of a workspace, and keeps new work out of it until this is done. */
   holdingWorkspace<T>(projectName: string, userId: UserId, work: () => Promise<T>): Promise<T>
   /** Removes the workspace's own transcripts. False when some are left: a later try can go on. */
@@ -72,41 +82,88 @@ export function createSessionDeletion(
     return (await parts.parseJsonlSessions(file)).every((session) => session.id === sessionId)
   }
 
-  return {
-    async deleteSession(projectName, sessionId, userId) {
-      if (!isPlainName(sessionId)) throw refusal('INVALID_SESSION_ID')
-      const scope = { ...workspaceScope(projectName, userId), conversationId: sessionId }
-      const runs = { projectName, conversation: { id: sessionId, userId: scope.userId } }
-      await holding([needs.rooms.abortSessionRoom(scope), needs.runs.barRuns(runs)], async () => {
-        await needs.runs.clearRuns(runs)
-        const files = await parts.findSessionTranscriptFiles(projectName, sessionId, userId)
-        const own = await Promise.all(files.map((file) => belongsTo(sessionId, file)))
-        const restore = parts.noteDeletion(projectName, sessionId, userId)
-        try {
-          const workingDir = await needs.catalogue.resolveProjectFullPath(projectName)
-          // Anybody may name an id. The transcript proves whose the rest is, and therefore goes after it.
-          if (files.length > 0) {
-            if (workingDir) await needs.live.removeToolLogs(workingDir, sessionId)
-            needs.artifacts.forgetSessionArtifacts(projectName, sessionId)
-          }
-          for (const [index, file] of files.entries()) if (own[index]) await removeTranscript(file)
-          await needs.live.removeCommandOutputs({ userId: scope.userId, workingDir }, sessionId)
-          await parts.removeSessionMetadata(projectName, sessionId, userId)
-          for (const owner of ownersFor(env.variables, scope.userId)) {
-            needs.progress.telemetry.forgetWords({ projectName, sessionId, userId: owner })
-          }
-          // Last: once it is recorded, nobody looks for what is left of it.
-          const record = needs.rooms.sessionRoomStore.deleteSession({ scope })
-          if (record.ok) return
-          // Without its transcript a session is gone, whatever the rooms know.
-          const isGone = own.every(Boolean) && (files.length > 0 || record.reason === 'store-unavailable')
-          if (!isGone) throw notDeleted(`the session ${sessionId}`, record.reason)
-          env.log.warn(`The rooms have not recorded that ${sessionId} was deleted:`, record.reason)
-        } catch (error) {
-          restore()
-          throw error
+  async function deleteProgress(sessionId: string, userId: string): Promise<void> {
+    const { progressEventStore, taskExecutionStore, resolveProgressId } = needs.progress
+    if (String(progressEventStore.owner(sessionId)?.user_id ?? '') !== userId) return
+    // Before the progress is gone, and with it the way from the session to its conversation.
+    const progressId = resolveProgressId(sessionId)
+    try {
+      await taskExecutionStore.deleteConversation(progressId)
+    } catch (error) {
+      env.log.warn('[TaskExecutions] session delete degraded:', messageOf(error))
+    }
+    await progressEventStore.delete(sessionId)
+  }
+
+  function listBegun(): RoomScope[] {
+    const begun = needs.rooms.sessionRoomStore.listBegunDeletions()
+    return begun.ok ? begun.scopes : []
+  }
+
+  /** Without its transcript a session is gone, whatever the rooms know. */
+  function record(scope: RoomScope, isProven: boolean): void {
+    const recorded = needs.rooms.sessionRoomStore.deleteSession({ scope })
+    if (recorded.ok) return
+    const { reason } = recorded
+    const session = `the session ${scope.conversationId}`
+    if (!isProven && reason !== 'store-unavailable') throw notDeleted(session, reason)
+    env.log.warn(`The rooms have not recorded the deletion of ${session}:`, reason)
+  }
+
+  async function deleteSession(projectName: string, sessionId: string, userId?: UserId): Promise<void> {
+    if (!isPlainName(sessionId)) throw refusal('INVALID_SESSION_ID')
+    const rooms = needs.rooms.sessionRoomStore
+    const scope = { ...workspaceScope(projectName, userId), conversationId: sessionId }
+    const runs = { projectName, conversation: { id: sessionId, userId: scope.userId } }
+    await holding([needs.rooms.abortSessionRoom(scope), needs.runs.barRuns(runs)], async () => {
+      await needs.runs.clearRuns(runs)
+      const files = await parts.findSessionTranscriptFiles(projectName, sessionId, userId)
+      const own = await Promise.all(files.map((file) => belongsTo(sessionId, file)))
+      // Anybody may name an id. The transcript proves whose the rest is; written down, the proof outlasts it.
+      const isProven = files.length > 0 || listBegun().some((begun) => isDeepStrictEqual(begun, scope))
+      if (files.length > 0) {
+        const begun = rooms.beginDeletion({ scope })
+        // One that loses its whole transcript is gone, whatever the rooms know.
+        if (!begun.ok && !own.every(Boolean)) throw notDeleted(`the session ${sessionId}`, begun.reason)
+      }
+      const restore = parts.noteDeletion(projectName, sessionId, userId)
+      let hasLostTranscript = false
+      try {
+        // First: whoever has no proof may be refused, which must cost nobody anything.
+        if (!isProven) record(scope, isProven)
+        for (const [index, file] of files.entries()) if (own[index]) await removeTranscript(file)
+        hasLostTranscript = own.every(Boolean)
+        const workingDir = await needs.catalogue.resolveProjectFullPath(projectName)
+        if (isProven) {
+          if (workingDir) await needs.live.removeToolLogs(workingDir, sessionId)
+          needs.artifacts.forgetSessionArtifacts(projectName, sessionId)
         }
-      })
+        await needs.live.removeCommandOutputs({ userId: scope.userId, workingDir }, sessionId)
+        await parts.removeSessionMetadata(projectName, sessionId, userId)
+        for (const owner of ownersFor(env.variables, scope.userId)) {
+          needs.progress.telemetry.forgetWords({ projectName, sessionId, userId: owner })
+        }
+        await deleteProgress(sessionId, scope.userId)
+        // Last: once it is recorded, nobody looks for what is left of it.
+        if (isProven) record(scope, isProven)
+      } catch (error) {
+        restore()
+        // Nobody sees what has lost its transcript: the next start goes on with it.
+        if (!hasLostTranscript) rooms.cancelDeletion({ scope })
+        throw error
+      }
+    })
+  }
+
+  return {
+    deleteSession,
+
+    async finishSessionDeletions() {
+      for (const { workspaceId, conversationId, userId } of listBegun()) {
+        await deleteSession(workspaceId, conversationId, userId).catch((error) =>
+          env.log.warn(`The session ${conversationId} is not wholly deleted yet:`, messageOf(error)),
+        )
+      }
     },
 
     holdingWorkspace: async (projectName, userId, work) => {

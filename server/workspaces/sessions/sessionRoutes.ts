@@ -25,10 +25,7 @@ const FORK_TITLE_MAX_LENGTH = 200
 export interface SessionRoutesNeeds {
   catalogue: Pick<Catalogue, 'broadcastProjectsUpdated'>
   rooms: Pick<Rooms, 'isSessionRoomEnabled' | 'mergeRoomTimeline' | 'createSessionRoomResolver'>
-  progress: Pick<Progress, 'restoreProgressHistory' | 'resolveProgressId'> & {
-    progressEventStore: Pick<Progress['progressEventStore'], 'owner' | 'delete'>
-    taskExecutionStore: Pick<Progress['taskExecutionStore'], 'deleteConversation'>
-  }
+  progress: Pick<Progress, 'restoreProgressHistory'>
   work: {
     continuousWorkService: {
       /** The unfinished works that would lose the session, and what the user should know about that. */
@@ -79,19 +76,6 @@ export function createSessionRoutes(
       env.log.warn('The works of a session could not be counted:', messageOf(error))
       return null
     }
-  }
-
-  async function deleteProgress(sessionId: string, userId: string): Promise<void> {
-    const { progressEventStore, taskExecutionStore, resolveProgressId } = needs.progress
-    if (String(progressEventStore.owner(sessionId)?.user_id ?? '') !== userId) return
-    // Before the progress is gone, and with it the way from the session to its conversation.
-    const progressId = resolveProgressId(sessionId)
-    try {
-      await taskExecutionStore.deleteConversation(progressId)
-    } catch (error) {
-      env.log.warn('[TaskExecutions] session delete degraded:', messageOf(error))
-    }
-    await progressEventStore.delete(sessionId)
   }
 
   return async (app) => {
@@ -160,7 +144,6 @@ export function createSessionRoutes(
           return { code: 'SESSION_HAS_ACTIVE_WORK', activeWorks, roles, error }
         }
         await parts.deleteSession(projectName, sessionId, userId)
-        await deleteProgress(sessionId, userId)
         reply.send({ success: true })
         await needs.catalogue.broadcastProjectsUpdated('session-deleted')
         return reply

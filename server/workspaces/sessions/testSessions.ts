@@ -1,5 +1,6 @@
 import { mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import type { RoomScope } from '../../agent/rooms/index.ts'
 import { summarizeRoomMetrics } from '../../agent/rooms/roomMetrics.ts'
 import { AppError } from '../../base/errors.ts'
 import type { Variables } from '../../base/processes.ts'
@@ -40,6 +41,7 @@ type Neighbours = Omit<SessionsNeeds, 'catalogue'>
 /** What sessions ask of neighbours: they know nothing unless a test teaches them. */
 export function createNeighbours() {
   const deleted = new Set<string>()
+  const begun = new Map<string, RoomScope>()
   const roomsDeleted: object[] = []
   const held = { now: 0, ever: 0 }
   const participant = (kind: Participant['kind'], id: string, role: Participant['role']): Participant => ({
@@ -60,8 +62,18 @@ export function createNeighbours() {
         return () => held.now--
       },
       sessionRoomStore: {
-        isSessionDeleted: ({ scope }) => deleted.has(scope.conversationId),
+        isSessionDeleted: ({ scope }) => deleted.has(scope.conversationId) || begun.has(scope.conversationId),
+        beginDeletion({ scope }) {
+          begun.set(scope.conversationId, scope)
+          return { ok: true }
+        },
+        cancelDeletion({ scope }) {
+          begun.delete(scope.conversationId)
+          return { ok: true }
+        },
+        listBegunDeletions: () => ({ ok: true, scopes: [...begun.values()] }),
         deleteSession({ scope }) {
+          begun.delete(scope.conversationId)
           deleted.add(scope.conversationId)
           roomsDeleted.push(scope)
           return { ok: true, persisted: true, deleted: 0, failedTakeovers: [] }

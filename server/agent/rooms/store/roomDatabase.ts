@@ -84,6 +84,7 @@ function updateLayout(database: Database): void {
     addMissingColumns(database, 'room_participant_cursors', {
       delivery_metrics_json: "TEXT NOT NULL DEFAULT '{}'",
     })
+    addMissingColumns(database, 'room_deleted_sessions', { unfinished: 'INTEGER NOT NULL DEFAULT 0' })
     if (version < 2) copyDeliveryFigures(database)
     if (version < 5) copyCardCursors(database)
     database.pragma(`user_version = ${SESSION_ROOM_SCHEMA_VERSION}`)
@@ -289,6 +290,7 @@ const OTHER_TABLES = `
     workspace_id TEXT NOT NULL,
     user_id TEXT NOT NULL,
     deleted_at TEXT NOT NULL,
+    unfinished INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (conversation_id, workspace_id, user_id)
   );
   CREATE TABLE IF NOT EXISTS room_takeovers (

@@ -111,6 +111,12 @@ export function createSessionRoomStore(
     appendHostCard: guarded('appendHostCard', appendHostCard),
     consumeCatchup: guarded('consumeCatchup', consumeCatchup),
     listMetricRows: guarded('listMetricRows', listMetricRows),
+    beginDeletion: guarded('beginDeletion', beginDeletion),
+    cancelDeletion: guarded('cancelDeletion', cancelDeletion),
+    listBegunDeletions: guarded<void, ReturnType<typeof listBegunDeletions>>(
+      'listBegunDeletions',
+      listBegunDeletions,
+    ),
     deleteSession: guarded('deleteSession', deleteSession),
     deleteWorkspace: guarded('deleteWorkspace', deleteWorkspace),
     /** Anything but true counts as not deleted. */
@@ -224,6 +230,43 @@ function listRecentExchanges(room: RoomDatabase, { scope, beforeSeq, chars }: Re
   return { ok: true as const, messages: messages.reverse() }
 }
 
+/** The session counts as deleted from now on; its room keeps what it holds until `deleteSession`. */
+function beginDeletion(room: RoomDatabase, input: { scope: RoomScope }) {
+  const scope = requireScope(input.scope)
+  return room.transaction(() => {
+    refuseForeign(room, scope)
+    room
+      .prepare(
+        `INSERT OR IGNORE INTO room_deleted_sessions
+           (conversation_id, workspace_id, user_id, deleted_at, unfinished) VALUES (?, ?, ?, ?, 1)`,
+      )
+      .run(scope.conversationId, scope.workspaceId, scope.userId, new Date().toISOString())
+    return { ok: true as const }
+  })
+}
+
+function cancelDeletion(room: RoomDatabase, { scope }: { scope: RoomScope }) {
+  const { conversationId, workspaceId, userId } = requireScope(scope)
+  room
+    .prepare(
+      `DELETE FROM room_deleted_sessions
+       WHERE conversation_id = ? AND workspace_id = ? AND user_id = ? AND unfinished = 1`,
+    )
+    .run(conversationId, workspaceId, userId)
+  return { ok: true as const }
+}
+
+/** Those that a kill or a failure has cut off. */
+function listBegunDeletions(room: RoomDatabase) {
+  const scopes = room
+    .prepare<RoomScope>(
+      `SELECT conversation_id AS conversationId, workspace_id AS workspaceId, user_id AS userId
+       FROM room_deleted_sessions WHERE unfinished = 1`,
+    )
+    .all()
+  return { ok: true as const, scopes }
+}
+
 /** Empties a room for good: nothing can be written into it again. */
 function deleteSession(room: RoomDatabase, input: { scope: RoomScope }) {
   const scope = requireScope(input.scope)
@@ -234,7 +277,8 @@ function deleteSession(room: RoomDatabase, input: { scope: RoomScope }) {
       .prepare(
         `INSERT INTO room_deleted_sessions (conversation_id, workspace_id, user_id, deleted_at)
          VALUES (?, ?, ?, ?)
-         ON CONFLICT (conversation_id, workspace_id, user_id) DO UPDATE SET deleted_at = excluded.deleted_at`,
+         ON CONFLICT (conversation_id, workspace_id, user_id) DO UPDATE
+         SET deleted_at = excluded.deleted_at, unfinished = 0`,
       )
       .run(conversationId, workspaceId, userId, new Date().toISOString())
     room.prepare('DELETE FROM room_participant_cursors WHERE conversation_id = ?').run(conversationId)
