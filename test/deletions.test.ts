@@ -102,7 +102,8 @@ test('a workspace, although a kill cuts its deletion off', async () => {
   for (let at = 0; at < 5000; at++) writeFileSync(join(folder, `${at}.txt`), 'pistachio')
 
   const deletion = server.request('DELETE', at(key), { deleteWorkspace: true, force: true }).catch(() => null)
-  await expect.poll(() => existsSync(folder), { interval: 1 }).toBe(false)
+  const isOnItsWay = () => readdirSync(server.workspaceRoot).some((name) => name.startsWith('.deleted-'))
+  await expect.poll(isOnItsWay, { interval: 1 }).toBe(true)
   await server.kill()
   await deletion
   server = await server.restart()

@@ -16,13 +16,16 @@ let server: RunningServer
 let workspace: { key: string; folder: string }
 let tab: ChatSocket
 
+/** The agent goes on speaking beside its helper until it is stopped. */
+let isTalkative = false
 beforeAll(async () => {
   model = await startScriptedModel((request) => {
     // "call Write {…}" is what a model might come to by itself.
     const [, name, input] = /^call (\w+) (\{.*\})$/m.exec(request.said) ?? []
     const [result] = request.toolResults
-    // Until it is stopped.
-    if (result?.text.startsWith('Async agent launched')) return { text: 'And '.repeat(5000), pauseMs: 50 }
+    if (isTalkative && result?.text.startsWith('Async agent launched')) {
+      return { text: 'And '.repeat(5000), pauseMs: 50 }
+    }
     if (!name || request.toolResults.length > 0) return obedientModel(request)
     return { toolCalls: [{ name, input: JSON.parse(input!) }] }
   })
@@ -129,6 +132,7 @@ test('a sub-agent asks like the agent, and a yes for the session holds for both'
 })
 
 test('who stops a reply still answers for what goes on in the background', async () => {
+  isTalkative = true
   const talk = openConversation(tab, workspace.key)
   const prompt = 'run `echo done > background.txt`'
   const task = { description: 'Try', subagent_type: 'general-purpose', prompt, run_in_background: true }
@@ -140,6 +144,7 @@ test('who stops a reply still answers for what goes on in the background', async
   expect(await talk.answer(card, { decision: 'allow_once' })).toMatchObject({ type: 'tool-result-accepted' })
   expect(await turn.ended).toMatchObject({ type: 'session-aborted' })
   expect(existsSync(join(workspace.folder, 'background.txt'))).toBe(true)
+  isTalkative = false
 
   for (const words of ['run `npm test`', 'ask me']) {
     const other = openConversation(tab, workspace.key)

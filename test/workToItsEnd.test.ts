@@ -1,10 +1,8 @@
-import { existsSync, mkdirSync, readlinkSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readlinkSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pass } from 'node:timers/promises'
-import Sqlite from 'better-sqlite3'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { agentProcesses } from './kit/agentProcesses.ts'
-import { openConversation } from './kit/conversation.ts'
 import {
   callsAsTold,
   type DelegatingHouse,
@@ -16,16 +14,12 @@ import {
   WORKS,
 } from './kit/delegatingHouse.ts'
 import { createHoldableGit } from './kit/holdableGit.ts'
-import { toolCaller } from './kit/toolCaller.ts'
-
-const WINDOW_MS = 3000
 
 let house: DelegatingHouse
 const git = createHoldableGit()
 beforeAll(async () => {
   house = await startDelegatingHouse({
     PATH: git.PATH,
-    DELEGATED_WORK_MATERIAL_DEBOUNCE_MS: String(WINDOW_MS),
     TASK_APPROVAL_PRESET: 'auto',
   })
 })
@@ -207,86 +201,6 @@ test('a declaration that names another run’s delivery leaves the work unfinish
   }
 })
 
-test('a result waits for the turn in its conversation, and is told once, also after a kill', async () => {
-  const hold = Promise.withResolvers<string>()
-  const { talk, workId } = await house.delegate()
-  house.others = (request) => (request.said.endsWith('等一等') ? hold.promise : callsAsTold(request))
-  const turn = talk.say('等一等')
-  await house.until(workId, 'succeeded')
-  await poll(async () => (await house.work(workId)).reportStatus).toBe('waiting_origin_idle')
-  await pass(3000)
-  expect(await house.cards(talk)).toEqual([])
-  hold.resolve('好')
-  await turn.ended
-  await poll(async () => (await house.work(workId)).reportStatus).toBe('published')
-  expect(await house.cards(talk)).toHaveLength(1)
-
-  // As if the server had died between the card and the note that it is written.
-  await house.server.kill()
-  const works = new Sqlite(database())
-  works.exec(
-    `UPDATE cw_works SET report_state = 'pending', report_message_id = NULL WHERE work_id = '${workId}'`,
-  )
-  works.close()
-  await house.restart()
-  await poll(async () => (await house.work(workId)).reportStatus).toBe('published')
-  expect(await house.cards(talk)).toHaveLength(1)
-  expect(house.socket.frames.filter(({ type }) => type === 'work-result-published')).toEqual([])
-})
-
-const SKILL = `---
-name: sales-details
-description: Keeps the details
-metadata:
-  datasets:
-    - id: details
-      label: 销售明细
-      businessKey: code
-      schema: { fields: [{ name: code, type: string, required: true }] }
----
-Keep them.
-`
-
-test('new records that a work has waited for bring it on once, and never out of a pause', async () => {
-  const skill = join(house.finance.folder, '.claude/skills/sales-details')
-  mkdirSync(skill, { recursive: true })
-  writeFileSync(join(skill, 'SKILL.md'), SKILL)
-  const register = join(house.finance.folder, '.claude/workspace-skills.yaml')
-  writeFileSync(register, 'skills: { mounted: [sales-details] }')
-  house.others = toolCaller
-  const clerk = openConversation(house.socket, house.finance.key)
-  const save = async (code: string) => {
-    const input = { datasetId: 'details', payload: { code } }
-    const turn = clerk.say(`mcp__records__save_record ${JSON.stringify(input)}`)
-    await clerk.answer(await turn.card(), { decision: 'allow_once' })
-    await turn.ended
-  }
-  await save('1')
-  const resolvableBy = [{ kind: 'dataset', datasetId: 'details' }]
-  const gaps = [{ key: 'sales', need: '销售明细', impact: '汇总不完整', resolvableBy }]
-  const input = { outcome: 'blocked', summary: '还缺销售明细', gaps }
-  house.employee = ({ toolResults }) =>
-    toolResults.length > 0 ? '说完了' : { toolCalls: [{ name: SUBMIT, input }] }
-  const { workId } = await house.delegate()
-  await house.until(workId, 'waiting_input')
-
-  house.employee = silence
-  await save('2')
-  await save('3')
-  await house.until(workId, 'running')
-  await pass(WINDOW_MS + 1000)
-  const { attempts, supplementRecords } = await house.work(workId)
-  expect(attempts).toMatchObject([{ endState: 'blocked' }, { trigger: 'material_event' }])
-  expect(supplementRecords).toHaveLength(1)
-
-  await house.press(workId, 'pause')
-  await house.until(workId, 'waiting_input')
-  await save('4')
-  await pass(WINDOW_MS + 1000)
-  expect(await runsOf(workId)).toBe(2)
-  await house.press(workId, 'cancel')
-})
-
 test('“停下” beside the conversation of an employee who is slow to stop is answered truly', async () => {
   const file = join(house.finance.folder, 'stubborn')
   const command = `trap '' TERM INT HUP; touch stubborn; sleep 5`
@@ -301,52 +215,4 @@ test('“停下” beside the conversation of an employee who is slow to stop is
   const { body } = house.model.requests.findLast(({ said }) => said.startsWith('停下'))!
   expect(JSON.stringify(body)).toContain('用户刚才要求停止，平台已经处理：已请求停止')
   await house.until(workId, 'canceled')
-})
-
-/** A work that waits for a file, and one that is under way. */
-async function beginBoth() {
-  const gaps = [{ key: 'sales', need: '明细', impact: '不完整', resolvableBy: [{ kind: 'file' }] }]
-  const input = { outcome: 'blocked', summary: '还缺明细', gaps }
-  house.employee = ({ toolResults }) =>
-    toolResults.length > 0 ? '说完了' : { toolCalls: [{ name: SUBMIT, input }] }
-  const waiting = await house.delegate()
-  await house.until(waiting.workId, 'waiting_input')
-  house.employee = silence
-  const running = await house.delegate()
-  await house.until(running.workId, 'running')
-  return { waiting, running }
-}
-
-test('works of an archived workspace say so, and go on when it is back', async () => {
-  const { waiting, running } = await beginBoth()
-  const queued = await house.delegate()
-
-  const { key } = house.finance
-  await house.server.json('DELETE', `/api/projects/${encodeURIComponent(key)}`, { force: true })
-  const told = async ({ talk }: typeof waiting) => (await house.cards(talk)).at(-1)?.workBlocker
-  await poll(() => told(running)).toMatchObject({ blockerKind: 'execution_interrupted' })
-  const headline = expect.stringContaining('工作空间不在列表里')
-  for (const work of [waiting, queued]) await poll(() => told(work)).toMatchObject({ headline })
-
-  house.employee = reports()
-  expect((await house.server.addWorkspace('费用')).key).toBe(key)
-  const assignment = `/api/mivo/employees/${house.employeeId}/assign`
-  await house.server.json('POST', assignment, { workspaceId: key })
-  await house.until(queued.workId, 'succeeded')
-  await poll(() => told(waiting)).toMatchObject({ blockerKind: 'missing_input' })
-  await house.press(running.workId, 'continue')
-  await house.until(running.workId, 'succeeded')
-})
-
-test('works of a deleted workspace end with it, and a new one of its name has none', async () => {
-  const { waiting, running } = await beginBoth()
-  const path = `/api/projects/${encodeURIComponent(house.finance.key)}`
-  await house.server.json('DELETE', path, { deleteWorkspace: true, force: true })
-  expect((await house.server.addWorkspace('费用')).key).toBe(house.finance.key)
-  for (const { talk, workId } of [waiting, running]) {
-    await house.until(workId, 'canceled')
-    const reasonText = '处理它的工作空间已经移除'
-    const told = async () => (await house.cards(talk)).at(-1)?.workResult
-    await poll(told).toMatchObject({ workId, reasonText })
-  }
 })

@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../base/errors.ts'
 import { encodeProjectKey } from './projectKey.ts'
+import { digestOf } from './remnants.ts'
 import { createTestCatalogue, type TestCatalogue } from './testCatalogue.ts'
 
 let it: TestCatalogue
@@ -178,6 +179,14 @@ test('a deletion that was cut off anywhere is finished by the next start, or by 
     expect(await catalogue.loadProjectConfig(), operation).not.toHaveProperty([name])
     expect(readdirSync(it.root).filter((left) => left.startsWith('.deleted'))).toEqual([])
   }
+})
+
+test('a kill while it is tried whether the folder can go leaves the workspace as it was', async () => {
+  const { fullPath } = await it.catalogue.createProjectAutomatically('sales')
+  writeFileSync(join(fullPath, 'a.txt'), '')
+  renameSync(fullPath, join(it.root, `.moving-${digestOf(fullPath)}-1`))
+  await it.catalogue.finishDeletions()
+  expect(readdirSync(fullPath)).toContain('a.txt')
 })
 
 test('what is left of a deleted workspace takes nothing of a new one in its place', async () => {

@@ -22,6 +22,7 @@ import { folderNotDeleted, projectNotEmpty, refusal, sessionsLeft } from './erro
 import { type ProjectConfig, type ProjectConfigFile, stringOf } from './projectConfig.ts'
 import {
   assertMovable,
+  bringBack,
   digestOf,
   emptyRemnant,
   findRemnants,
@@ -298,6 +299,11 @@ export function createWorkspaceDeletion(
       const workspaces = entries
         .filter(([, { originalPath }]) => stringOf(originalPath) !== '')
         .map(([projectName, { originalPath }]) => ({ projectName, folder: resolve(stringOf(originalPath)) }))
+      for (const { folder } of workspaces) {
+        await bringBack(folder).catch((error) =>
+          env.log.error(`The workspace ${folder} could not be brought back:`, error),
+        )
+      }
       const parents = workspaces.map(({ folder }) => dirname(folder))
       for (const { path, digest, userId } of await findRemnants([env.paths.getAppHomeDir(), ...parents])) {
         const workspace = workspaces.find(({ folder }) => digestOf(folder) === digest)

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { lstat, mkdir, readdir, rename, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { entryAt } from '../../base/pathExists.ts'
 import { type UserId, userIdText } from '../../base/userId.ts'
 
@@ -15,6 +15,7 @@ export interface Remnant {
   userId: UserId
 }
 
+const LEFT = '.deleted-'
 const NAME = /^\.deleted-([0-9a-f]{12})-(.*)$/
 
 /** Stands for the folder in the name, which may be as long as file systems allow. */
@@ -23,7 +24,7 @@ export function digestOf(folder: string): string {
 }
 
 export function remnantOf(folder: string, userId: UserId): string {
-  const name = `.deleted-${digestOf(folder)}-${encodeURIComponent(userIdText(userId) ?? '')}`
+  const name = `${LEFT}${digestOf(folder)}-${encodeURIComponent(userIdText(userId) ?? '')}`
   return join(dirname(folder), name)
 }
 
@@ -34,12 +35,22 @@ export async function takeAway(folder: string, remnant: string): Promise<void> {
   await rename(folder, remnant)
 }
 
+const ASIDE = '.moving-'
+
 /** Fails where something holds the folder fast, a program with one of its files open for instance. */
 export async function assertMovable(folder: string, remnant: string): Promise<void> {
   if (!(await entryAt(folder))) return
-  await takeAway(folder, remnant)
-  // One that doesn't come back is on its way out, as after an earlier try.
-  await rename(remnant, folder).catch(() => {})
+  const aside = join(dirname(remnant), basename(remnant).replace(LEFT, ASIDE))
+  await rename(folder, aside)
+  await rename(aside, folder)
+}
+
+/** For a start: a kill in the middle of that trial has begun no deletion. */
+export async function bringBack(folder: string): Promise<void> {
+  if (await entryAt(folder)) return
+  const names = await readdir(dirname(folder)).catch(() => [])
+  const aside = names.find((name) => name.startsWith(`${ASIDE}${digestOf(folder)}-`))
+  if (aside) await rename(join(dirname(folder), aside), folder)
 }
 
 /** The name stays. */
