@@ -216,3 +216,51 @@ test('“停下” beside the conversation of an employee who is slow to stop is
   expect(JSON.stringify(body)).toContain('用户刚才要求停止，平台已经处理：已请求停止')
   await house.until(workId, 'canceled')
 })
+
+/** A work that waits for a file, and one that is under way. */
+async function beginBoth() {
+  const gaps = [{ key: 'sales', need: '明细', impact: '不完整', resolvableBy: [{ kind: 'file' }] }]
+  const input = { outcome: 'blocked', summary: '还缺明细', gaps }
+  house.employee = ({ toolResults }) =>
+    toolResults.length > 0 ? '说完了' : { toolCalls: [{ name: SUBMIT, input }] }
+  const waiting = await house.delegate()
+  await house.until(waiting.workId, 'waiting_input')
+  house.employee = silence
+  const running = await house.delegate()
+  await house.until(running.workId, 'running')
+  return { waiting, running }
+}
+
+test('works of an archived workspace say so, and go on when it is back', async () => {
+  const { waiting, running } = await beginBoth()
+  const queued = await house.delegate()
+
+  const { key } = house.finance
+  await house.server.json('DELETE', `/api/projects/${encodeURIComponent(key)}`, { force: true })
+  const told = async ({ talk }: typeof waiting) => (await house.cards(talk)).at(-1)?.workBlocker
+  await poll(() => told(running)).toMatchObject({ blockerKind: 'execution_interrupted' })
+  const headline = expect.stringContaining('工作空间不在列表里')
+  for (const work of [waiting, queued]) await poll(() => told(work)).toMatchObject({ headline })
+
+  house.employee = reports()
+  expect((await house.server.addWorkspace('费用')).key).toBe(key)
+  const assignment = `/api/mivo/employees/${house.employeeId}/assign`
+  await house.server.json('POST', assignment, { workspaceId: key })
+  await house.until(queued.workId, 'succeeded')
+  await poll(() => told(waiting)).toMatchObject({ blockerKind: 'missing_input' })
+  await house.press(running.workId, 'continue')
+  await house.until(running.workId, 'succeeded')
+})
+
+test('works of a deleted workspace end with it, and a new one of its name has none', async () => {
+  const { waiting, running } = await beginBoth()
+  const path = `/api/projects/${encodeURIComponent(house.finance.key)}`
+  await house.server.json('DELETE', path, { deleteWorkspace: true, force: true })
+  expect((await house.server.addWorkspace('费用')).key).toBe(house.finance.key)
+  for (const { talk, workId } of [waiting, running]) {
+    await house.until(workId, 'canceled')
+    const reasonText = '处理它的工作空间已经移除'
+    const told = async () => (await house.cards(talk)).at(-1)?.workResult
+    await poll(told).toMatchObject({ workId, reasonText })
+  }
+})
