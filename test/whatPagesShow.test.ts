@@ -71,12 +71,12 @@ test('a conversation that begins in a subfolder is on every page, and goes on af
   const [mine, other] = [await server.openSocket(), await server.openSocket()]
   const talk = openConversation(mine, key)
   await say(talk, 'remember swordfish', { cwd })
-  const { projects } = await other.next(
-    'projects_updated',
-    ({ changeType }) => changeType === 'session-created',
-  )
-  const { sessions } = projects.find(({ name }: { name: string }) => name === key)
-  expect(sessions).toMatchObject([{ id: talk.sessionId, summary: 'remember swordfish' }])
+  // A conversation of before may be told only now, with what there is of this one.
+  await other.next('projects_updated', ({ changeType, projects }) => {
+    const [session] = projects.find(({ name }: { name: string }) => name === key)?.sessions ?? []
+    const isShown = session?.id === talk.sessionId && session.summary === 'remember swordfish'
+    return changeType === 'session-created' && isShown
+  })
 
   await server.stop()
   server = await server.restart()
