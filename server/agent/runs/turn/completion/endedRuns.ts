@@ -151,8 +151,8 @@ export function createEndedRuns({ paths, log }: Pick<Environment, 'paths' | 'log
 
     async removeNotes(projectName) {
       const notes = await read(() => true)
-      const own = notes.filter(({ run }) => run.projectName === projectName)
-      await Promise.all(own.map(({ note }) => note.remove()))
+      const ofProject = notes.filter(({ run }) => run.projectName === projectName)
+      await Promise.all(ofProject.map(({ note }) => note.remove()))
     },
   }
 }
