@@ -1,6 +1,6 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Variables } from '../server/base/processes.ts'
+import type { Variables } from '../server/base/processes/processes.ts'
 import { createShellEnvironment, type ShellEnvironment } from './environment.ts'
 import { createFakePlatform, type FakePlatform, type FakeWindow } from './platform/fakePlatform.ts'
 import type { Platform } from './platform/platform.ts'

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import type { Processes } from '../../server/base/processes.ts'
+import type { Processes } from '../../server/base/processes/processes.ts'
 
 const MEASURE_TIMEOUT_MS = 20_000
 const MAX_OUTPUT_BYTES = 1024 * 1024

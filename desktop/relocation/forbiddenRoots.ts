@@ -1,5 +1,5 @@
 import { parse, resolve } from 'node:path'
-import { isPathInside, resolveLinks } from '../../server/base/pathInside.ts'
+import { isPathInside, resolveLinks } from '../../server/base/files/pathInside.ts'
 import type { PlatformFolders } from '../platform/platform.ts'
 
 const SYSTEM_FOLDERS = [

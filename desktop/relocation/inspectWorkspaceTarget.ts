@@ -1,7 +1,7 @@
 import { constants, existsSync } from 'node:fs'
 import { access, readdir, stat, statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { isPathInside, resolveLinks } from '../../server/base/pathInside.ts'
+import { isPathInside, resolveLinks } from '../../server/base/files/pathInside.ts'
 import type { ShellEnvironment } from '../environment.ts'
 import type { DesktopSettings } from '../settings/index.ts'
 import { formatBytesForHuman, measureDirectorySizeBytes } from './folderSize.ts'

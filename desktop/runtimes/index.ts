@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { createAppPaths } from '../../server/base/appPaths.ts'
-import { writeJsonFileAtomic } from '../../server/base/atomicFile.ts'
+import { writeJsonFileAtomic } from '../../server/base/files/atomicFile.ts'
 import type { ShellEnvironment } from '../environment.ts'
 import { copyDirectoryContents, copyRuntimeSeed } from './copySeed.ts'
 import { type ManagedRuntime, resolveManagedRuntime } from './managedRuntime.ts'

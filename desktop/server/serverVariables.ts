@@ -1,4 +1,4 @@
-import type { Variables } from '../../server/base/processes.ts'
+import type { Variables } from '../../server/base/processes/processes.ts'
 import type { ShellEnvironment } from '../environment.ts'
 import { buildDesktopProcessPath, type ManagedRuntime } from '../runtimes/managedRuntime.ts'
 import {

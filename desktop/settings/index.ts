@@ -1,7 +1,7 @@
 import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writeJsonFileAtomic } from '../../server/base/atomicFile.ts'
 import { codeOf, messageOf } from '../../server/base/errors.ts'
+import { writeJsonFileAtomic } from '../../server/base/files/atomicFile.ts'
 import {
   desktopSettingsPaths,
   normalizeWorkspaceRootPath,

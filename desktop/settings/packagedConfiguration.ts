@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '../../contracts/isRecord.ts'
 import { codeOf, messageOf } from '../../server/base/errors.ts'
-import type { Variables } from '../../server/base/processes.ts'
+import type { Variables } from '../../server/base/processes/processes.ts'
 
 /** What the package says about the organisation's cloud, the server's port and a few product switches. */
 export type PackagedConfiguration = Record<string, unknown>

@@ -1,6 +1,6 @@
 import { isRecord } from '../../contracts/isRecord.ts'
+import { stringOf, textOf } from '../../server/base/data/jsonValues.ts'
 import { messageOf } from '../../server/base/errors.ts'
-import { stringOf, textOf } from '../../server/base/jsonValues.ts'
 import type { ShellEnvironment } from '../environment.ts'
 import { describeError } from '../logs/describeError.ts'
 import type { PlatformWindow } from '../platform/platform.ts'

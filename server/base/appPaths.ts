@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { accessSync, constants, mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import type { Variables } from './processes.ts'
+import type { Variables } from './processes/processes.ts'
 
 /**
  * Where everything lies on disk, derived from the workspace root. No other module spells this layout.

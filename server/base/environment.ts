@@ -1,11 +1,11 @@
 import { type AppPaths, createAppPaths } from './appPaths.ts'
-import { readAppVersion } from './appVersion.ts'
 import { type Closing, createClosing } from './closing.ts'
-import { createDatabases, type Databases } from './databases.ts'
+import { createDatabases, type Databases } from './data/databases.ts'
+import { createStateFiles, type StateFiles } from './files/stateFiles.ts'
+import { readAppVersion } from './installation/appVersion.ts'
 import { createLog, type Log, type LogSink } from './log.ts'
 import { createMetrics, type Metrics } from './metrics.ts'
-import { createProcesses, type Processes, type Variables } from './processes.ts'
-import { createStateFiles, type StateFiles } from './stateFiles.ts'
+import { createProcesses, type Processes, type Variables } from './processes/processes.ts'
 
 /** What every subsystem stands on. Each system has one of its own, so that two can run in one process. */
 export interface Environment {

@@ -1,5 +1,5 @@
 import { inspect } from 'node:util'
-import { redact } from './redaction.ts'
+import { redact } from './text/redaction.ts'
 
 /** Plain lines; an area tag in brackets stands in front of what a subsystem reports. */
 export interface Log {

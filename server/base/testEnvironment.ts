@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { createEnvironment, type Environment } from './environment.ts'
-import type { Variables } from './processes.ts'
+import type { Variables } from './processes/processes.ts'
 
 export interface TestEnvironment extends Environment {
   /** The temporary workspace root. */

@@ -1,4 +1,4 @@
-import type { Variables } from '../../../server/base/processes.ts'
+import type { Variables } from '../../../server/base/processes/processes.ts'
 
 const names =
   /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|XMODIFIERS|DBUS_SESSION_BUS_ADDRESS|DESKTOP_SESSION|LANGUAGE|BROWSER|LC_\w+|(XDG|GTK|GDK|QT|GNOME|KDE)_\w+)$/

@@ -1,4 +1,4 @@
-import type { Processes, Variables } from '../../../server/base/processes.ts'
+import type { Processes, Variables } from '../../../server/base/processes/processes.ts'
 import type { Platform } from '../platform.ts'
 
 type Dialogs = Pick<Platform, 'showErrorBox' | 'ask' | 'chooseFolder'>

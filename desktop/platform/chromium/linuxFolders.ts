@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import type { Variables } from '../../../server/base/processes.ts'
+import type { Variables } from '../../../server/base/processes/processes.ts'
 import type { PlatformFolders } from '../platform.ts'
 
 export function linuxFolders(variables: Variables): PlatformFolders {

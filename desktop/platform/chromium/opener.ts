@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { Variables } from '../../../server/base/processes.ts'
+import type { Variables } from '../../../server/base/processes/processes.ts'
 import type { Platform } from '../platform.ts'
 
 /** On some desktops the opener only ends with what it has opened. */

@@ -1,4 +1,4 @@
-import type { Processes, Variables } from '../../../server/base/processes.ts'
+import type { Processes, Variables } from '../../../server/base/processes/processes.ts'
 import type { PlatformSession, StorageKind } from '../platform.ts'
 import { type Browser, startBrowser } from './browser.ts'
 

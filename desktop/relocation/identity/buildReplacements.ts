@@ -1,5 +1,5 @@
 import { join, sep } from 'node:path'
-import { isPathInside, resolveLinks } from '../../../server/base/pathInside.ts'
+import { isPathInside, resolveLinks } from '../../../server/base/files/pathInside.ts'
 import type { ProjectMapping } from './buildProjectMappings.ts'
 import { identityNames } from './identityNames.ts'
 

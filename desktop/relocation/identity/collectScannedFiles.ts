@@ -6,7 +6,7 @@ import {
   MIVO_SYSTEM_STATE_FILES,
   SYSTEM_STATE_DIRS,
   SYSTEM_STATE_FILES,
-} from '../../../server/base/systemPaths.ts'
+} from '../../../server/base/files/systemPaths.ts'
 import { BACKUP_DIR_NAME, placePathOf } from './dataFolderLayout.ts'
 
 const PROJECT_STATE_RELATIVE_PATHS = [...SYSTEM_STATE_DIRS, ...SYSTEM_STATE_FILES]

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { open, readdir } from 'node:fs/promises'
 import { basename, join, resolve, sep } from 'node:path'
-import { isPathInside, resolveLinks } from '../../../server/base/pathInside.ts'
+import { isPathInside, resolveLinks } from '../../../server/base/files/pathInside.ts'
 import { encodeProjectKey } from '../../../server/workspaces/catalogue/projectKey.ts'
 import { agentFolderName } from '../../../server/workspaces/sessions/transcriptFolders.ts'
 import { listFolders, listProjectDirNames, listProjectNameParents } from './dataFolderLayout.ts'

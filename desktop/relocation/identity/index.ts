@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join, relative, resolve } from 'node:path'
-import { writeFileAtomic } from '../../../server/base/atomicFile.ts'
+import { writeFileAtomic } from '../../../server/base/files/atomicFile.ts'
 import { assertMigrationComplete } from './assertMigrationComplete.ts'
 import { buildProjectMappings } from './buildProjectMappings.ts'
 import { buildReplacements } from './buildReplacements.ts'

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { copyFile, mkdir, readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { writeJsonFileAtomic } from '../../../server/base/atomicFile.ts'
+import { writeJsonFileAtomic } from '../../../server/base/files/atomicFile.ts'
 import { backupsFolder, configFilePaths, listFolders, placePathOf } from './dataFolderLayout.ts'
 
 /** Says that the stored state of a data folder was brought in line with its place. */

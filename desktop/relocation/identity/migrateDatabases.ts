@@ -1,8 +1,8 @@
 import { open } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import type { Database } from '../../../server/base/databases.ts'
+import type { Database } from '../../../server/base/data/databases.ts'
 import { codeOf } from '../../../server/base/errors.ts'
-import { isPathInside } from '../../../server/base/pathInside.ts'
+import { isPathInside } from '../../../server/base/files/pathInside.ts'
 import type { Replace } from './replaceAllKnown.ts'
 
 interface Column {

@@ -1,5 +1,5 @@
 import { join, relative } from 'node:path'
-import { isPathInside } from '../../../server/base/pathInside.ts'
+import { isPathInside } from '../../../server/base/files/pathInside.ts'
 import type { ProjectMapping } from './buildProjectMappings.ts'
 import { listFolders } from './dataFolderLayout.ts'
 import type { Roots } from './findOldRoots.ts'

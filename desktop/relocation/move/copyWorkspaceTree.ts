@@ -1,5 +1,5 @@
 import { cp, mkdir } from 'node:fs/promises'
-import type { Processes } from '../../../server/base/processes.ts'
+import type { Processes } from '../../../server/base/processes/processes.ts'
 
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024
 

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../contracts/isRecord.ts'
-import { firstCharacters } from '../../base/clipText.ts'
+import { firstCharacters } from '../../base/text/clipText.ts'
 import { MAX_REASONING_CHARS, ROOM_PROMISES, type RoomPromise } from './vocabulary.ts'
 
 const MAX_SOURCES = 20

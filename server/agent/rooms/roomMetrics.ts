@@ -1,4 +1,4 @@
-import { countBy } from '../../base/countBy.ts'
+import { countBy } from '../../base/data/countBy.ts'
 import type { RoomParticipant } from './participants.ts'
 import type { RoomMetricRow } from './store/catchupCursors.ts'
 import type { DeliveryFigures } from './store/deliveryFigures.ts'

@@ -1,4 +1,4 @@
-import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
+import { isJsonObject, parseJson } from '../../base/data/jsonValues.ts'
 
 /** What a JSON column holds; a damaged one must not hide the message that it belongs to. */
 export function readRecord(text: string | null | undefined): Record<string, unknown> {

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { recordOf } from '../../base/jsonValues.ts'
+import { recordOf } from '../../base/data/jsonValues.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import { asNeighbours, type TestNeighbours } from '../../base/testNeighbours.ts'
 import type { BoundDatabase } from '../../outside/connectors/index.ts'

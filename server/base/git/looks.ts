@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { entryAt } from '../pathExists.ts'
-import type { Processes, Variables } from '../processes.ts'
+import { entryAt } from '../files/pathExists.ts'
+import type { Processes, Variables } from '../processes/processes.ts'
 
 /**
  * Pages ask for these by themselves, in folders whose settings anybody may have written: a look must start no program

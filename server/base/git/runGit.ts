@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { AppError } from '../errors.ts'
-import type { Processes, Variables } from '../processes.ts'
+import type { Processes, Variables } from '../processes/processes.ts'
 import { ANY_OWNER, disarmRepository, optionsOfLook, variablesAtHome } from './looks.ts'
 
 interface GitOptions {

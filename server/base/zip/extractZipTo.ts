@@ -1,7 +1,7 @@
 import { chmod, mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { codeOf } from '../errors.ts'
-import { isPathInside } from '../pathInside.ts'
+import { isPathInside } from '../files/pathInside.ts'
 import { readEntryData } from './readEntryData.ts'
 import { readZipEntries, type ZipEntry } from './readZipEntries.ts'
 import { safeEntryPath } from './safeEntryPath.ts'

@@ -1,4 +1,4 @@
-import type { Database } from '../../base/databases.ts'
+import type { Database } from '../../base/data/databases.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
 import type { UserDb } from './userDb.ts'
 

@@ -1,6 +1,6 @@
 import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
 import { z } from 'zod'
-import type { Database } from '../../base/databases.ts'
+import type { Database } from '../../base/data/databases.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, codeOf } from '../../base/errors.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'

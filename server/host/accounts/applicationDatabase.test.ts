@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { afterEach, expect, test } from 'vitest'
-import type { Database } from '../../base/databases.ts'
+import type { Database } from '../../base/data/databases.ts'
 import { createTestEnvironment, type TestEnvironment } from '../../base/testEnvironment.ts'
 import { initializeDatabase, openApplicationDatabase } from './applicationDatabase.ts'
 import { DatabaseMigrator } from './databaseMigrator.ts'

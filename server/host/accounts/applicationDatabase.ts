@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { addMissingColumns, type Database } from '../../base/databases.ts'
+import { addMissingColumns, type Database } from '../../base/data/databases.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Log } from '../../base/log.ts'

@@ -1,4 +1,4 @@
-import type { Database } from '../../base/databases.ts'
+import type { Database } from '../../base/data/databases.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Log } from '../../base/log.ts'
 import { runScripts } from './sqlScripts.ts'

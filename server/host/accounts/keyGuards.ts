@@ -1,6 +1,6 @@
 import { createHash, timingSafeEqual } from 'node:crypto'
 import type { FastifyReply, FastifyRequest } from 'fastify'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 
 /** An `onRequest` hook: calls `done` for who may pass, and answers everybody else. */
 export type Guard = (request: FastifyRequest, reply: FastifyReply, done: () => void) => void

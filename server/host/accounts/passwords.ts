@@ -1,5 +1,5 @@
 import { compare, hash } from '@node-rs/bcrypt'
-import { createTurns } from '../../base/createTurns.ts'
+import { createTurns } from '../../base/async/createTurns.ts'
 
 /**
  * Passwords take a quarter of a second of computing each, by intention. One at a time, on a thread of its own:

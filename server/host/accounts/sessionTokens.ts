@@ -1,7 +1,7 @@
 import { createSecretKey } from 'node:crypto'
 import jwt, { type JwtPayload, type SignOptions } from 'jsonwebtoken'
 import { z } from 'zod'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import type { AccountsNeeds } from './index.ts'
 import type { AccountIdentity, UserDb } from './userDb.ts'
 

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import type { Database } from '../../base/databases.ts'
+import type { Database } from '../../base/data/databases.ts'
 
 const FOLDER = new URL('./schema/', import.meta.url)
 

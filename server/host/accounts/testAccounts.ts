@@ -1,5 +1,5 @@
 import type { RequestUser } from '../../base/http/requestUser.ts'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import { type AccountsNeeds, createAccounts } from './index.ts'
 

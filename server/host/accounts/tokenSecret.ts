@@ -1,7 +1,7 @@
 import { join } from 'node:path'
-import { isUnderDesktopShell } from '../../base/desktopShell.ts'
 import type { Environment } from '../../base/environment.ts'
-import { ownSecret } from '../../base/ownSecret.ts'
+import { isUnderDesktopShell } from '../../base/installation/desktopShell.ts'
+import { ownSecret } from '../../base/installation/ownSecret.ts'
 import { tokenSecretRefused } from './errors.ts'
 
 const SHORTEST_SECRET = 32

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import type { Prepare } from '../../base/data/preparedStatements.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
 import type { Log } from '../../base/log.ts'
-import type { Prepare } from '../../base/preparedStatements.ts'
 
 /** What a session token says of an account. */
 export type AccountIdentity = Pick<

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { redactUrlSecrets } from '../../base/redaction.ts'
+import { redactUrlSecrets } from '../../base/text/redaction.ts'
 import { productionConfig } from './productionConfig.ts'
 
 /** Lines are written together: one write for each request would be felt by the next ones. */

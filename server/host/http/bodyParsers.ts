@@ -1,7 +1,7 @@
 import { parse } from 'node:querystring'
 import type { FastifyInstance } from 'fastify'
+import { hasTooManyValues } from '../../base/data/hasTooManyValues.ts'
 import { AppError } from '../../base/errors.ts'
-import { hasTooManyValues } from '../../base/hasTooManyValues.ts'
 
 /** Takes JSON, also where a page announces it and sends nothing, and the fields of a plain form. */
 export function acceptBodies(app: FastifyInstance): void {

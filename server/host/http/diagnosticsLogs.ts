@@ -1,6 +1,6 @@
 import { type FileHandle, open } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 
 const DEFAULT_LINES = 120
 const CHUNK_BYTES = 64 * 1024

@@ -1,8 +1,8 @@
 import { statfs } from 'node:fs'
 import type { FastifyInstance } from 'fastify'
+import { isJsonObject, stringOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { DISK_FULL } from '../../base/http/errorAnswers.ts'
-import { isJsonObject, stringOf } from '../../base/jsonValues.ts'
 
 /** How this process and its databases say it. */
 const NO_ROOM = /\b(ENOSPC|EDQUOT): |database or disk is full/

@@ -6,7 +6,7 @@ import { Readable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { FastifyPluginAsync } from 'fastify'
 import { afterEach, expect, test, vi } from 'vitest'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import type { Mounts } from './index.ts'
 import { createTestHttp, type TestHttp } from './testHttp.ts'
 

@@ -1,9 +1,9 @@
 import type { IncomingHttpHeaders } from 'node:http'
 import { isIP } from 'node:net'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
-import { commaSeparated } from '../../base/commaSeparated.ts'
 import type { Environment } from '../../base/environment.ts'
 import { isOverLoopback } from '../../base/http/fromThisMachine.ts'
+import { commaSeparated } from '../../base/text/commaSeparated.ts'
 
 export function isRequestOriginAllowed(
   { headers }: { headers: IncomingHttpHeaders },

@@ -1,4 +1,4 @@
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import { createHttp, type Mounts } from './index.ts'
 

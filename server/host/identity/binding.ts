@@ -1,8 +1,8 @@
-import type { Database } from '../../base/databases.ts'
+import type { Database } from '../../base/data/databases.ts'
+import type { Prepare } from '../../base/data/preparedStatements.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Log } from '../../base/log.ts'
-import type { Prepare } from '../../base/preparedStatements.ts'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { buildEpochIdentity, type EpochIdentity, nextEpoch } from './epochIdentity.ts'
 import { incompleteRecord } from './errors.ts'
 

@@ -1,5 +1,5 @@
-import type { Database } from '../../base/databases.ts'
-import type { Prepare } from '../../base/preparedStatements.ts'
+import type { Database } from '../../base/data/databases.ts'
+import type { Prepare } from '../../base/data/preparedStatements.ts'
 import { incompleteRecord } from './errors.ts'
 
 /** So many change sets are kept of each organisation. */

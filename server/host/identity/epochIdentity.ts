@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 
 /** To whom and through what this installation is bound. The epoch lasts while this stays the same. */
 export interface EpochInput {

@@ -1,6 +1,6 @@
-import type { Database } from '../../base/databases.ts'
+import type { Database } from '../../base/data/databases.ts'
+import { type Prepare, prepareOnce } from '../../base/data/preparedStatements.ts'
 import type { Environment } from '../../base/environment.ts'
-import { type Prepare, prepareOnce } from '../../base/preparedStatements.ts'
 import type { Cloud } from '../../outside/cloud/index.ts'
 import type { AccountIdentity, UserDb } from '../accounts/index.ts'
 import { createBinding } from './binding.ts'

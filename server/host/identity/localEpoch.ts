@@ -1,5 +1,5 @@
-import { type Prepare, prepareOnce } from '../../base/preparedStatements.ts'
-import type { Variables } from '../../base/processes.ts'
+import { type Prepare, prepareOnce } from '../../base/data/preparedStatements.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import type { AccountIdentity } from '../accounts/index.ts'
 import { type Binding, storedEpoch, writeEpoch } from './binding.ts'
 import { buildEpochIdentity, type EpochIdentity, nextEpoch } from './epochIdentity.ts'

@@ -1,4 +1,4 @@
-import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
 import type { Binding } from './binding.ts'
 
 /** The member of an organisation to whom this installation belongs. */

@@ -1,5 +1,5 @@
 import Sqlite from 'better-sqlite3'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { splitConnectorsByKind, stripEmailConnectorSecrets } from '../../outside/cloud/connectorEntries.ts'
 import { createTestAccounts } from '../accounts/testAccounts.ts'
 import { createIdentity } from './index.ts'

@@ -1,6 +1,6 @@
 import { codeOf, messageOf } from '../../base/errors.ts'
 import type { Log } from '../../base/log.ts'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import type { ModelsNeeds } from './index.ts'
 import { Degradation } from './stoppableCall.ts'
 

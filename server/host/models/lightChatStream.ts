@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { Environment } from '../../base/environment.ts'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { createBoundedSet } from './boundedSet.ts'
 import { type CallIdentity, resolveCallEnvironment } from './callEnvironment.ts'
 import { excerptWithout, explain } from './excerpt.ts'

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { limitAnswer } from '../../base/http/limitAnswer.ts'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 
 const OFFICIAL_ENDPOINT = 'https://api.anthropic.com'
 

@@ -1,4 +1,4 @@
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { isOfficialEndpoint, toEndpointModel } from './messagesApi.ts'
 
 const BUILT_IN_MODEL = 'claude-haiku-4-5-20251001'

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { messageOf } from '../../base/errors.ts'
 import type { Log } from '../../base/log.ts'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import type { CallUser } from './callEnvironment.ts'
 import { extractJsonObject } from './jsonAnswer.ts'
 import { digestImages, normalizeImages, type PromptImage, toImageBlock } from './messagesApi.ts'

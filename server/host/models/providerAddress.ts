@@ -1,6 +1,6 @@
 import { AppError, messageOf } from '../../base/errors.ts'
 import type { Log } from '../../base/log.ts'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { buildAuthHeaders, isOfficialEndpoint, messagesEndpoint } from './messagesApi.ts'
 
 const CHECK_LIMIT_MS = 5000

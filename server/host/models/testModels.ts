@@ -1,6 +1,6 @@
 import { type ModelReply, toEvents } from '../../../test/kit/modelReply.ts'
 import { type Script, startScriptedModel } from '../../../test/kit/scriptedModel.ts'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import { asNeighbours } from '../../base/testNeighbours.ts'
 import { createModels, type ModelsNeeds } from './index.ts'

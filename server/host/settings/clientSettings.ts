@@ -1,5 +1,5 @@
+import { isJsonObject, type JsonRecord, recordOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
-import { isJsonObject, type JsonRecord, recordOf } from '../../base/jsonValues.ts'
 import { type EnvironmentProvider, getEnvFallbackSnapshot } from './environmentProvider.ts'
 import { settingsChanged } from './errors.ts'
 import type { GlobalSettings } from './globalSettings.ts'

@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, test } from 'vitest'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { buildProviderEnv } from './providerEnvironment.ts'
 import { DEEPSEEK_PROVIDER_ID } from './providerPresets.ts'
 import { createTestSettings } from './testSettings.ts'

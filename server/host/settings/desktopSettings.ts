@@ -1,9 +1,9 @@
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { writeJsonFileAtomic } from '../../base/atomicFile.ts'
+import { isJsonObject, type JsonRecord, textOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { isJsonObject, type JsonRecord, textOf } from '../../base/jsonValues.ts'
+import { writeJsonFileAtomic } from '../../base/files/atomicFile.ts'
 
 /** What the server reads of the file that the desktop shell reads before it starts the server. */
 export interface DesktopBootstrapSettings {

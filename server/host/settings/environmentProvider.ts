@@ -1,4 +1,4 @@
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { DEEPSEEK_API_HOST, KAVRO_GATEWAY_DOMAIN } from './providerPresets.ts'
 
 /** The provider that the server's own environment describes: never stored, and never with its token. */

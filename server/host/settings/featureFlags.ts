@@ -1,4 +1,4 @@
-import { contentHash } from '../../base/canonicalJson.ts'
+import { contentHash } from '../../base/data/canonicalJson.ts'
 
 /** The configuration that a run ran under. Equal hashes mean the same flags and the same context. */
 export interface RuntimeFlagSnapshot {

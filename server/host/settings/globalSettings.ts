@@ -1,4 +1,4 @@
-import { isJsonObject, type JsonRecord, recordOf, textOf } from '../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, recordOf, textOf } from '../../base/data/jsonValues.ts'
 import type { DesktopBootstrapSettings } from './desktopSettings.ts'
 import { ensureProviderDefaults, ensureSingleDefaultProvider, type ProviderEntry } from './providerEntry.ts'
 

@@ -1,6 +1,6 @@
 import type { FastifyPluginAsync } from 'fastify'
+import type { JsonRecord } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
-import type { JsonRecord } from '../../base/jsonValues.ts'
 import type { AiUser, ResolvedAiConfig } from './aiConfiguration.ts'
 import { type ClientSettings, createClientSettings } from './clientSettings.ts'
 import { type AgentRuntimeEnv, type ConfigResolverNeeds, createConfigResolver } from './configResolver.ts'

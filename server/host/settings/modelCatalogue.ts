@@ -1,4 +1,4 @@
-import { isJsonObject, recordOf, textOf } from '../../base/jsonValues.ts'
+import { isJsonObject, recordOf, textOf } from '../../base/data/jsonValues.ts'
 import {
   askProvider,
   cleanBaseUrl,

@@ -1,6 +1,6 @@
+import { isJsonObject, type JsonRecord, recordOf, textOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { isJsonObject, type JsonRecord, recordOf, textOf } from '../../base/jsonValues.ts'
 import type { Cloud } from '../../outside/cloud/index.ts'
 import type { KavroDb, OrgRow } from '../identity/index.ts'
 import { type AiUser, maskToken, type ResolvedAiConfig } from './aiConfiguration.ts'

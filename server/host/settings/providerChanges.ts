@@ -1,5 +1,5 @@
+import { type JsonRecord, textOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
-import { type JsonRecord, textOf } from '../../base/jsonValues.ts'
 import type { ClientSettings, ClientSettingsAccess } from './clientSettings.ts'
 import { getEnvFallbackSnapshot, readEnvironmentToken } from './environmentProvider.ts'
 import {

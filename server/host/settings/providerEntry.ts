@@ -1,4 +1,4 @@
-import { isJsonObject, type JsonRecord, recordOf, textOf } from '../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, recordOf, textOf } from '../../base/data/jsonValues.ts'
 import { KAVRO_CLOUD_PROVIDER_ID, PROVIDER_PRESETS, presetOfType } from './providerPresets.ts'
 import { cleanBaseUrl, withoutVersion } from './providerRequest.ts'
 

@@ -1,4 +1,4 @@
-import { type JsonRecord, textOf } from '../../base/jsonValues.ts'
+import { type JsonRecord, textOf } from '../../base/data/jsonValues.ts'
 import {
   DEEPSEEK_API_HOST,
   DEEPSEEK_PROVIDER_ID,

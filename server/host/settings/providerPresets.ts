@@ -1,4 +1,4 @@
-import { textOf } from '../../base/jsonValues.ts'
+import { textOf } from '../../base/data/jsonValues.ts'
 
 /** The providers that every installation offers. Their ids stand in stored settings and never change. */
 export const KAVRO_CLOUD_PROVIDER_ID = 'provider_kavro_cloud'

@@ -1,6 +1,6 @@
+import { textOf } from '../../base/data/jsonValues.ts'
 import { messageOf } from '../../base/errors.ts'
 import { limitAnswer } from '../../base/http/limitAnswer.ts'
-import { textOf } from '../../base/jsonValues.ts'
 import { baseUrlRequired, tokenRequired } from './errors.ts'
 import { presetOfType } from './providerPresets.ts'
 

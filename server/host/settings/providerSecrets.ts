@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { createTurns } from '../../base/createTurns.ts'
+import { createTurns } from '../../base/async/createTurns.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
 import type { ProviderEntry } from './providerEntry.ts'

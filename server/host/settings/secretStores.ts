@@ -1,9 +1,9 @@
 import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { type JsonRecord, recordOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
-import { type JsonRecord, recordOf } from '../../base/jsonValues.ts'
-import type { ProcessResult } from '../../base/processes.ts'
+import type { ProcessResult } from '../../base/processes/processes.ts'
 import { keychainFailed, secretRefRequired } from './errors.ts'
 
 /** Keeps secrets apart from every document that is shown or copied, each under a text reference. */

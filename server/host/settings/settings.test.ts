@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { afterEach, describe, expect, test } from 'vitest'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { desktopSettingsPaths } from './desktopSettings.ts'
 import type { GlobalSettings } from './globalSettings.ts'
 import { createSettings } from './index.ts'

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
+import type { JsonRecord } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import type { JsonRecord } from '../../base/jsonValues.ts'
 import type { DesktopSettingsFile } from './desktopSettings.ts'
 import {
   DEFAULT_DESKTOP_SETTINGS,

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { createTestSockets, type TestSockets } from './testSockets.ts'
 import {
   createRpcError,

@@ -1,6 +1,6 @@
 import type { WebSocket } from 'ws'
 import { isRecord } from '../../../contracts/isRecord.ts'
-import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
+import { isJsonObject, parseJson } from '../../base/data/jsonValues.ts'
 
 export type WsMessage = Record<string, unknown>
 

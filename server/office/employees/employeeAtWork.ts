@@ -1,5 +1,5 @@
-import { firstCharacters } from '../../base/clipText.ts'
-import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
+import { firstCharacters } from '../../base/text/clipText.ts'
 import type { EmployeeRecord } from '../assistant/index.ts'
 import type { Mapping } from '../skills/index.ts'
 import { normalizeBackpack } from './backpack/backpacks.ts'

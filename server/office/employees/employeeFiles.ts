@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writeFileAtomic } from '../../base/atomicFile.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
-import { isPlainName } from '../../base/pathInside.ts'
+import { writeFileAtomic } from '../../base/files/atomicFile.ts'
+import { isPlainName } from '../../base/files/pathInside.ts'
 import { loadYaml, type Mapping, parseYamlMapping } from '../skills/frontmatter/yaml.ts'
 import { damagedProfile, unknownEmployee } from './errors.ts'
 

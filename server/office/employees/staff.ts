@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
+import { textOf } from '../../base/data/jsonValues.ts'
 import { messageOf } from '../../base/errors.ts'
-import { textOf } from '../../base/jsonValues.ts'
 import type { Log } from '../../base/log.ts'
 import { type Assignment, type EmployeeRecord, ownEntry } from '../assistant/organisation/registry.ts'
 import type { Mapping } from '../skills/index.ts'

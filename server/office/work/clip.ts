@@ -1,4 +1,4 @@
-import { firstCharacters } from '../../base/clipText.ts'
+import { firstCharacters } from '../../base/text/clipText.ts'
 
 /** A text for a card, no longer than it may be there. */
 export function clip(text: unknown, limit: number): string {

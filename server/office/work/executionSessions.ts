@@ -1,7 +1,7 @@
 import { isTerminalWorkPhase, type WorkPhase } from '../../../contracts/work/workPhases.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
+import type { UserId } from '../../base/installation/userId.ts'
 import type { Log } from '../../base/log.ts'
-import type { UserId } from '../../base/userId.ts'
 import type { Identity } from '../../host/identity/index.ts'
 import type { WorkService } from './service/index.ts'
 import type { Outcome, Work, WorkStore } from './store/index.ts'

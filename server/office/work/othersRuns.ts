@@ -1,7 +1,7 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { isOfAnotherUser } from '../../base/multiUserMode.ts'
-import type { UserId } from '../../base/userId.ts'
+import { isOfAnotherUser } from '../../base/installation/multiUserMode.ts'
+import type { UserId } from '../../base/installation/userId.ts'
 import type { WorkStore } from './store/index.ts'
 
 /**

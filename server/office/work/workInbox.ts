@@ -1,6 +1,6 @@
 import type { Submission } from '../../../contracts/work/submission.ts'
 import type { WorkRun } from '../../agent/runs/index.ts'
-import { isJsonObject } from '../../base/jsonValues.ts'
+import { isJsonObject } from '../../base/data/jsonValues.ts'
 import type { Outcome, WorkInput } from './store/records.ts'
 
 const DENIAL =

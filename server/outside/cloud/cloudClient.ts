@@ -1,6 +1,6 @@
 import { z } from 'zod'
+import { isJsonObject, parseJson } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
-import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
 import { cloudId, type KavroEntitlements, normalizeEntitlements } from './entitlements.ts'
 import { CloudRequestError } from './errors.ts'
 import type { InstanceCredentials } from './installation.ts'

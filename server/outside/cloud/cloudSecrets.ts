@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { isJsonObject } from '../../base/jsonValues.ts'
-import type { Variables } from '../../base/processes.ts'
-import { redactUrlSecrets } from '../../base/redaction.ts'
+import { isJsonObject } from '../../base/data/jsonValues.ts'
+import type { Variables } from '../../base/processes/processes.ts'
+import { redactUrlSecrets } from '../../base/text/redaction.ts'
 import { keyInvalid, keyMissing, secretUnreadable } from './errors.ts'
 
 const PREFIX = 'kavro-gcm:v1.'

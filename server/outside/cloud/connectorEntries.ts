@@ -1,4 +1,4 @@
-import { isJsonObject } from '../../base/jsonValues.ts'
+import { isJsonObject } from '../../base/data/jsonValues.ts'
 
 /** An entry of the organisation's connector lists, as the cloud delivers it. */
 type Entry = Record<string, unknown>

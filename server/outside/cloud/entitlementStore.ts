@@ -1,6 +1,6 @@
+import { prepareOnce } from '../../base/data/preparedStatements.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { prepareOnce } from '../../base/preparedStatements.ts'
 import type { ConfigChangeRow } from '../../host/identity/index.ts'
 import type { CloudSecrets } from './cloudSecrets.ts'
 import { type AppliedConfigChange, describeAiChange, toClientShape } from './configChanges.ts'

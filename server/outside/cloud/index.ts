@@ -1,6 +1,6 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Runs } from '../../agent/runs/index.ts'
-import type { Database } from '../../base/databases.ts'
+import type { Database } from '../../base/data/databases.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { AccountIdentity, UserDb } from '../../host/accounts/index.ts'

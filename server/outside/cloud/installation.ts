@@ -1,4 +1,4 @@
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import type { Handoff } from './cloudClient.ts'
 import type { CloudSecrets } from './cloudSecrets.ts'
 import type { CloudNeeds } from './index.ts'

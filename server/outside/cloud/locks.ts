@@ -1,6 +1,6 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { AppError } from '../../base/errors.ts'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 
 const LOCKED = '当前配置由 Kavro Cloud 企业模板统一下发，不能在本实例手动修改。'
 const OFF = ['0', 'false', 'off', 'no', 'disabled']

@@ -1,6 +1,6 @@
+import { isJsonObject, parseJson } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
 import type { CloudNeeds } from './index.ts'
 
 /** Tells the connectors which tool servers the organisation of this installation publishes. Never fails. */

@@ -1,7 +1,7 @@
-import { appendLine } from '../../base/appendLine.ts'
+import { isJsonObject, parseJson } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
-import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
+import { appendLine } from '../../base/files/appendLine.ts'
 import { readJsonlLines } from '../../base/transcript/readJsonlLines.ts'
 import { clamp } from './databases/databasePolicy.ts'
 

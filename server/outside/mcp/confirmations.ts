@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
-import { contentHash } from '../../base/canonicalJson.ts'
+import { contentHash } from '../../base/data/canonicalJson.ts'
+import { isJsonObject, parseJson } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
-import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
-import { isPathInside } from '../../base/pathInside.ts'
+import { isPathInside } from '../../base/files/pathInside.ts'
 import { pickServers, type Servers, type StoredServer } from './serverEntry.ts'
 
 interface Readers {

@@ -7,10 +7,10 @@ import type {
   StandardSchemaV1,
   Transport,
 } from '@modelcontextprotocol/client'
+import { withTimeout } from '../../base/async/withTimeout.ts'
+import { isJsonObject } from '../../base/data/jsonValues.ts'
 import { messageOf } from '../../base/errors.ts'
 import { limitAnswer } from '../../base/http/limitAnswer.ts'
-import { isJsonObject } from '../../base/jsonValues.ts'
-import { withTimeout } from '../../base/withTimeout.ts'
 import { type StoredServer, toTexts, transportOf } from './serverEntry.ts'
 
 /** What our own clients of tool servers share, in this process and in the proxy that runs for the agent. */

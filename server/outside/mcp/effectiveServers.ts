@@ -1,7 +1,7 @@
 import { isAbsolute, relative, sep } from 'node:path'
 import type { ConfiguredMcpServer } from '../../agent/runs/index.ts'
 import type { Environment } from '../../base/environment.ts'
-import { isMultiUserMode } from '../../base/multiUserMode.ts'
+import { isMultiUserMode } from '../../base/installation/multiUserMode.ts'
 import type { UserDb } from '../../host/accounts/index.ts'
 import type { Ownership } from '../../host/identity/index.ts'
 import type { Cloud } from '../cloud/index.ts'

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isJsonObject, parseJson } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
-import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
-import { redact } from '../../base/redaction.ts'
+import { redact } from '../../base/text/redaction.ts'
 
 /** How the last test of a server went. */
 export interface HealthSnapshot {

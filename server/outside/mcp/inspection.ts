@@ -1,9 +1,9 @@
 import type { Client } from '@modelcontextprotocol/client'
 import type { Live } from '../../agent/live/index.ts'
+import { withTimeout } from '../../base/async/withTimeout.ts'
+import { isJsonObject, parseJson, recordOf, textOf } from '../../base/data/jsonValues.ts'
 import { AppError, messageOf } from '../../base/errors.ts'
-import { isJsonObject, parseJson, recordOf, textOf } from '../../base/jsonValues.ts'
-import { redact, redactUrlSecrets } from '../../base/redaction.ts'
-import { withTimeout } from '../../base/withTimeout.ts'
+import { redact, redactUrlSecrets } from '../../base/text/redaction.ts'
 import {
   type Connection,
   connectRemote,

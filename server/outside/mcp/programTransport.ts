@@ -1,8 +1,8 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import type { JSONRPCMessage, Transport } from '@modelcontextprotocol/client'
 import type { Live } from '../../agent/live/index.ts'
-import { isJsonObject, parseJson } from '../../base/jsonValues.ts'
-import { endProcess, killGroup, type Variables } from '../../base/processes.ts'
+import { isJsonObject, parseJson } from '../../base/data/jsonValues.ts'
+import { endProcess, killGroup, type Variables } from '../../base/processes/processes.ts'
 
 interface Program {
   command: string

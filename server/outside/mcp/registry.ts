@@ -1,5 +1,5 @@
+import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
 import { AppError } from '../../base/errors.ts'
-import { isJsonObject, textOf } from '../../base/jsonValues.ts'
 import type { Ownership } from '../../host/identity/index.ts'
 import {
   type ConfigDocument,

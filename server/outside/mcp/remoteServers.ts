@@ -1,5 +1,5 @@
-import { isJsonObject, textOf } from '../../base/jsonValues.ts'
-import type { Variables } from '../../base/processes.ts'
+import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { normalizeMcpCapabilityTags, parseBooleanFlag, type StoredServer } from './serverEntry.ts'
 
 /** The servers that somebody reaches over a network: what kind of work they do, and whether our proxy stands between. */

@@ -1,7 +1,7 @@
 import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
+import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, messageOf } from '../../base/errors.ts'
-import { isJsonObject, textOf } from '../../base/jsonValues.ts'
 import type { Locks } from '../cloud/index.ts'
 import type { ConfigFiles, ServerPlace } from './configFiles.ts'
 import type { HealthSnapshot, McpHealth } from './health.ts'

@@ -1,4 +1,4 @@
-import { isJsonObject, textOf } from '../../base/jsonValues.ts'
+import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
 import type { Provenance } from '../../host/identity/index.ts'
 
 /** "local" means the workspace where one is named, and the user otherwise. */

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createAgentProcesses } from '../../agent/live/processes/index.ts'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import { createOwnership, type Provenance } from '../../host/identity/ownership.ts'
 import type { Workspace } from '../../workspaces/catalogue/workspace.ts'

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
+import { isJsonObject } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { isJsonObject } from '../../base/jsonValues.ts'
 import type { Mcp } from '../mcp/index.ts'
 import { normalizeServer, type RegisteredServer, toTexts } from '../mcp/serverEntry.ts'
 import { MANIFEST_PATH, readJsonFile } from './pluginFolder.ts'

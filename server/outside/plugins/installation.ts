@@ -1,10 +1,10 @@
 import { cp, mkdir, readdir, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { extractArchiveTo } from '../../base/archives/extractArchiveTo.ts'
-import { writeJsonFileAtomic } from '../../base/atomicFile.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError } from '../../base/errors.ts'
-import { replaceFolder } from '../../base/replaceFolder.ts'
+import { writeJsonFileAtomic } from '../../base/files/atomicFile.ts'
+import { replaceFolder } from '../../base/files/replaceFolder.ts'
 import type { InjectedServers, ServersPlace } from './injectedServers.ts'
 import {
   MANIFEST_PATH,

@@ -1,9 +1,9 @@
 import { readdir, stat } from 'node:fs/promises'
 import { basename, join, parse } from 'node:path'
+import { isJsonObject } from '../../base/data/jsonValues.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
-import { isJsonObject } from '../../base/jsonValues.ts'
-import { pathExists } from '../../base/pathExists.ts'
-import { readSmallFile } from '../../base/readSmallFile.ts'
+import { pathExists } from '../../base/files/pathExists.ts'
+import { readSmallFile } from '../../base/files/readSmallFile.ts'
 
 /** What a plugin says of itself; other fields stay with it. */
 export interface PluginManifest {

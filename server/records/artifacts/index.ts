@@ -1,10 +1,10 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
+import { type JsonRecord, stringOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { fetchUntrustedUrl } from '../../base/http/fetchUntrustedUrl.ts'
-import { type JsonRecord, stringOf } from '../../base/jsonValues.ts'
 import {
   detectSkillEngagement,
   listEngagementTrackedSkillNames,

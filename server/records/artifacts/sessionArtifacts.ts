@@ -1,10 +1,10 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { type Database, emptyLog } from '../../base/databases.ts'
+import { type Database, emptyLog } from '../../base/data/databases.ts'
+import { type JsonRecord, stringOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
-import { type JsonRecord, stringOf } from '../../base/jsonValues.ts'
 import { readJsonlLines } from '../../base/transcript/readJsonlLines.ts'
 import type { MediaStore } from './media/mediaStore.ts'
 

@@ -1,7 +1,7 @@
-import type { Database } from '../../base/databases.ts'
+import type { Database } from '../../base/data/databases.ts'
+import type { Prepare } from '../../base/data/preparedStatements.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Log } from '../../base/log.ts'
-import type { Prepare } from '../../base/preparedStatements.ts'
 import type { Ledger } from '../ledger/index.ts'
 import { recordSchema } from './schema.ts'
 

@@ -1,4 +1,4 @@
-import { OS_JUNK_FILES, SYSTEM_STATE_DIRS, SYSTEM_STATE_FILES } from '../../base/systemPaths.ts'
+import { OS_JUNK_FILES, SYSTEM_STATE_DIRS, SYSTEM_STATE_FILES } from '../../base/files/systemPaths.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError, type DeliveryErrorCode } from './deliveryError.ts'
 
 const MAX_PATH_LENGTH = 1024

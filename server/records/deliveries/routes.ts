@@ -1,7 +1,7 @@
 import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
+import { recordOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { contentDispositionFor } from '../../base/http/contentDisposition.ts'
-import { recordOf } from '../../base/jsonValues.ts'
 import type { Catalogue } from '../../workspaces/catalogue/index.ts'
 import { openArchive } from './content/archive.ts'
 import { findMember } from './content/memberIndexes.ts'

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { createEnvironment, type Environment } from '../../base/environment.ts'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { matchDeliveryScopes, scopeMatchesContract } from '../../office/skills/declarations/deliveryScopes.ts'
 import type { DeliveryContract } from '../../office/skills/declarations/deliveryShape.ts'
 import { renderContractTitle } from '../../office/skills/declarations/skillDelivery.ts'

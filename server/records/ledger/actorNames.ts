@@ -1,6 +1,6 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import type { UserId } from '../../base/userId.ts'
+import type { UserId } from '../../base/installation/userId.ts'
 import type { Identity } from '../../host/identity/index.ts'
 import type { Fact } from './facts/fact.ts'
 import { textOrNull } from './facts/normalise.ts'

@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import type { Database } from '../../base/databases.ts'
+import type { Database } from '../../base/data/databases.ts'
 import { createTestEnvironment, type TestEnvironment } from '../../base/testEnvironment.ts'
 import { createLedgerDatabase } from './ledgerDatabase.ts'
 

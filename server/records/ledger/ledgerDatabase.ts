@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
-import { addMissingColumns, type Database } from '../../base/databases.ts'
+import { addMissingColumns, type Database } from '../../base/data/databases.ts'
+import { type Prepare, prepareOnce } from '../../base/data/preparedStatements.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { type Prepare, prepareOnce } from '../../base/preparedStatements.ts'
 
 /**
  * The file in which facts, records and file versions stand side by side, so that what belongs together is

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:
 import { dirname, join } from 'node:path'
 import Fastify, { type InjectOptions } from 'fastify'
 import type { RequestUser } from '../../base/http/requestUser.ts'
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 import { createSnapshots, type SnapshotsNeeds } from '../../workspaces/snapshots/index.ts'
 import { createTestLedger } from '../ledger/testLedger.ts'
 import { createVersions } from './index.ts'

@@ -1,12 +1,12 @@
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { isJsonObject, textOf } from '../../base/jsonValues.ts'
-import { isPlainName } from '../../base/pathInside.ts'
+import { isPlainName } from '../../base/files/pathInside.ts'
 import { projectConfigDamaged, refusal } from './errors.ts'
 
-export { isJsonObject } from '../../base/jsonValues.ts'
+export { isJsonObject } from '../../base/data/jsonValues.ts'
 
 /**
  * What is configured about one workspace. Other subsystems and newer releases keep fields of their own

@@ -1,7 +1,7 @@
 import { join, relative, sep } from 'node:path'
-import { leadsToDatabaseElsewhere } from '../../base/databasesElsewhere.ts'
+import { leadsToDatabaseElsewhere } from '../../base/data/databasesElsewhere.ts'
 import type { Environment } from '../../base/environment.ts'
-import { isPathInside, resolveLinks } from '../../base/pathInside.ts'
+import { isPathInside, resolveLinks } from '../../base/files/pathInside.ts'
 
 /**
  * The key under which everybody knows a workspace: its folder's absolute path, with "-" for every "/".

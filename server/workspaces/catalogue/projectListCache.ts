@@ -1,6 +1,6 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { type UserId, userIdText } from '../../base/userId.ts'
+import { type UserId, userIdText } from '../../base/installation/userId.ts'
 import type { Sockets } from '../../host/socket/index.ts'
 import type { Workspace } from './workspace.ts'
 

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { lstat, mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { entryAt } from '../../base/pathExists.ts'
-import { type UserId, userIdText } from '../../base/userId.ts'
+import { entryAt } from '../../base/files/pathExists.ts'
+import { type UserId, userIdText } from '../../base/installation/userId.ts'
 
 /**
  * A workspace's folder on its way out. It lies beside its place under a name that tells whose it was and who deletes

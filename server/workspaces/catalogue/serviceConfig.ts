@@ -1,6 +1,6 @@
 import { basename, join } from 'node:path'
+import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
-import { isJsonObject, textOf } from '../../base/jsonValues.ts'
 import { refusal } from './errors.ts'
 
 /** Which outside services a workspace offers. Other members of the file and of its sections are kept. */

@@ -1,9 +1,9 @@
 import { lstat, mkdir } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
-import { textOf } from '../../base/jsonValues.ts'
-import { isPathInside, isPlainName } from '../../base/pathInside.ts'
-import { ensurePathWithinProject } from '../../base/uploads/ensurePathWithinProject.ts'
+import { textOf } from '../../base/data/jsonValues.ts'
+import { ensurePathWithinProject } from '../../base/files/ensurePathWithinProject.ts'
+import { isPathInside, isPlainName } from '../../base/files/pathInside.ts'
 import { refusal, tellingDiskErrors } from './errors.ts'
 import type { FileIdentities } from './fileIdentities.ts'
 import {

@@ -1,5 +1,5 @@
 import { isAbsolute, join, posix, relative, resolve, sep } from 'node:path'
-import { ensurePathWithinProject } from '../../base/uploads/ensurePathWithinProject.ts'
+import { ensurePathWithinProject } from '../../base/files/ensurePathWithinProject.ts'
 import { refusal } from './errors.ts'
 
 interface PathOptions {

@@ -1,5 +1,5 @@
+import type { UserId } from '../../base/installation/userId.ts'
 import { sortByTime } from '../../base/transcript/sortByTime.ts'
-import type { UserId } from '../../base/userId.ts'
 import type { SessionMetadataFile } from './sessionMetadata.ts'
 import { type TranscriptEntry, wordsOfUser } from './transcriptEntry.ts'
 

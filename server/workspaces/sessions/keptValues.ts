@@ -1,8 +1,8 @@
 import { once } from 'node:events'
+import { withTimeout } from '../../base/async/withTimeout.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { isRedisConfigured, redisAddress } from '../../base/redisAddress.ts'
-import { withTimeout } from '../../base/withTimeout.ts'
+import { isRedisConfigured, redisAddress } from '../../base/installation/redisAddress.ts'
 
 interface Kind<Value> {
   /** How the log calls a value. */

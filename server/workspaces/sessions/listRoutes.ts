@@ -1,10 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
 import type { Rooms } from '../../agent/rooms/index.ts'
+import { withTimeout } from '../../base/async/withTimeout.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf } from '../../base/errors.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
-import { withTimeout } from '../../base/withTimeout.ts'
 import { refusal } from './errors.ts'
 import type { SessionList } from './sessionList.ts'
 

@@ -1,5 +1,5 @@
-import { listOf } from '../../base/jsonValues.ts'
-import type { UserId } from '../../base/userId.ts'
+import { listOf } from '../../base/data/jsonValues.ts'
+import type { UserId } from '../../base/installation/userId.ts'
 import type { SessionMetadataFile } from './sessionMetadata.ts'
 
 const MAX_SUMMARIES = 50

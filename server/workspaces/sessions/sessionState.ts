@@ -1,5 +1,5 @@
 import { isRecord } from '../../../contracts/isRecord.ts'
-import { createKeyedTurns } from '../../base/createTurns.ts'
+import { createKeyedTurns } from '../../base/async/createTurns.ts'
 import type { Environment } from '../../base/environment.ts'
 import { createKeptValues, openSharedStore, removeOldest, type SharedStore } from './keptValues.ts'
 

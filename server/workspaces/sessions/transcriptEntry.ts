@@ -3,7 +3,7 @@ import {
   isSdkSyntheticTranscriptEntry,
 } from '../../../contracts/conversation/transcriptEntries.ts'
 import { isRecord } from '../../../contracts/isRecord.ts'
-import { parseJson } from '../../base/jsonValues.ts'
+import { parseJson } from '../../base/data/jsonValues.ts'
 
 /** One line of a transcript as the agent program wrote it; only what is read here has a type. */
 export interface TranscriptEntry {

@@ -3,9 +3,9 @@ import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf } from '../../base/errors.ts'
-import { isMultiUserMode } from '../../base/multiUserMode.ts'
-import { isPlainName, isRealPathInside } from '../../base/pathInside.ts'
-import { type UserId, userIdText } from '../../base/userId.ts'
+import { isPlainName, isRealPathInside } from '../../base/files/pathInside.ts'
+import { isMultiUserMode } from '../../base/installation/multiUserMode.ts'
+import { type UserId, userIdText } from '../../base/installation/userId.ts'
 import { leadsToSystemFolder } from '../catalogue/projectKey.ts'
 
 /** Where the agent program files the sessions of a user. */

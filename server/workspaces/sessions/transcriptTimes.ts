@@ -1,6 +1,6 @@
 import { closeSync, openSync, read } from 'node:fs'
 import { promisify } from 'node:util'
-import { mapInOrder } from '../../base/mapInOrder.ts'
+import { mapInOrder } from '../../base/async/mapInOrder.ts'
 import type { TranscriptFile } from './transcriptFolders.ts'
 
 const FILES_AT_ONCE = 16

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
+import { withTimeout } from '../../base/async/withTimeout.ts'
 import { codeOf } from '../../base/errors.ts'
 import { GitError } from '../../base/git/runGit.ts'
-import { withTimeout } from '../../base/withTimeout.ts'
 import { NESTED_REPOSITORY } from './changes.ts'
 import type { LargeFile } from './largeFiles.ts'
 import { removeTornPacks } from './maintenance.ts'

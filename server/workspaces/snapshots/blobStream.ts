@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { PassThrough, Readable } from 'node:stream'
-import { endProcess } from '../../base/processes.ts'
+import { endProcess } from '../../base/processes/processes.ts'
 import { invalidObject, readFailed } from './errors.ts'
 import { isNote } from './largeFiles.ts'
 import type { SnapshotRepository } from './repository.ts'

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
-import { writeJsonFileAtomic } from '../../base/atomicFile.ts'
+import { writeJsonFileAtomic } from '../../base/files/atomicFile.ts'
 import { refUnavailable } from './errors.ts'
 
 const fullCommitId = /^[0-9a-f]{40,64}$/i

@@ -1,4 +1,4 @@
-import type { Variables } from '../../base/processes.ts'
+import type { Variables } from '../../base/processes/processes.ts'
 
 export const SNAPSHOT_ORIGINS = [
   /** Asked for by the user. */

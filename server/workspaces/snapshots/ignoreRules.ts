@@ -1,15 +1,15 @@
 import { readFile } from 'node:fs/promises'
 import { join, relative, resolve, sep } from 'node:path'
-import { writeFileAtomic } from '../../base/atomicFile.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
-import { isPathInside } from '../../base/pathInside.ts'
+import { writeFileAtomic } from '../../base/files/atomicFile.ts'
+import { isPathInside } from '../../base/files/pathInside.ts'
 import {
   MIVO_SYSTEM_STATE_DIRS,
   MIVO_SYSTEM_STATE_FILES,
   SYSTEM_STATE_DIRS,
   SYSTEM_STATE_FILES,
-} from '../../base/systemPaths.ts'
+} from '../../base/files/systemPaths.ts'
 import { temporaryUploadPattern } from '../files/temporaryFile.ts'
 
 const asFolder = (name: string) => `${name}/`

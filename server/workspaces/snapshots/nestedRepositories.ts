@@ -2,8 +2,8 @@ import { readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import { SYSTEM_STATE_DIRS } from '../../base/files/systemPaths.ts'
 import { runGit } from '../../base/git/runGit.ts'
-import { SYSTEM_STATE_DIRS } from '../../base/systemPaths.ts'
 
 const NOT_SEARCHED = new Set([...SYSTEM_STATE_DIRS, 'node_modules', '.git'])
 

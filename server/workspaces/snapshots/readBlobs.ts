@@ -1,5 +1,5 @@
 import { PassThrough } from 'node:stream'
-import { endProcess } from '../../base/processes.ts'
+import { endProcess } from '../../base/processes/processes.ts'
 import { invalidObject, readFailed } from './errors.ts'
 import { isNote, readNote } from './largeFiles.ts'
 import type { SnapshotRepository } from './repository.ts'

@@ -1,6 +1,6 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { pathExists } from '../../base/pathExists.ts'
+import { pathExists } from '../../base/files/pathExists.ts'
 import { type Change, readChanges } from './changes.ts'
 import { HALFWAY, type SnapshotSubject } from './commitSubject.ts'
 import { isDiskFull } from './errors.ts'

@@ -2,7 +2,7 @@ import { lstat, readdir, rename, rm, stat, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { pathExists } from '../../base/pathExists.ts'
+import { pathExists } from '../../base/files/pathExists.ts'
 import type { Maintenance } from './maintenance.ts'
 import { listSnapshotTree } from './readTree.ts'
 import {

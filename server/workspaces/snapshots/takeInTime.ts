@@ -1,4 +1,4 @@
-import { withTimeout } from '../../base/withTimeout.ts'
+import { withTimeout } from '../../base/async/withTimeout.ts'
 import type { SnapshotResult, TakenSnapshot } from './takeSnapshot.ts'
 
 /** Nobody notices such a wait, and most large files are read by then. */

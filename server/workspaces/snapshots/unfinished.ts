@@ -1,9 +1,9 @@
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
-import { writeJsonFileAtomic } from '../../base/atomicFile.ts'
+import { parseJson } from '../../base/data/jsonValues.ts'
 import { codeOf } from '../../base/errors.ts'
-import { parseJson } from '../../base/jsonValues.ts'
+import { writeJsonFileAtomic } from '../../base/files/atomicFile.ts'
 
 const text = z.string().nullish()
 const UnfinishedWork = z.object({

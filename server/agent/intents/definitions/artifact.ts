@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { listOf } from '../../../base/jsonValues.ts'
+import { listOf } from '../../../base/data/jsonValues.ts'
 import { defineIntent, toolsOf } from '../defineIntent.ts'
 import {
   type ArtifactTypeModule,

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import { JUDGE_PERFORMERS } from '../intentDefinition.ts'
 import {
   createJudgeBackend,

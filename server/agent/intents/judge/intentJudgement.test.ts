@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import type { RunRequest } from '../runRequest.ts'
 import { createTestIntents, testIntent, verdict } from '../testIntents.ts'
 import type { RunOneShot } from './judgeBackends.ts'

@@ -1,5 +1,5 @@
 import { messageOf } from '../../../base/errors.ts'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import type { IntentMatch } from '../intentDefinition.ts'
 import { buildRuntimeHint } from '../runtimeHints.ts'
 import { createIntentJudge, type IntentJudge, type JudgeHost } from './intentJudge.ts'

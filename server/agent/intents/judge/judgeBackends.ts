@@ -1,4 +1,4 @@
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import type { Models } from '../../../host/models/index.ts'
 import { extractJsonObject } from '../../../host/models/jsonAnswer.ts'
 import type { JudgeSwitch } from '../intentDefinition.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import { type JudgeConfig, resolveIntentJudgeConfig } from './judgeBackends.ts'
 
 test.each<[string, Variables, Partial<JudgeConfig>]>([

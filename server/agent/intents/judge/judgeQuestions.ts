@@ -1,4 +1,4 @@
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import { isExcludedActor, type JudgeSwitch, type ReadGate } from '../intentDefinition.ts'
 import type { ResolvedIntents } from '../intentEngine.ts'
 import type { IntentRegistry } from '../intentRegistry.ts'

@@ -1,5 +1,5 @@
 import type { Environment } from '../../../base/environment.ts'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import {
   AGENT_ENV_PASSTHROUGH_KEY,
   HOST_MCP_LOCATION_KEYS,

@@ -1,10 +1,10 @@
 import { mkdir, rename } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
-import { writeJsonFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
+import { writeJsonFileAtomic } from '../../../base/files/atomicFile.ts'
+import { pathExists } from '../../../base/files/pathExists.ts'
 import { createLogger } from '../../../base/log.ts'
-import { pathExists } from '../../../base/pathExists.ts'
 
 export type KeychainOutcome = 'skipped' | 'ready' | 'created' | 'failed'
 

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { isUnderDesktopShell } from '../../../base/desktopShell.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { isPathInside } from '../../../base/pathInside.ts'
+import { isPathInside } from '../../../base/files/pathInside.ts'
+import { isUnderDesktopShell } from '../../../base/installation/desktopShell.ts'
 
 export type RuntimeEnvironmentKind = 'desktop_local' | 'container_managed'
 

@@ -1,7 +1,7 @@
 import { glob, readFile, rm, rmdir, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
-import { resolveLinks } from '../../../base/pathInside.ts'
+import { resolveLinks } from '../../../base/files/pathInside.ts'
 import { agentFolderName } from '../../../workspaces/sessions/transcriptFolders.ts'
 
 /**

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 
 /** Finds the script runtime for the agent program, where that is a script, and for its tool servers. */
 export interface AgentRuntime {

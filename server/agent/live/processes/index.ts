@@ -1,7 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import type { Environment } from '../../../base/environment.ts'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import type { AgentVariables } from '../environment/agentVariables.ts'
 import { type AgentEnds, createAgentReaper, MARK } from './agentReaper.ts'
 import { type AgentRuntime, createAgentRuntime } from './agentRuntime.ts'

@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto'
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { canonicalJson } from '../../../base/canonicalJson.ts'
-import { isJsonObject } from '../../../base/jsonValues.ts'
-import { withTimeout } from '../../../base/withTimeout.ts'
+import { withTimeout } from '../../../base/async/withTimeout.ts'
+import { canonicalJson } from '../../../base/data/canonicalJson.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { McpServerConfig, Options, PermissionMode, Query, Settings } from '../agentSdk.ts'
 
 export type McpFace = Readonly<Record<string, McpServerConfig>>

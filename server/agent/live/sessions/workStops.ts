@@ -1,4 +1,4 @@
-import { withTimeout } from '../../../base/withTimeout.ts'
+import { withTimeout } from '../../../base/async/withTimeout.ts'
 import type { Query } from '../agentSdk.ts'
 import type { DrainWaits } from './drainWaits.ts'
 import type { HostTurn } from './hostTurns.ts'

@@ -1,5 +1,5 @@
-import { canonicalJson } from '../../../base/canonicalJson.ts'
-import { listOf } from '../../../base/jsonValues.ts'
+import { canonicalJson } from '../../../base/data/canonicalJson.ts'
+import { listOf } from '../../../base/data/jsonValues.ts'
 import { type ApprovalPreset, normalizeApprovalPreset } from './approvalPresets.ts'
 import { toToolInput } from './toolInput.ts'
 

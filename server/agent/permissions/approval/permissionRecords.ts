@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import { normalizePlanMode, normalizeToolOverrides, type ToolOverrides } from './approvalOptions.ts'
 import { type ApprovalPreset, normalizeApprovalPreset } from './approvalPresets.ts'
 

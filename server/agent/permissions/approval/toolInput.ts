@@ -1,4 +1,4 @@
-import { isJsonObject } from '../../../base/jsonValues.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 
 /** The input of a tool call as it came from the model: nothing about it is sure. */
 export type ToolInput = Readonly<Record<string, unknown>>

@@ -3,7 +3,7 @@ import { appendFile, mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { redact } from '../../../base/redaction.ts'
+import { redact } from '../../../base/text/redaction.ts'
 
 /** One thing that happened to a permission: asked, refused, settled. */
 interface PermissionAuditEvent {

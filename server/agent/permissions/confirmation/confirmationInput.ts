@@ -1,4 +1,4 @@
-import { canonicalJson, contentHash } from '../../../base/canonicalJson.ts'
+import { canonicalJson, contentHash } from '../../../base/data/canonicalJson.ts'
 import type { ToolInput } from '../approval/toolInput.ts'
 
 /** What a gated call says about its own confirmation; everything else is its business. */

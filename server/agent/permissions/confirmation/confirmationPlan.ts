@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { contentHash } from '../../../base/canonicalJson.ts'
+import { contentHash } from '../../../base/data/canonicalJson.ts'
 import type { SystemToolAudit, SystemToolEntry } from '../../tools/index.ts'
 import { mcpToolName } from '../../tools/registry/mcpToolName.ts'
 import type { ToolInput } from '../approval/toolInput.ts'

@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path'
-import { isPathInside } from '../../../base/pathInside.ts'
+import { isPathInside } from '../../../base/files/pathInside.ts'
 import { commandOf, firstText, toToolInput } from '../approval/toolInput.ts'
 import { SHELL_TOOLS } from '../approval/toolLists.ts'
 import { resolveLinksSync, resolveToolPath, type ScopeOfTarget, searchedFolder } from '../paths/pathScope.ts'

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import { type ApprovalOptions, normalizeApprovalOptions } from '../approval/approvalOptions.ts'
 import {
   type ActorScope,

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
-import { pathExists } from '../../../base/pathExists.ts'
+import { pathExists } from '../../../base/files/pathExists.ts'
 import type { PermissionCapability } from '../approval/permissionRecords.ts'
 import type { PreflightContext } from './preflightRequest.ts'
 

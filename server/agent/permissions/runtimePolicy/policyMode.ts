@@ -1,4 +1,4 @@
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import { toToolInput } from '../approval/toolInput.ts'
 
 /** Whether the policy keeps quiet, advises, or refuses the calls that it would advise against. */

@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { basename, sep } from 'node:path'
-import { isPathInside } from '../../../base/pathInside.ts'
+import { isPathInside } from '../../../base/files/pathInside.ts'
 import { matchesWildcard } from '../approval/wildcard.ts'
 import { resolveLinksSync } from '../paths/pathScope.ts'
 import { resolveFrom, type ShellCommand } from './shellCommands.ts'

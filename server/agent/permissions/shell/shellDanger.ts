@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
-import { isPathInside } from '../../../base/pathInside.ts'
+import { isPathInside } from '../../../base/files/pathInside.ts'
 import { entersHostFolders, type HostFolders, reachesPastGuard } from './hostFolders.ts'
 import { runsGivenText, runsStandardInput } from './nestedCommands.ts'
 import { readShellCommands, resolveFrom, type ShellCommand } from './shellCommands.ts'

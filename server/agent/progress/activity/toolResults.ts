@@ -1,8 +1,8 @@
 import { basename, isAbsolute, normalize, relative, resolve } from 'node:path'
 import { type Command, parse, type SyntaxNode } from 'unbash'
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
-import { OS_JUNK_FILES, SYSTEM_STATE_DIRS, SYSTEM_STATE_FILES } from '../../../base/systemPaths.ts'
+import { isJsonObject, parseJson } from '../../../base/data/jsonValues.ts'
+import { OS_JUNK_FILES, SYSTEM_STATE_DIRS, SYSTEM_STATE_FILES } from '../../../base/files/systemPaths.ts'
 import { mostlyReads } from '../../permissions/shell/commandKinds.ts'
 import { readShellCommands, type ShellCommand } from '../../permissions/shell/shellCommands.ts'
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { canonicalJson } from '../../../base/canonicalJson.ts'
+import { canonicalJson } from '../../../base/data/canonicalJson.ts'
 
 const SUMMARY_CHARS = 100
 

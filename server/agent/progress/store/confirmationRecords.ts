@@ -1,5 +1,5 @@
-import type { Database } from '../../../base/databases.ts'
-import type { Prepare } from '../../../base/preparedStatements.ts'
+import type { Database } from '../../../base/data/databases.ts'
+import type { Prepare } from '../../../base/data/preparedStatements.ts'
 import type { ConfirmationExecution, ConfirmationPlan } from '../../permissions/index.ts'
 
 /** What gated calls were planned to do, and what was carried out. */

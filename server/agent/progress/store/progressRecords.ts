@@ -1,5 +1,5 @@
-import { type Database, emptyLog } from '../../../base/databases.ts'
-import type { Prepare } from '../../../base/preparedStatements.ts'
+import { type Database, emptyLog } from '../../../base/data/databases.ts'
+import type { Prepare } from '../../../base/data/preparedStatements.ts'
 import { unsupportedProgress } from '../errors.ts'
 import { type DecisionRequest, PROGRESS_VERSION, type ProgressEvent } from '../state/progressEvent.ts'
 

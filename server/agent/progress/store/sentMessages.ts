@@ -1,4 +1,4 @@
-import type { Prepare } from '../../../base/preparedStatements.ts'
+import type { Prepare } from '../../../base/data/preparedStatements.ts'
 
 /** What is known of a message that a page has sent before. */
 export interface SentMessage<Outcome> {

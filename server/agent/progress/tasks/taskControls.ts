@@ -1,4 +1,4 @@
-import { firstCharacters } from '../../../base/clipText.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 import type { TaskDatabase } from './taskDatabase.ts'
 import {
   ACTIVE_CONTROL_STATES,

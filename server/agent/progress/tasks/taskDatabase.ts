@@ -1,7 +1,7 @@
 import { join } from 'node:path'
-import { type Database, emptyLog } from '../../../base/databases.ts'
+import { type Database, emptyLog } from '../../../base/data/databases.ts'
+import { type Prepare, prepareOnce } from '../../../base/data/preparedStatements.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { type Prepare, prepareOnce } from '../../../base/preparedStatements.ts'
 
 export interface ConversationOwner {
   userId?: string | null | undefined

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { firstCharacters } from '../../../base/clipText.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 
 export type TaskStatus =
   | 'pending'

@@ -1,6 +1,6 @@
-import { firstCharacters } from '../../../base/clipText.ts'
+import { insertRow } from '../../../base/data/preparedStatements.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { insertRow } from '../../../base/preparedStatements.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 import {
   createTaskControls,
   expireControls,

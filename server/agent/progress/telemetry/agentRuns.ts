@@ -1,5 +1,5 @@
-import { firstCharacters } from '../../../base/clipText.ts'
-import { insertRow } from '../../../base/preparedStatements.ts'
+import { insertRow } from '../../../base/data/preparedStatements.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 import type { DatasetRead, DatasetReads } from './datasetReads.ts'
 import { parseJson, type RunDatabase, toJson, toNumber, toText, toWholeNumber } from './runDatabase.ts'
 

@@ -1,8 +1,8 @@
 import { join } from 'node:path'
-import { addMissingColumns, type Database, emptyLog } from '../../../base/databases.ts'
+import { addMissingColumns, type Database, emptyLog } from '../../../base/data/databases.ts'
+import { type Prepare, prepareOnce } from '../../../base/data/preparedStatements.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { type Prepare, prepareOnce } from '../../../base/preparedStatements.ts'
 
 /** The file of the measurements. */
 export interface RunDatabase {

@@ -1,7 +1,7 @@
 import { AWAY_HINT_MS, awayHintCopy, longByHistory } from '../../../../contracts/conversation/awayHint.ts'
-import { isUnderDesktopShell } from '../../../base/desktopShell.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { isUnderDesktopShell } from '../../../base/installation/desktopShell.ts'
 import type { Sessions } from '../../../workspaces/sessions/index.ts'
 import type { ProgressSession } from '../sessions/progressSession.ts'
 import type { ProgressEventType } from '../state/progressEvent.ts'

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { isPathInside } from '../../../base/pathInside.ts'
+import { isPathInside } from '../../../base/files/pathInside.ts'
 import { describeToolUse, type ToolUse } from '../activity/describeToolUse.ts'
 import {
   directScriptInvocation,

@@ -10,8 +10,8 @@ import {
   isSdkSyntheticTranscriptEntry,
 } from '../../../../contracts/conversation/transcriptEntries.ts'
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { firstCharacters, lastCharacters } from '../../../base/clipText.ts'
-import { isPathInside } from '../../../base/pathInside.ts'
+import { isPathInside } from '../../../base/files/pathInside.ts'
+import { firstCharacters, lastCharacters } from '../../../base/text/clipText.ts'
 import { sortByTime } from '../../../base/transcript/sortByTime.ts'
 import type { RoomsNeeds } from '../needs.ts'
 import type { RoomMessageRow } from '../store/messageRows.ts'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { firstCharacters } from '../../../base/clipText.ts'
 import { codeOf } from '../../../base/errors.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 import { MAX_REASONING_CHARS, type RoomMessageStatus, type RoomParty, type RoomScope } from '../vocabulary.ts'
 import {
   findMessage,

@@ -1,4 +1,4 @@
-import { resolveLinks } from '../../../base/pathInside.ts'
+import { resolveLinks } from '../../../base/files/pathInside.ts'
 import type { PreToolUseHookInput, PreToolUseHookSpecificOutput } from '../../live/agentSdk.ts'
 import { commandOf, type ToolInput, toToolInput } from '../../permissions/approval/toolInput.ts'
 import { isMcpTool, SHELL_TOOLS, WORKSPACE_WRITE_TOOLS } from '../../permissions/approval/toolLists.ts'

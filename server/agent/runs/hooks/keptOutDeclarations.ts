@@ -1,6 +1,6 @@
+import { withTimeout } from '../../../base/async/withTimeout.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
-import { withTimeout } from '../../../base/withTimeout.ts'
 import type { Deliveries } from '../../../records/deliveries/index.ts'
 import type { StopHookInput } from '../../live/agentSdk.ts'
 import { NETWORK_TOOLS, SAFE_READ_TOOLS } from '../../permissions/approval/toolLists.ts'

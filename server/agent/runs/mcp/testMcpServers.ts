@@ -1,7 +1,7 @@
 import { isAbsolute } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import { asNeighbours } from '../../../base/testNeighbours.ts'
 import type { McpServerConfig } from '../../live/agentSdk.ts'
 import { createAgentRuntime } from '../../live/processes/agentRuntime.ts'

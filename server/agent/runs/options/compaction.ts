@@ -1,5 +1,5 @@
 import { markHostTurn } from '../../../../contracts/conversation/injectedPromptContext.ts'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 
 /** The context window, in tokens, at which the agent program compacts a conversation. */
 export const AUTO_COMPACT_WINDOW_ENV = 'CLAUDE_CODE_AUTO_COMPACT_WINDOW'

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { contentHash } from '../../../base/canonicalJson.ts'
+import { contentHash } from '../../../base/data/canonicalJson.ts'
 
 export const CONTEXT_MANIFEST_VERSION = 1
 

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import type { McpServerConfig } from '../../live/agentSdk.ts'
 
 /** A connector with more tools than this is worth a search. */

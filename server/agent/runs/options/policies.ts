@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { DECISION_TIMEOUT_MAX } from '../../../../contracts/decisions/decisionTimeouts.ts'
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import type { PermissionMode } from '../../live/agentSdk.ts'
 import type { RunMcpTimeouts } from '../../live/index.ts'
 import {

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 
 /**
  * What every start of the agent program has to say alike, because the program fixes it with its process: a

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { isJsonObject } from '../../../base/jsonValues.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { OutputFormat, SettingSource } from '../../live/agentSdk.ts'
 
 /** A run whose answer has to have a given form. */

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
 import type { TestNeighbours } from '../../../base/testNeighbours.ts'
 import { createSettings, type SettingsNeeds } from '../../../host/settings/index.ts'

@@ -2,7 +2,7 @@ import {
   type DecisionTimeouts,
   normalizeDecisionTimeouts,
 } from '../../../../contracts/decisions/decisionTimeouts.ts'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import type { RuntimeUserContext } from '../../../host/identity/index.ts'
 import type { ThinkingConfig } from '../../live/agentSdk.ts'
 import {

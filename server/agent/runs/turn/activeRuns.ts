@@ -1,5 +1,5 @@
 import type { Environment } from '../../../base/environment.ts'
-import { isOfAnotherUser } from '../../../base/multiUserMode.ts'
+import { isOfAnotherUser } from '../../../base/installation/multiUserMode.ts'
 import type { ConversationRegistry } from '../request/conversationRegistry.ts'
 import type { RunPayload } from '../request/runRequest.ts'
 import type { OpenRun } from './openRun.ts'

@@ -1,5 +1,5 @@
+import { withTimeout } from '../../../base/async/withTimeout.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { withTimeout } from '../../../base/withTimeout.ts'
 import type { Decisions } from '../decisions/index.ts'
 import type { ToolHooks } from '../hooks/index.ts'
 import type { ConversationRegistry } from '../request/conversationRegistry.ts'

@@ -1,5 +1,5 @@
+import { withTimeout } from '../../../base/async/withTimeout.ts'
 import { AppError } from '../../../base/errors.ts'
-import { withTimeout } from '../../../base/withTimeout.ts'
 import type { SpawnedProcess } from '../../live/agentSdk.ts'
 import type { Live } from '../../live/index.ts'
 import type { ConversationRegistry } from '../request/conversationRegistry.ts'

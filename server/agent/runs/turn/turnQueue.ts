@@ -1,5 +1,5 @@
 import { setImmediate as immediate } from 'node:timers/promises'
-import { withTimeout } from '../../../base/withTimeout.ts'
+import { withTimeout } from '../../../base/async/withTimeout.ts'
 import type { Live, LiveSessions } from '../../live/index.ts'
 import type { ActiveRuns } from './activeRuns.ts'
 import { createLiveSessionBusyError, runAborted } from './errors.ts'

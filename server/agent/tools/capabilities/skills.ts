@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
-import { isSkillName } from '../../../base/skillName.ts'
+import { isSkillName } from '../../../base/text/skillName.ts'
 import type { Skills as SkillStore } from '../../../office/skills/index.ts'
 import type { Artifacts, SkillArtifactContract } from '../../../records/artifacts/index.ts'
 import type { DatasetDeclaration, Datasets } from '../../../records/datasets/index.ts'

@@ -1,5 +1,5 @@
 import { basename, resolve } from 'node:path'
-import { countBy } from '../../../base/countBy.ts'
+import { countBy } from '../../../base/data/countBy.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Mcp } from '../../../outside/mcp/index.ts'

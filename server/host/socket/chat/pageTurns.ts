@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { SentMessages } from '../../../agent/progress/index.ts'
 import type { StreamedText } from '../../../agent/runs/index.ts'
-import { contentHash } from '../../../base/canonicalJson.ts'
+import { contentHash } from '../../../base/data/canonicalJson.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import type { ChatSocket } from '../endpoint.ts'

@@ -1,11 +1,11 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Progress } from '../../../agent/progress/index.ts'
 import type { Runs } from '../../../agent/runs/index.ts'
-import { isUnderDesktopShell } from '../../../base/desktopShell.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isFromThisMachine } from '../../../base/http/fromThisMachine.ts'
-import { isOfAnotherUser } from '../../../base/multiUserMode.ts'
+import { isUnderDesktopShell } from '../../../base/installation/desktopShell.ts'
+import { isOfAnotherUser } from '../../../base/installation/multiUserMode.ts'
 
 export interface RunCountNeeds {
   runs: Pick<Runs, 'getConversationProject' | 'listActiveConversations'>

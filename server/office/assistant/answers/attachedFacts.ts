@@ -1,7 +1,7 @@
 import type { ParticipantExecutor } from '../../../agent/rooms/index.ts'
+import { withTimeout } from '../../../base/async/withTimeout.ts'
 import { codeOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
-import { withTimeout } from '../../../base/withTimeout.ts'
 import type { RoomWorkFacts } from '../../work/index.ts'
 import { roomBrakeIntent } from '../../work/words/userIntent.ts'
 

@@ -4,9 +4,9 @@ import {
 } from '../../../../contracts/models/upstreamFailure.ts'
 import type { ContextMessage, ParticipantExecutor, Rooms } from '../../../agent/rooms/index.ts'
 import { type RoomUsage, roomUsage } from '../../../agent/rooms/roomEventFields.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
-import { isJsonObject } from '../../../base/jsonValues.ts'
 import type { LightChat, LightChatResult } from '../../../host/models/index.ts'
 import type { ResourceRoots } from '../implementationDir.ts'
 import {

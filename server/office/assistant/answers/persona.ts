@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { splitFrontMatter } from '../../../base/frontMatter.ts'
+import { splitFrontMatter } from '../../../base/text/frontMatter.ts'
 import { CORE_PERSONA_FILE, type ResourceRoots, resolveMivoImplementationDir } from '../implementationDir.ts'
 
 /** How the assistant answers beside a conversation, and in the conversation that its user's devices share. */

@@ -1,7 +1,7 @@
 import type { FastifyError, FastifyInstance, FastifyRequest } from 'fastify'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
-import { isJsonObject } from '../../../base/jsonValues.ts'
 
 /** Where the routes that administer the organisation stand. */
 export const ADMINISTRATION_PATH = '/api/mivo'

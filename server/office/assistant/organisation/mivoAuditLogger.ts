@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
-import { appendLine } from '../../../base/appendLine.ts'
+import { parseJson } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
-import { parseJson } from '../../../base/jsonValues.ts'
+import { appendLine } from '../../../base/files/appendLine.ts'
 
 /** Something that was done to the organisation. */
 export interface AuditEntry {

@@ -1,5 +1,5 @@
-import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
+import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
 import { normalizeRegistry, type Registry } from './registry.ts'
 
 /**

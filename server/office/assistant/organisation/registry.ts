@@ -1,4 +1,4 @@
-import { isJsonObject } from '../../../base/jsonValues.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 
 export interface EmployeeRecord {
   id: string

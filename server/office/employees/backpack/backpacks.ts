@@ -1,5 +1,5 @@
-import { isJsonObject } from '../../../base/jsonValues.ts'
-import { isSkillName } from '../../../base/skillName.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
+import { isSkillName } from '../../../base/text/skillName.ts'
 import { scalarText } from '../../skills/frontmatter/yaml.ts'
 import type { EmployeeFolders } from '../employeeFiles.ts'
 import {

@@ -1,7 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import { codeOf } from '../../../base/errors.ts'
+import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
 import { unknownSnapshot } from '../errors.ts'
 
 const pathOf = (folder: string, version: number) => join(folder, `v${version}.md`)

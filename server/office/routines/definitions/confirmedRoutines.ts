@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import type { Routine } from '../../../../contracts/routines/routine.ts'
-import { contentHash } from '../../../base/canonicalJson.ts'
+import { contentHash } from '../../../base/data/canonicalJson.ts'
+import { isJsonObject, parseJson, recordOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { isJsonObject, parseJson, recordOf } from '../../../base/jsonValues.ts'
 
 /**
  * Which definitions somebody has said yes to on this installation. They stand in the workspace, where whoever has made

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
-import { isPathInside, resolveLinks } from '../../../base/pathInside.ts'
-import { readSmallFile } from '../../../base/readSmallFile.ts'
+import { isPathInside, resolveLinks } from '../../../base/files/pathInside.ts'
+import { readSmallFile } from '../../../base/files/readSmallFile.ts'
 import type { Skills } from '../../skills/index.ts'
 import { RoutineServiceError } from '../errors.ts'
 

@@ -5,7 +5,7 @@ import {
   type RoutineAction,
   type Schedule,
 } from '../../../../contracts/routines/routine.ts'
-import { isJsonObject } from '../../../base/jsonValues.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import { RoutineServiceError } from '../errors.ts'
 import { toCronExpression, validateCronExpression } from '../schedule/cronExpression.ts'
 

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { extname, resolve } from 'node:path'
 import type { RoutineOutput } from '../../../../contracts/routines/routine.ts'
-import { isRealPathInside } from '../../../base/pathInside.ts'
+import { isRealPathInside } from '../../../base/files/pathInside.ts'
 import { RoutineServiceError } from '../errors.ts'
 
 const HINT = '保存位置要写成具体的文件路径(带扩展名,可用 {{date}}),例如 outputs/daily-report/{{date}}.md'

@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import type { Routine, TasksConfig } from '../../../../contracts/routines/routine.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
-import { isJsonObject } from '../../../base/jsonValues.ts'
-import { assertRealPathInside } from '../../../base/pathInside.ts'
+import { assertRealPathInside } from '../../../base/files/pathInside.ts'
 import { RoutineServiceError } from '../errors.ts'
 import { TASK_DIR_NAME } from '../store/runStore.ts'
 

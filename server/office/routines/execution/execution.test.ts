@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import type { RoutinePayload } from '../definitions/normalizeRoutine.ts'
 import { createTestRoutines, says, type TestRoutines, type TestTurn } from '../testRoutines.ts'
 

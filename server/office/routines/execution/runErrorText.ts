@@ -3,8 +3,8 @@ import {
   describeUpstreamFailure,
 } from '../../../../contracts/models/upstreamFailure.ts'
 import { toUserFacingRuntimeMessage } from '../../../agent/runs/agentErrors.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { isJsonObject } from '../../../base/jsonValues.ts'
 import type { RunRow } from '../store/runRows.ts'
 
 export const RUN_TIMEOUT = 'Run timeout'

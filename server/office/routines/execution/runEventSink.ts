@@ -1,7 +1,7 @@
 import type { UpstreamFailure } from '../../../../contracts/models/upstreamFailure.ts'
 import { toUserFacingRuntimeMessage } from '../../../agent/runs/agentErrors.ts'
+import { isJsonObject, parseJson } from '../../../base/data/jsonValues.ts'
 import { AppError } from '../../../base/errors.ts'
-import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
 import type { RunStore } from '../store/runStore.ts'
 import type { ToolLoopDetector, ToolLoopTrip } from './toolLoopDetector.ts'
 

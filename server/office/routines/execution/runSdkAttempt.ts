@@ -4,9 +4,9 @@ import {
   type UpstreamFailure,
 } from '../../../../contracts/models/upstreamFailure.ts'
 import type { RunPayload, Runs } from '../../../agent/runs/index.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
-import { isJsonObject } from '../../../base/jsonValues.ts'
 import type { Clock } from '../clock.ts'
 import type { StopReason } from '../runtime/runQueue.ts'
 import type { RunEventSink } from './runEventSink.ts'

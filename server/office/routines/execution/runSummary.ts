@@ -1,4 +1,4 @@
-import { firstCharacters } from '../../../base/clipText.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 
 /** At the end of a result that a person has to look at before it counts, or is sent. */
 export const NEEDS_REVIEW = '[needs-review]'

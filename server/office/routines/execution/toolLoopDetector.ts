@@ -1,6 +1,6 @@
-import { canonicalJson } from '../../../base/canonicalJson.ts'
-import { isJsonObject } from '../../../base/jsonValues.ts'
-import type { Variables } from '../../../base/processes.ts'
+import { canonicalJson } from '../../../base/data/canonicalJson.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 
 const DEFAULT_SAME_CALL_FAILURE_LIMIT = 4
 const DEFAULT_TOOL_FAILURE_LIMIT = 8

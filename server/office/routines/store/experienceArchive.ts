@@ -1,6 +1,6 @@
-import { firstCharacters } from '../../../base/clipText.ts'
+import { isJsonObject, parseJson } from '../../../base/data/jsonValues.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
-import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 import { isoOf } from '../clock.ts'
 import type { StoreParts } from './runRows.ts'
 

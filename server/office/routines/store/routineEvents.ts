@@ -1,5 +1,5 @@
-import { firstCharacters } from '../../../base/clipText.ts'
-import { parseJson } from '../../../base/jsonValues.ts'
+import { parseJson } from '../../../base/data/jsonValues.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 import type { NewRun, RunRow, RunRows, RunSummary, StoreParts } from './runRows.ts'
 
 /** Which occurrences of a routine a recorded miss stands for. */

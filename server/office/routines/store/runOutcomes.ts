@@ -1,5 +1,5 @@
-import { firstCharacters } from '../../../base/clipText.ts'
-import { parseJson } from '../../../base/jsonValues.ts'
+import { parseJson } from '../../../base/data/jsonValues.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 import type { RunRow, StoreParts } from './runRows.ts'
 
 export const RUN_DELIVERY_OUTCOMES = Object.freeze([

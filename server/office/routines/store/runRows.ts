@@ -1,4 +1,4 @@
-import type { Prepare } from '../../../base/preparedStatements.ts'
+import type { Prepare } from '../../../base/data/preparedStatements.ts'
 
 export type TriggerType = 'cron' | 'catchup' | 'manual' | 'delegated'
 

@@ -1,4 +1,4 @@
-import { addMissingColumns, type Database } from '../../../base/databases.ts'
+import { addMissingColumns, type Database } from '../../../base/data/databases.ts'
 
 /** Other subsystems read `runs` and `run_outcomes` by these names. */
 const TABLES = `

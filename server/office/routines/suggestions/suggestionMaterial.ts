@@ -1,4 +1,4 @@
-import { firstCharacters } from '../../../base/clipText.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 
 /** What a suggestion rests on; the page leads there. */
 export type SuggestionBasis =

@@ -1,9 +1,9 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { stringOf } from '../../../base/data/jsonValues.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { stringOf } from '../../../base/jsonValues.ts'
-import { readSmallFileSync } from '../../../base/readSmallFile.ts'
-import { isSkillName } from '../../../base/skillName.ts'
+import { readSmallFileSync } from '../../../base/files/readSmallFile.ts'
+import { isSkillName } from '../../../base/text/skillName.ts'
 import { loadYaml } from '../frontmatter/yaml.ts'
 import {
   type AgentFile,

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { isSkillName } from '../../../base/skillName.ts'
+import { isSkillName } from '../../../base/text/skillName.ts'
 import type { Connectors } from '../../../outside/connectors/index.ts'
 import { groupByConnector } from '../declarations/connectorRequirements.ts'
 import type { SkillFolders } from '../registry/skillFolders.ts'

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
-import { isJsonObject, parseJson, stringOf } from '../../../base/jsonValues.ts'
-import { readSmallFile } from '../../../base/readSmallFile.ts'
+import { isJsonObject, parseJson, stringOf } from '../../../base/data/jsonValues.ts'
+import { readSmallFile } from '../../../base/files/readSmallFile.ts'
 
 /** Tells a copy of the platform's, which it may renew and remove, from a folder that belongs to the user. */
 export const MANAGED_COPY_MARKER = '.kavro-skill-managed.json'

@@ -2,9 +2,9 @@ import { copyFile, cp, lstat, realpath, symlink, unlink, writeFile } from 'node:
 import { basename, dirname, join, relative } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf } from '../../../base/errors.ts'
-import { pathExists } from '../../../base/pathExists.ts'
-import { isPathInside } from '../../../base/pathInside.ts'
-import { removeFolder, replaceFolder } from '../../../base/replaceFolder.ts'
+import { pathExists } from '../../../base/files/pathExists.ts'
+import { isPathInside } from '../../../base/files/pathInside.ts'
+import { removeFolder, replaceFolder } from '../../../base/files/replaceFolder.ts'
 import { leadsToSecrets } from '../registry/leadsToSecrets.ts'
 import { isMarker, ORIGIN_STAMP } from './markers.ts'
 

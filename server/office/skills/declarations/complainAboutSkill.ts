@@ -1,5 +1,5 @@
 import { validateProgressContract } from '../../../agent/progress/skills/progressContract.ts'
-import { recordOf } from '../../../base/jsonValues.ts'
+import { recordOf } from '../../../base/data/jsonValues.ts'
 import { validateSkillAgentDefinitions } from '../agents/agentDefinitions.ts'
 import type { Mapping } from '../frontmatter/yaml.ts'
 import type { DeliveryRules } from './deliveryShape.ts'

@@ -1,4 +1,4 @@
-import { recordOf } from '../../../base/jsonValues.ts'
+import { recordOf } from '../../../base/data/jsonValues.ts'
 import { type Mapping, scalarText } from '../frontmatter/yaml.ts'
 
 /** The enterprise connectors on which the skill's instructions rely, by their keys. Only a hint, never a permission. */

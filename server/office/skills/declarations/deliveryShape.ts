@@ -1,5 +1,5 @@
+import { isJsonObject, stringOf } from '../../../base/data/jsonValues.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { isJsonObject, stringOf } from '../../../base/jsonValues.ts'
 import { ANY_DEPTH } from './pathPattern.ts'
 
 const KINDS = ['directory', 'file'] as const

@@ -1,5 +1,5 @@
-import { firstCharacters } from '../../../base/clipText.ts'
-import { recordOf } from '../../../base/jsonValues.ts'
+import { recordOf } from '../../../base/data/jsonValues.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 import type { Mapping } from '../frontmatter/yaml.ts'
 import { type DeliveryContract, type DeliveryRules, readDeliveryShape } from './deliveryShape.ts'
 

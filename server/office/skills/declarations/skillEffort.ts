@@ -4,7 +4,7 @@ import {
   type EffortLevel,
   normalizeEffort,
 } from '../../../agent/runs/options/native/effort.ts'
-import { recordOf } from '../../../base/jsonValues.ts'
+import { recordOf } from '../../../base/data/jsonValues.ts'
 import type { Mapping } from '../frontmatter/yaml.ts'
 
 export interface SkillEffort {

@@ -1,4 +1,4 @@
-import { recordOf } from '../../../base/jsonValues.ts'
+import { recordOf } from '../../../base/data/jsonValues.ts'
 import type { Log } from '../../../base/log.ts'
 import { type Mapping, scalarText } from './yaml.ts'
 

@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
+import { isJsonObject, textOf } from '../../../base/data/jsonValues.ts'
 
 const require = createRequire(import.meta.url)
 

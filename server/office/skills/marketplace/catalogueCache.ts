@@ -1,10 +1,10 @@
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
+import { pathExists } from '../../../base/files/pathExists.ts'
+import { replaceFolder } from '../../../base/files/replaceFolder.ts'
 import { runGit } from '../../../base/git/runGit.ts'
-import { pathExists } from '../../../base/pathExists.ts'
-import { redactUrlSecrets } from '../../../base/redaction.ts'
-import { replaceFolder } from '../../../base/replaceFolder.ts'
+import { redactUrlSecrets } from '../../../base/text/redaction.ts'
 import { remoteVariables } from '../../../workspaces/git/remotes/remoteAccess.ts'
 import { prepareSshAccess } from './sshAccess.ts'
 

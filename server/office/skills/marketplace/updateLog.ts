@@ -1,7 +1,7 @@
 import { join } from 'node:path'
+import { listOf, recordOf, stringOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
-import { listOf, recordOf, stringOf } from '../../../base/jsonValues.ts'
 
 /** One update of a skill, or several at once; then it has a summary in place of a name. */
 export interface UpdateEntry {

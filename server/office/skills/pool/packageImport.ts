@@ -4,7 +4,7 @@ import { basename, join } from 'node:path'
 import { extractArchiveTo } from '../../../base/archives/extractArchiveTo.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError } from '../../../base/errors.ts'
-import { pathExists } from '../../../base/pathExists.ts'
+import { pathExists } from '../../../base/files/pathExists.ts'
 import { splitFrontmatter } from '../frontmatter/skillFrontmatter.ts'
 import { assertSkillName, type PlacedSkill, type PlaceOptions, type SkillPool } from './skillPool.ts'
 

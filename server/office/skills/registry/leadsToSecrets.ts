@@ -1,8 +1,8 @@
 import { realpathSync } from 'node:fs'
 import { join, relative } from 'node:path'
-import { leadsToDatabaseElsewhere } from '../../../base/databasesElsewhere.ts'
+import { leadsToDatabaseElsewhere } from '../../../base/data/databasesElsewhere.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { isPathInside } from '../../../base/pathInside.ts'
+import { isPathInside } from '../../../base/files/pathInside.ts'
 import { isSystemFolder } from '../../../workspaces/catalogue/projectKey.ts'
 
 /**

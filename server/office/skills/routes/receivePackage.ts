@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises'
 import type { FastifyRequest } from 'fastify'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError } from '../../../base/errors.ts'
-import { decodeUploadName } from '../../../base/uploads/uploadPaths.ts'
+import { decodeUploadName } from '../../../base/files/uploadPaths.ts'
 import { UPLOADS_FOLDER } from '../pool/packageImport.ts'
 
 const MAX_BYTES = 30 * 1024 * 1024

@@ -1,10 +1,10 @@
 import { mkdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { recordOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
-import { recordOf } from '../../../base/jsonValues.ts'
-import { entryAt, pathExists } from '../../../base/pathExists.ts'
-import { isSkillName } from '../../../base/skillName.ts'
+import { entryAt, pathExists } from '../../../base/files/pathExists.ts'
+import { isSkillName } from '../../../base/text/skillName.ts'
 import { reconcileWorkspaceSkillAgentsSync } from '../agents/workspaceAgents.ts'
 import type {
   ConnectorDependencies,

@@ -1,9 +1,9 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { parseJson, recordOf, textOf } from '../../../base/jsonValues.ts'
-import { pathExists } from '../../../base/pathExists.ts'
-import { isPathInside } from '../../../base/pathInside.ts'
-import { readSmallFile } from '../../../base/readSmallFile.ts'
+import { parseJson, recordOf, textOf } from '../../../base/data/jsonValues.ts'
+import { pathExists } from '../../../base/files/pathExists.ts'
+import { isPathInside } from '../../../base/files/pathInside.ts'
+import { readSmallFile } from '../../../base/files/readSmallFile.ts'
 import { createPathMatcher } from '../declarations/pathPattern.ts'
 import { namesOf, type SkillConfig } from './skillConfig.ts'
 

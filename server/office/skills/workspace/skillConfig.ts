@@ -1,9 +1,9 @@
 import { join } from 'node:path'
-import { writeFileAtomic } from '../../../base/atomicFile.ts'
+import { recordOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
-import { recordOf } from '../../../base/jsonValues.ts'
-import { readSmallFileSync } from '../../../base/readSmallFile.ts'
+import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
+import { readSmallFileSync } from '../../../base/files/readSmallFile.ts'
 import { loadYaml, type Mapping, parseYamlMapping, scalarText } from '../frontmatter/yaml.ts'
 import { leadsToSecrets } from '../registry/leadsToSecrets.ts'
 

@@ -1,5 +1,5 @@
 import type { SkillCapability } from '../../../agent/tools/index.ts'
-import { contentHash } from '../../../base/canonicalJson.ts'
+import { contentHash } from '../../../base/data/canonicalJson.ts'
 import type { Workspace } from '../../../workspaces/catalogue/index.ts'
 import { clipLine } from '../clip.ts'
 import { workspaceTitle } from '../reports/workNames.ts'

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { contentHash } from '../../../base/canonicalJson.ts'
+import { contentHash } from '../../../base/data/canonicalJson.ts'
 import { createCapabilityDirectory } from '../directory/capabilityDirectory.ts'
 import { createRecovery } from '../execution/recovery.ts'
 import { WORK_INBOX_DIR } from '../limits.ts'

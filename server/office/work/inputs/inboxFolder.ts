@@ -1,8 +1,8 @@
 import { lstat, mkdir, realpath } from 'node:fs/promises'
 import { parse } from 'node:path'
 import { WorkError } from '../../../../contracts/work/workError.ts'
-import { firstCharacters } from '../../../base/clipText.ts'
 import { codeOf } from '../../../base/errors.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 
 /** Files that are brought to a work lie in a folder of its own, below that of its workspace. */
 

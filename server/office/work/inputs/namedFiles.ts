@@ -1,4 +1,4 @@
-import { textOf } from '../../../base/jsonValues.ts'
+import { textOf } from '../../../base/data/jsonValues.ts'
 
 /** A file as somebody has named it in a conversation. */
 export interface NamedFile {

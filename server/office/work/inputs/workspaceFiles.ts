@@ -4,8 +4,8 @@ import { readdir, realpath, stat } from 'node:fs/promises'
 import { join, relative, resolve, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { WorkError } from '../../../../contracts/work/workError.ts'
-import { isPathInside } from '../../../base/pathInside.ts'
-import { SYSTEM_STATE_DIRS, SYSTEM_STATE_FILES } from '../../../base/systemPaths.ts'
+import { isPathInside } from '../../../base/files/pathInside.ts'
+import { SYSTEM_STATE_DIRS, SYSTEM_STATE_FILES } from '../../../base/files/systemPaths.ts'
 
 const MAX_INPUT_FILE_BYTES = 512 * 1024 * 1024
 const SEARCH_MAX_DEPTH = 8

@@ -1,4 +1,4 @@
-import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
+import { isJsonObject, parseJson } from '../../../base/data/jsonValues.ts'
 import { clip } from '../clip.ts'
 import type { Work } from '../store/records.ts'
 

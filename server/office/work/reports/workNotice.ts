@@ -1,6 +1,6 @@
 import { type WorkNotice, workNoticeSchema } from '../../../../contracts/work/workNotice.ts'
 import type { RoomTakeover, TakeoverEffect } from '../../../agent/rooms/index.ts'
-import { parseJson } from '../../../base/jsonValues.ts'
+import { parseJson } from '../../../base/data/jsonValues.ts'
 import { clip } from '../clip.ts'
 import type { RevisionEffect } from '../store/index.ts'
 import type { ContractDiff, HandoffDraft, Revision, Work } from '../store/records.ts'

@@ -7,7 +7,7 @@ import { parseClaimSessionWorkInput } from '../../../../contracts/work/workInput
 import { isTerminalWorkPhase } from '../../../../contracts/work/workPhases.ts'
 import type { Permissions } from '../../../agent/permissions/index.ts'
 import type { Rooms } from '../../../agent/rooms/index.ts'
-import { contentHash } from '../../../base/canonicalJson.ts'
+import { contentHash } from '../../../base/data/canonicalJson.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { Deliveries } from '../../../records/deliveries/index.ts'

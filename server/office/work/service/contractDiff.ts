@@ -1,6 +1,6 @@
 import type { WorkContract, WorkInputRef } from '../../../../contracts/work/workContract.ts'
 import type { RevisionKind } from '../../../../contracts/work/workVocabulary.ts'
-import { canonicalJson } from '../../../base/canonicalJson.ts'
+import { canonicalJson } from '../../../base/data/canonicalJson.ts'
 import type { ContractDiff } from '../store/index.ts'
 import { inputKeyOf } from '../store/rows.ts'
 

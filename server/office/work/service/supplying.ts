@@ -5,7 +5,7 @@ import type { WorkContract, WorkInputRef } from '../../../../contracts/work/work
 import { WorkError } from '../../../../contracts/work/workError.ts'
 import { parseSupplyWorkInput, type SupplyWorkInput } from '../../../../contracts/work/workInputs.ts'
 import type { WorkPhase } from '../../../../contracts/work/workPhases.ts'
-import { contentHash } from '../../../base/canonicalJson.ts'
+import { contentHash } from '../../../base/data/canonicalJson.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { CapabilityDirectory } from '../directory/capabilityDirectory.ts'
 import { isAway } from '../execution/blockers.ts'

@@ -7,8 +7,8 @@ import {
   isTerminalWorkPhase,
 } from '../../../../contracts/work/workPhases.ts'
 import type { AttemptTrigger, OutcomeKind } from '../../../../contracts/work/workVocabulary.ts'
-import { contentHash } from '../../../base/canonicalJson.ts'
-import { insertRow, type Prepare } from '../../../base/preparedStatements.ts'
+import { contentHash } from '../../../base/data/canonicalJson.ts'
+import { insertRow, type Prepare } from '../../../base/data/preparedStatements.ts'
 import type { AttemptEndState, Outcome, ResultBody, TerminalWorkPhase, WorkScope } from './records.ts'
 import { createRevisionRows, type RevisionRows } from './revisionRows.ts'
 import { type AttemptRow, type BlockerRow, type OutcomeRow, toOutcome, type WorkRow } from './rows.ts'

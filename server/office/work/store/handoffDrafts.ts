@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { HANDOFF_DRAFT_STATES, type HandoffDraftState } from '../../../../contracts/work/workVocabulary.ts'
-import { insertRow } from '../../../base/preparedStatements.ts'
+import { insertRow } from '../../../base/data/preparedStatements.ts'
 import { checkedScope, required, type StoreParts, stateConflict } from './changes.ts'
 import type { HandoffDraft, Material, WorkScope } from './records.ts'
 import { type HandoffDraftRow, toHandoffDraft } from './rows.ts'

@@ -4,8 +4,8 @@ import {
   CONTINUOUS_WORK_SCHEMA_VERSION,
   TERMINAL_WORK_PHASES,
 } from '../../../../contracts/work/workPhases.ts'
-import type { Database } from '../../../base/databases.ts'
-import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
+import type { Database } from '../../../base/data/databases.ts'
+import { isJsonObject, parseJson } from '../../../base/data/jsonValues.ts'
 import type { Narrowing } from './records.ts'
 import { assertNotNewer, COLUMNS, createTables, type RebuiltTable } from './schema.ts'
 

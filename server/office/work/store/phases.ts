@@ -3,7 +3,7 @@ import type { WorkContract } from '../../../../contracts/work/workContract.ts'
 import { WorkError } from '../../../../contracts/work/workError.ts'
 import { isTerminalWorkPhase, type WorkPhase } from '../../../../contracts/work/workPhases.ts'
 import type { OriginKind } from '../../../../contracts/work/workVocabulary.ts'
-import { insertRow } from '../../../base/preparedStatements.ts'
+import { insertRow } from '../../../base/data/preparedStatements.ts'
 import {
   assertTransition,
   checkedScope,

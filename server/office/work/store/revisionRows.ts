@@ -1,4 +1,4 @@
-import { insertRow } from '../../../base/preparedStatements.ts'
+import { insertRow } from '../../../base/data/preparedStatements.ts'
 import { firstLetters } from '../clip.ts'
 import type { StoreParts } from './changes.ts'
 import type { NewWorkInput } from './records.ts'

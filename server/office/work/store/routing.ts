@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { insertRow } from '../../../base/preparedStatements.ts'
+import { insertRow } from '../../../base/data/preparedStatements.ts'
 import { checkedScope, required, type StoreParts } from './changes.ts'
 import type { WorkScope } from './records.ts'
 import { jsonOr } from './rows.ts'

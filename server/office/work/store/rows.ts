@@ -1,7 +1,7 @@
 import type { WorkInputRef } from '../../../../contracts/work/workContract.ts'
 import type { OutcomeKind } from '../../../../contracts/work/workVocabulary.ts'
-import { contentHash } from '../../../base/canonicalJson.ts'
-import { parseJson } from '../../../base/jsonValues.ts'
+import { contentHash } from '../../../base/data/canonicalJson.ts'
+import { parseJson } from '../../../base/data/jsonValues.ts'
 import type {
   Attempt,
   Blocker,

@@ -13,7 +13,7 @@ import {
   OUTCOME_KINDS,
   STOP_REASONS,
 } from '../../../../contracts/work/workVocabulary.ts'
-import type { Database } from '../../../base/databases.ts'
+import type { Database } from '../../../base/data/databases.ts'
 
 const isOneOf = (column: string, values: readonly string[]) =>
   `CHECK (${column} IN (${values.map((value) => `'${value}'`).join(', ')}))`

@@ -3,7 +3,7 @@ import type { WorkContract } from '../../../../contracts/work/workContract.ts'
 import { WorkError } from '../../../../contracts/work/workError.ts'
 import { isTerminalWorkPhase } from '../../../../contracts/work/workPhases.ts'
 import type { AttemptTrigger, OutcomeKind } from '../../../../contracts/work/workVocabulary.ts'
-import { contentHash } from '../../../base/canonicalJson.ts'
+import { contentHash } from '../../../base/data/canonicalJson.ts'
 import { firstLetters } from '../clip.ts'
 import {
   type QueuedAttempt,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { BLOCKER_CARD_STATES, type BlockerCardState } from '../../../../contracts/work/workVocabulary.ts'
-import { insertRow } from '../../../base/preparedStatements.ts'
+import { insertRow } from '../../../base/data/preparedStatements.ts'
 import {
   assertTransition,
   type Expected,

@@ -1,9 +1,9 @@
 import { visibleText } from '../../../agent/rooms/context/recentRoomContext.ts'
 import type { RoomScope, Rooms } from '../../../agent/rooms/index.ts'
-import { firstCharacters } from '../../../base/clipText.ts'
+import { recordOf } from '../../../base/data/jsonValues.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { recordOf } from '../../../base/jsonValues.ts'
 import type { Log } from '../../../base/log.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 import { sortByTime } from '../../../base/transcript/sortByTime.ts'
 import type { Sessions } from '../../../workspaces/sessions/index.ts'
 

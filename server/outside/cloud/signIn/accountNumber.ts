@@ -1,4 +1,4 @@
-import { prepareOnce } from '../../../base/preparedStatements.ts'
+import { prepareOnce } from '../../../base/data/preparedStatements.ts'
 import type { CloudNeeds } from '../index.ts'
 
 /**

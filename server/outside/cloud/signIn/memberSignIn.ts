@@ -1,4 +1,4 @@
-import { createTurns } from '../../../base/createTurns.ts'
+import { createTurns } from '../../../base/async/createTurns.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { CloudClient, CloudUser, Handoff } from '../cloudClient.ts'

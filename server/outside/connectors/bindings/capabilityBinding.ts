@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
+import { isJsonObject, textOf } from '../../../base/data/jsonValues.ts'
 import { refusal } from '../refusal.ts'
 import { normalizeWorkspacePath } from '../store/connectorInstance.ts'
 

@@ -1,5 +1,5 @@
+import { recordOf } from '../../../base/data/jsonValues.ts'
 import type { RequestUser } from '../../../base/http/requestUser.ts'
-import { recordOf } from '../../../base/jsonValues.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import { normalizeWorkspacePath } from '../store/connectorInstance.ts'

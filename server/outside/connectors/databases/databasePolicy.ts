@@ -1,4 +1,4 @@
-import { isJsonObject, listOf } from '../../../base/jsonValues.ts'
+import { isJsonObject, listOf } from '../../../base/data/jsonValues.ts'
 
 /** What an agent may do with a database. */
 export interface DatabasePolicy {

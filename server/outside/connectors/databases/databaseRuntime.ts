@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
-import { canonicalJson } from '../../../base/canonicalJson.ts'
+import { canonicalJson } from '../../../base/data/canonicalJson.ts'
+import { isJsonObject, textOf } from '../../../base/data/jsonValues.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
-import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
 import type { ConnectorAccess } from '../bindings/connectorAccess.ts'
 import { refusal } from '../refusal.ts'
 import {

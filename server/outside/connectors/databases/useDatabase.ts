@@ -1,5 +1,5 @@
+import { withTimeout } from '../../../base/async/withTimeout.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
-import { withTimeout } from '../../../base/withTimeout.ts'
 import type { DatabaseConfig, DatabaseEngine, DatabaseTarget, OpenDatabase } from './engines/engine.ts'
 
 /**

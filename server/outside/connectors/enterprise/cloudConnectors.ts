@@ -1,4 +1,4 @@
-import { isJsonObject, listOf, parseJson, textOf } from '../../../base/jsonValues.ts'
+import { isJsonObject, listOf, parseJson, textOf } from '../../../base/data/jsonValues.ts'
 import type { Cloud } from '../../cloud/index.ts'
 
 /** A tool server that the organisation publishes for its members. */

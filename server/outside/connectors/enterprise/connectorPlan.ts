@@ -1,5 +1,5 @@
-import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
-import type { Variables } from '../../../base/processes.ts'
+import { isJsonObject, textOf } from '../../../base/data/jsonValues.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import type { CapabilityBinding } from '../bindings/capabilityBinding.ts'
 
 /** Mounted in every run, or only where somebody has asked for it. */

@@ -3,8 +3,8 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Closing } from '../../../base/closing.ts'
+import { isJsonObject, parseJson, textOf } from '../../../base/data/jsonValues.ts'
 import { codeOf } from '../../../base/errors.ts'
-import { isJsonObject, parseJson, textOf } from '../../../base/jsonValues.ts'
 import type { AccessTokens } from './accessTokens.ts'
 
 const MAX_BODY_BYTES = 4096

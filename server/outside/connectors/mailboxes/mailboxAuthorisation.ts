@@ -1,5 +1,5 @@
+import { textOf } from '../../../base/data/jsonValues.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
-import { textOf } from '../../../base/jsonValues.ts'
 import { refusal } from '../refusal.ts'
 import { type ConnectorActor, isMailbox, type Mailbox } from '../store/connectorInstance.ts'
 import type { ConnectorStore } from '../store/connectorStore.ts'

@@ -1,6 +1,6 @@
+import { textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
-import { textOf } from '../../../base/jsonValues.ts'
 import type { Ownership } from '../../../host/identity/index.ts'
 import { refusal } from '../refusal.ts'
 import {

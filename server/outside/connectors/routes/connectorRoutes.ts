@@ -1,7 +1,7 @@
 import type { FastifyInstance, FastifyPluginAsync, FastifyRequest } from 'fastify'
+import { isJsonObject, textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf } from '../../../base/errors.ts'
-import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Locks } from '../../cloud/index.ts'
 import type { createConnectorMirror } from '../bindings/connectorMirror.ts'

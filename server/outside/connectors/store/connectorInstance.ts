@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import { isJsonObject, textOf } from '../../../base/data/jsonValues.ts'
 import { AppError } from '../../../base/errors.ts'
-import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
 import type { Provenance } from '../../../host/identity/index.ts'
 import { type DatabasePolicy, normalizePolicy } from '../databases/databasePolicy.ts'
 import type { DatabaseConfig } from '../databases/engines/engine.ts'

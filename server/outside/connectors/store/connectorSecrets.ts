@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { isJsonObject } from '../../../base/jsonValues.ts'
 import type { Settings } from '../../../host/settings/index.ts'
 import type { Cloud } from '../../cloud/index.ts'
 import { type ConnectorInstance, isMailbox, type Mailbox, newId } from './connectorInstance.ts'

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
+import { isJsonObject, textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
 import type { Ownership, Provenance } from '../../../host/identity/index.ts'
 import { createAuditTrail } from '../auditTrail.ts'
 import type { Reader } from '../bindings/reader.ts'

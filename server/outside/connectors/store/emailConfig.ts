@@ -1,4 +1,4 @@
-import { isJsonObject, listOf, textOf } from '../../../base/jsonValues.ts'
+import { isJsonObject, listOf, textOf } from '../../../base/data/jsonValues.ts'
 
 interface MailServer {
   host: string

@@ -1,9 +1,9 @@
 import { readFile, rename } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import { writeFileAtomic } from '../../../base/atomicFile.ts'
+import { isJsonObject, parseJson } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
-import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
+import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
 import type { ShownColumn } from '../databases/maskRows.ts'
 
 /** What a query has answered, with sensitive values masked. */

@@ -1,8 +1,8 @@
 import type { FastifyPluginAsync } from 'fastify'
+import { isJsonObject, textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
-import { finishReplacements } from '../../../base/replaceFolder.ts'
+import { finishReplacements } from '../../../base/files/replaceFolder.ts'
 import type { Locks } from '../../cloud/index.ts'
 import {
   buildServerConfigFromDefinition,

@@ -1,9 +1,9 @@
 import { chmod, lstat, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { isJsonObject, parseJson, textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { isJsonObject, parseJson, textOf } from '../../../base/jsonValues.ts'
-import { replaceFolder } from '../../../base/replaceFolder.ts'
+import { replaceFolder } from '../../../base/files/replaceFolder.ts'
 import type { HydratedTemplate, PresetDefinition, PresetFolders, Presets } from './catalogue.ts'
 import {
   assertInstallable,

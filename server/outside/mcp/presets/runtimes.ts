@@ -3,7 +3,7 @@ import { basename, delimiter, dirname, isAbsolute, join } from 'node:path'
 import type { Live } from '../../../agent/live/index.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { pathExists } from '../../../base/pathExists.ts'
+import { pathExists } from '../../../base/files/pathExists.ts'
 import {
   EXACT_VERSION,
   PACKAGE,

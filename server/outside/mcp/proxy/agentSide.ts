@@ -1,6 +1,6 @@
 import { createInterface } from 'node:readline'
+import { isJsonObject, parseJson } from '../../../base/data/jsonValues.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
-import { isJsonObject, parseJson } from '../../../base/jsonValues.ts'
 
 type Fields = Record<string, unknown>
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { FetchLike } from '@modelcontextprotocol/client'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { isJsonObject } from '../../../base/jsonValues.ts'
 
 /** What entitles this process to short-lived tokens for one remote server. */
 export interface CloudAuth {

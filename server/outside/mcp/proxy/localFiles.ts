@@ -2,9 +2,9 @@ import { readFile, realpath, stat } from 'node:fs/promises'
 import { basename, extname, relative, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { isProtectedSegment } from '../../../agent/permissions/paths/pathScope.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import { codeOf } from '../../../base/errors.ts'
-import { isJsonObject } from '../../../base/jsonValues.ts'
-import { isPathInside } from '../../../base/pathInside.ts'
+import { isPathInside } from '../../../base/files/pathInside.ts'
 
 /**
  * A remote server can't read the user's disk. Where the agent names a file of the workspace to one of its tools, the

@@ -1,4 +1,4 @@
-import { isJsonObject } from '../../../base/jsonValues.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { StoredServer } from '../serverEntry.ts'
 
 /** Long work that a remote server does by itself, while the agent asks now and then how far it is. */

@@ -1,5 +1,5 @@
 import { forEachChild, parse, type SyntaxNode } from 'unbash'
-import { recordOf, textOf } from '../../../base/jsonValues.ts'
+import { recordOf, textOf } from '../../../base/data/jsonValues.ts'
 import type { StageEvidence } from './skillContract.ts'
 import type { TriggerFact } from './triggerFacts.ts'
 

@@ -1,4 +1,4 @@
-import { isJsonObject, type JsonRecord, listOf, recordOf, textOf } from '../../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, listOf, recordOf, textOf } from '../../../base/data/jsonValues.ts'
 import {
   normalizeArtifactType,
   normalizePreferredPrimitive,

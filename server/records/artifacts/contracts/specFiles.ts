@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
+import { isRealPathInside } from '../../../base/files/pathInside.ts'
+import { WORKSPACE_PLATFORM_STATE_DIR } from '../../../base/files/systemPaths.ts'
 import type { Log } from '../../../base/log.ts'
-import { isRealPathInside } from '../../../base/pathInside.ts'
-import { WORKSPACE_PLATFORM_STATE_DIR } from '../../../base/systemPaths.ts'
 import type { ArtifactTypes } from '../types/registry.ts'
 
 const FOLDER = `${WORKSPACE_PLATFORM_STATE_DIR}/artifact-specs`

@@ -1,4 +1,4 @@
-import { listOf, recordOf, textOf } from '../../../base/jsonValues.ts'
+import { listOf, recordOf, textOf } from '../../../base/data/jsonValues.ts'
 import type { ArtifactTypes } from '../types/registry.ts'
 import type { SkillArtifactContract, StageEvidence } from './skillContract.ts'
 

@@ -5,7 +5,7 @@ import {
   recordOf,
   stringOf,
   textOf,
-} from '../../../base/jsonValues.ts'
+} from '../../../base/data/jsonValues.ts'
 import { normalizePreferredPrimitive, normalizePurpose } from '../gateway/vocabulary.ts'
 import { refusal } from '../gateway/workspacePaths.ts'
 import type { ContractType, SkillArtifactContract } from './skillContract.ts'

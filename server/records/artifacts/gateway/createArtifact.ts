@@ -1,9 +1,6 @@
 import { createHash } from 'node:crypto'
 import { stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import type { Environment } from '../../../base/environment.ts'
-import { codeOf, messageOf } from '../../../base/errors.ts'
-import { fileExtension } from '../../../base/fileKinds/fileKinds.ts'
 import {
   isJsonObject,
   type JsonRecord,
@@ -11,7 +8,10 @@ import {
   recordOf,
   stringOf,
   textOf,
-} from '../../../base/jsonValues.ts'
+} from '../../../base/data/jsonValues.ts'
+import type { Environment } from '../../../base/environment.ts'
+import { codeOf, messageOf } from '../../../base/errors.ts'
+import { fileExtension } from '../../../base/fileKinds/fileKinds.ts'
 import type { Routines } from '../../../office/routines/index.ts'
 import type { Versions } from '../../versions/index.ts'
 import { hashFile, type KnownContent } from '../../versions/registration/registerFile.ts'

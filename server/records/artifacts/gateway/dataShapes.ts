@@ -1,5 +1,5 @@
+import { isJsonObject, type JsonRecord, listOf, textOf } from '../../../base/data/jsonValues.ts'
 import { AppError } from '../../../base/errors.ts'
-import { isJsonObject, type JsonRecord, listOf, textOf } from '../../../base/jsonValues.ts'
 
 const DATA_SHAPE_ERROR_CODE = 'INVALID_DATA_SHAPE'
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { type JsonRecord, recordOf, textOf } from '../../../base/jsonValues.ts'
+import { type JsonRecord, recordOf, textOf } from '../../../base/data/jsonValues.ts'
 import type { Deliveries } from '../../deliveries/index.ts'
 import { inferPrimitiveFromExtension } from '../../deliveries/reads/envelopes.ts'
 import { type ArtifactContractValidation, requireContract } from '../contracts/validation.ts'

@@ -6,7 +6,7 @@ import {
   recordOf,
   stringOf,
   textOf,
-} from '../../../base/jsonValues.ts'
+} from '../../../base/data/jsonValues.ts'
 import {
   displayTierFor,
   normalizeArtifactType,

@@ -1,8 +1,8 @@
 import { createReadStream } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { lookup } from 'mime-types'
+import type { JsonRecord } from '../../../base/data/jsonValues.ts'
 import { fileExtension } from '../../../base/fileKinds/fileKinds.ts'
-import type { JsonRecord } from '../../../base/jsonValues.ts'
 import { inferPrimitiveFromExtension } from '../../deliveries/reads/envelopes.ts'
 
 /** Shown as what they are also when a plain file card is asked for: nobody wants a picture's name. */

@@ -1,10 +1,10 @@
 import { appendFile, mkdir, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { writeFileAtomic } from '../../../base/atomicFile.ts'
-import { firstCharacters } from '../../../base/clipText.ts'
-import { type JsonRecord, parseJson, recordOf, textOf } from '../../../base/jsonValues.ts'
-import { isRealPathInside } from '../../../base/pathInside.ts'
-import { readSmallFile } from '../../../base/readSmallFile.ts'
+import { type JsonRecord, parseJson, recordOf, textOf } from '../../../base/data/jsonValues.ts'
+import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
+import { isRealPathInside } from '../../../base/files/pathInside.ts'
+import { readSmallFile } from '../../../base/files/readSmallFile.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 import { normalizePreferredPrimitive } from './vocabulary.ts'
 
 /** A refused card leaves no file and no run behind; here stands what was wrong with it. */

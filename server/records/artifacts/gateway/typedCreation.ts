@@ -1,7 +1,7 @@
 import { join } from 'node:path'
+import { isJsonObject, type JsonRecord, parseJson, recordOf, textOf } from '../../../base/data/jsonValues.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { fileExtension } from '../../../base/fileKinds/fileKinds.ts'
-import { isJsonObject, type JsonRecord, parseJson, recordOf, textOf } from '../../../base/jsonValues.ts'
 import type { Log } from '../../../base/log.ts'
 import type { TriggerFacts } from '../contracts/triggerFacts.ts'
 import type { ArtifactTypeManifest } from '../types/manifest.ts'

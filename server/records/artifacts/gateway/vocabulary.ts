@@ -1,4 +1,4 @@
-import { isJsonObject, type JsonRecord, textOf } from '../../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, textOf } from '../../../base/data/jsonValues.ts'
 
 /** How the page draws an artifact, and with what. */
 const RENDERERS: Readonly<Record<string, { kind: string; primitive: string }>> = {

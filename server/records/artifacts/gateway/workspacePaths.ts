@@ -1,9 +1,9 @@
 import { readFile, realpath, stat } from 'node:fs/promises'
 import { relative, resolve, sep } from 'node:path'
+import { parseJson } from '../../../base/data/jsonValues.ts'
 import { AppError } from '../../../base/errors.ts'
-import { parseJson } from '../../../base/jsonValues.ts'
-import { WITHOUT_WAITING } from '../../../base/openMode.ts'
-import { isPathInside, resolveLinks } from '../../../base/pathInside.ts'
+import { WITHOUT_WAITING } from '../../../base/files/openMode.ts'
+import { isPathInside, resolveLinks } from '../../../base/files/pathInside.ts'
 
 const LARGEST_JSON = 2 * 1024 * 1024
 

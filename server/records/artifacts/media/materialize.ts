@@ -1,9 +1,9 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { unescape as percentDecoded } from 'node:querystring'
+import { mapInOrder } from '../../../base/async/mapInOrder.ts'
+import { isJsonObject, type JsonRecord, listOf, recordOf, stringOf } from '../../../base/data/jsonValues.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import type { fetchUntrustedUrl } from '../../../base/http/fetchUntrustedUrl.ts'
-import { isJsonObject, type JsonRecord, listOf, recordOf, stringOf } from '../../../base/jsonValues.ts'
-import { mapInOrder } from '../../../base/mapInOrder.ts'
 import type { MediaKind, MediaStore } from './mediaStore.ts'
 
 export interface MediaOptions {

@@ -2,13 +2,13 @@ import { createHash, createHmac, timingSafeEqual } from 'node:crypto'
 import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join, parse, sep } from 'node:path'
 import { extension as extensionOf } from 'mime-types'
-import { writeFileAtomic } from '../../../base/atomicFile.ts'
+import { mapInOrder } from '../../../base/async/mapInOrder.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf } from '../../../base/errors.ts'
 import { sniffBufferMimeType } from '../../../base/fileKinds/sniffMimeType.ts'
-import { mapInOrder } from '../../../base/mapInOrder.ts'
-import { ownSecret } from '../../../base/ownSecret.ts'
-import { pathExists } from '../../../base/pathExists.ts'
+import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
+import { pathExists } from '../../../base/files/pathExists.ts'
+import { ownSecret } from '../../../base/installation/ownSecret.ts'
 
 /** A stored file, known by its contents. */
 export interface StoredMedia {

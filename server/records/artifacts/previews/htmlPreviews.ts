@@ -1,9 +1,9 @@
 import { createHash, randomBytes } from 'node:crypto'
 import type { FastifyPluginAsync } from 'fastify'
+import { recordOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { HTML_PREVIEW_SANDBOX } from '../../../base/http/htmlPreviews.ts'
-import { recordOf } from '../../../base/jsonValues.ts'
-import { numberSetting } from '../../../base/numberSetting.ts'
+import { numberSetting } from '../../../base/text/numberSetting.ts'
 
 interface StoredPreview {
   html: string

@@ -1,8 +1,8 @@
 import { resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
-import { numberSetting } from '../../../base/numberSetting.ts'
-import { runWorker } from '../../../base/runWorker.ts'
+import { runWorker } from '../../../base/processes/runWorker.ts'
+import { numberSetting } from '../../../base/text/numberSetting.ts'
 
 export interface WorkbookPreview {
   /** Of all sheets, in the order of the workbook. */

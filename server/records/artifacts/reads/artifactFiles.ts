@@ -1,8 +1,8 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { JsonRecord } from '../../../base/data/jsonValues.ts'
 import { fileExtension } from '../../../base/fileKinds/fileKinds.ts'
-import type { JsonRecord } from '../../../base/jsonValues.ts'
-import { SYSTEM_STATE_DIRS } from '../../../base/systemPaths.ts'
+import { SYSTEM_STATE_DIRS } from '../../../base/files/systemPaths.ts'
 import { looksLikeArtifact, unwrapArtifactCandidates } from '../gateway/envelope.ts'
 import { ensureWithinWorkspace, readJsonFile } from '../gateway/workspacePaths.ts'
 

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { basename, extname, join, relative, sep } from 'node:path'
-import { firstCharacters } from '../../../base/clipText.ts'
-import { countBy } from '../../../base/countBy.ts'
+import { mapInOrder } from '../../../base/async/mapInOrder.ts'
+import { countBy } from '../../../base/data/countBy.ts'
 import {
   isJsonObject,
   type JsonRecord,
@@ -10,9 +10,9 @@ import {
   recordOf,
   stringOf,
   textOf,
-} from '../../../base/jsonValues.ts'
-import { mapInOrder } from '../../../base/mapInOrder.ts'
-import type { UserId } from '../../../base/userId.ts'
+} from '../../../base/data/jsonValues.ts'
+import type { UserId } from '../../../base/installation/userId.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 import type { Routines, RunArtifact } from '../../../office/routines/index.ts'
 import type { Work } from '../../../office/work/index.ts'
 import { looksLikeArtifact, unwrapArtifactCandidates } from '../gateway/envelope.ts'

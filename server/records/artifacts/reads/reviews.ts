@@ -1,4 +1,4 @@
-import { textOf } from '../../../base/jsonValues.ts'
+import { textOf } from '../../../base/data/jsonValues.ts'
 import { normalizeWorkspacePath, refusal } from '../gateway/workspacePaths.ts'
 import type { ArtifactTypeManifest, VerdictSource } from '../types/manifest.ts'
 import type { ArtifactTypes } from '../types/registry.ts'

@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../../../base/jsonValues.ts'
+import type { JsonRecord } from '../../../base/data/jsonValues.ts'
 
 /** What a type makes of a payload: the parts of the envelope that only it knows. */
 export interface BuiltArtifact {

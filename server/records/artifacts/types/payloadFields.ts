@@ -1,6 +1,6 @@
-import { firstCharacters } from '../../../base/clipText.ts'
+import { isJsonObject, type JsonRecord, listOf } from '../../../base/data/jsonValues.ts'
 import { AppError } from '../../../base/errors.ts'
-import { isJsonObject, type JsonRecord, listOf } from '../../../base/jsonValues.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 
 const TEXT_LIMIT = 2000
 

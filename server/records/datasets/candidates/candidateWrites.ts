@@ -1,4 +1,4 @@
-import { firstCharacters } from '../../../base/clipText.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
 import { type Refusal, refuse } from '../refusal.ts'
 import { valueTextOrNull } from '../valueText.ts'
 import { readBatch, withoutPause } from '../writes/checkRows.ts'

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
+import type { Prepare } from '../../../base/data/preparedStatements.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
-import type { Prepare } from '../../../base/preparedStatements.ts'
 import { toNumber } from '../valueText.ts'
 import type { Dataset } from './dataset.ts'
 

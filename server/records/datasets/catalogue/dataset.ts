@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { contentHash } from '../../../base/canonicalJson.ts'
+import { contentHash } from '../../../base/data/canonicalJson.ts'
 import { readJson } from '../../ledger/facts/normalise.ts'
 import { valueTextOrNull } from '../valueText.ts'
 

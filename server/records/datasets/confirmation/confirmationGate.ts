@@ -1,5 +1,5 @@
 import { AppError } from '../../../base/errors.ts'
-import type { UserId } from '../../../base/userId.ts'
+import type { UserId } from '../../../base/installation/userId.ts'
 import { buildFactCite, normalizeDatasetId } from '../../ledger/cites.ts'
 import type { Ledger } from '../../ledger/index.ts'
 import type { Dataset } from '../catalogue/dataset.ts'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { AppError, codeOf } from '../../../base/errors.ts'
-import type { UserId } from '../../../base/userId.ts'
+import type { UserId } from '../../../base/installation/userId.ts'
 import { buildRecordCite } from '../../ledger/cites.ts'
 import type { Ledger } from '../../ledger/index.ts'
 import type { DatasetRecord, RecordKey } from '../writes/record.ts'

@@ -1,4 +1,4 @@
-import { toFingerprint } from '../../../base/canonicalJson.ts'
+import { toFingerprint } from '../../../base/data/canonicalJson.ts'
 import type { Fact, Ledger } from '../../ledger/index.ts'
 import type { DatasetRecord } from '../writes/record.ts'
 import { deriveRecordState, isDrawerConfirmationRef, type RecordState } from './confirmationLinks.ts'

@@ -1,4 +1,4 @@
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
 import { createLedger, type Ledger, type LedgerNeeds } from '../../ledger/index.ts'
 import { createDatasets, type Datasets, type DatasetsNeeds } from '../index.ts'

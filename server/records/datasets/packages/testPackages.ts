@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { contentHash } from '../../../base/canonicalJson.ts'
+import { contentHash } from '../../../base/data/canonicalJson.ts'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
 import type { BindingRow } from '../../../host/identity/binding.ts'
 import { openDatasets, rosterSchema } from '../testDatasets.ts'

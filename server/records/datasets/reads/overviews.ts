@@ -1,4 +1,4 @@
-import type { Database } from '../../../base/databases.ts'
+import type { Database } from '../../../base/data/databases.ts'
 import { VISIBLE } from '../catalogue/dataset.ts'
 import { DATASET_STATUS, MAX_LIST_LIMIT, readStatusFilter } from '../catalogue/datasetCatalogue.ts'
 import { isDrawerConfirmationRef } from '../confirmation/confirmationLinks.ts'

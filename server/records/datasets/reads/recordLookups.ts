@@ -1,4 +1,4 @@
-import { toFingerprint } from '../../../base/canonicalJson.ts'
+import { toFingerprint } from '../../../base/data/canonicalJson.ts'
 import { normalizeDatasetId } from '../../ledger/cites.ts'
 import { type Dataset, type DatasetRow, isVisibleTo, toDataset } from '../catalogue/dataset.ts'
 import type { RecordsDatabase } from '../recordsDatabase.ts'

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
-import { contentHash, parseJsonInput, toFingerprint } from '../../../base/canonicalJson.ts'
+import { contentHash, parseJsonInput, toFingerprint } from '../../../base/data/canonicalJson.ts'
 import { readJson } from '../../ledger/facts/normalise.ts'
 import { valueText } from '../valueText.ts'
 

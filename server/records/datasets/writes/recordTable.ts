@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Prepare } from '../../../base/preparedStatements.ts'
+import type { Prepare } from '../../../base/data/preparedStatements.ts'
 import {
   type RecordActor,
   type RecordChangeKind,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Database } from '../../../base/databases.ts'
+import type { Database } from '../../../base/data/databases.ts'
 import type { RecordsDatabase } from '../recordsDatabase.ts'
 import type { BatchRow } from './checkRows.ts'
 import { type RecordRow, recordContentHash } from './record.ts'

@@ -1,5 +1,5 @@
 import { lookup } from 'mime-types'
-import { canonicalJson, contentHash } from '../../../base/canonicalJson.ts'
+import { canonicalJson, contentHash } from '../../../base/data/canonicalJson.ts'
 import type { Versions } from '../../versions/index.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError } from '../deliveryError.ts'
 import { normalizeRelativePath } from '../paths.ts'

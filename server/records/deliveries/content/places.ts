@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
-import { MIVO_SYSTEM_STATE_DIRS, MIVO_SYSTEM_STATE_FILES } from '../../../base/systemPaths.ts'
+import { MIVO_SYSTEM_STATE_DIRS, MIVO_SYSTEM_STATE_FILES } from '../../../base/files/systemPaths.ts'
 import type { Place } from './capture.ts'
 import { type SnapshotPlace, type SnapshotPlaceNeeds, snapshotPlace } from './snapshotPlace.ts'
 import { workspacePlace } from './workspacePlace.ts'

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { Readable } from 'node:stream'
+import { mapInOrder } from '../../../base/async/mapInOrder.ts'
 import { codeOf } from '../../../base/errors.ts'
-import { mapInOrder } from '../../../base/mapInOrder.ts'
 import type { Snapshots } from '../../../workspaces/snapshots/index.ts'
 import { type DeliveryDeclaration, lastSegment, scopePathOf } from '../declaration/declaration.ts'
 import {

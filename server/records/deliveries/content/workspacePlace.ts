@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto'
 import { constants, type Dirent, type Stats } from 'node:fs'
 import { type FileHandle, lstat, open, readdir, readFile, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
+import { mapInOrder } from '../../../base/async/mapInOrder.ts'
 import { codeOf } from '../../../base/errors.ts'
-import { mapInOrder } from '../../../base/mapInOrder.ts'
 import { lastSegment, scopePathOf } from '../declaration/declaration.ts'
 import {
   DELIVERY_MANIFEST_MAX_BYTES,

@@ -1,4 +1,4 @@
-import { isJsonObject } from '../../../base/jsonValues.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError } from '../deliveryError.ts'
 import { invalid, normalizeText } from './texts.ts'
 

@@ -1,5 +1,5 @@
-import { contentHash } from '../../../base/canonicalJson.ts'
-import { isJsonObject } from '../../../base/jsonValues.ts'
+import { contentHash } from '../../../base/data/canonicalJson.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError } from '../deliveryError.ts'
 import { isSystemMemberPath, normalizeRelativePath } from '../paths.ts'
 import { type ContractBinding, normalizeContractBinding } from './contractBinding.ts'

@@ -1,4 +1,4 @@
-import { isJsonObject } from '../../../base/jsonValues.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import { normalizeRelativePath } from '../paths.ts'
 import { DELIVERY_SUMMARY_MAX, DELIVERY_TITLE_MAX, invalid, normalizeText } from './texts.ts'
 

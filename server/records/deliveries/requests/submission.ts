@@ -1,5 +1,5 @@
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { isJsonObject } from '../../../base/jsonValues.ts'
 import type { Capture } from '../content/capture.ts'
 import type { Places, Workspace } from '../content/places.ts'
 import { type ContractValidation, contractBindingFromValidation } from '../declaration/contractBinding.ts'

@@ -1,4 +1,4 @@
-import { isJsonObject, textOf } from '../../../base/jsonValues.ts'
+import { isJsonObject, textOf } from '../../../base/data/jsonValues.ts'
 import { lastSegment } from '../declaration/declaration.ts'
 
 const DEFAULT_DELIVERABLE_LIMIT = 100

@@ -1,8 +1,8 @@
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { isJsonObject } from '../../../base/jsonValues.ts'
+import { normalizeFilePath } from '../../../base/files/normalizeFilePath.ts'
+import { isExcludedPath } from '../../../base/files/systemPaths.ts'
 import type { Log } from '../../../base/log.ts'
-import { normalizeFilePath } from '../../../base/normalizeFilePath.ts'
-import { isExcludedPath } from '../../../base/systemPaths.ts'
 import { findRegisteredPathMentions } from '../../versions/citations/pathMentions.ts'
 import { lastSegment } from '../declaration/declaration.ts'
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { processLives } from '../../../base/directoryLock.ts'
+import { processLives } from '../../../base/files/directoryLock.ts'
 
 /** Names this process in what it is working on. */
 export const newOwner = (): string => `${process.pid}:${randomUUID()}`

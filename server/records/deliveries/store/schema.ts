@@ -1,4 +1,4 @@
-import { addMissingColumns, type Database } from '../../../base/databases.ts'
+import { addMissingColumns, type Database } from '../../../base/data/databases.ts'
 
 const TABLES = `
   CREATE TABLE IF NOT EXISTS delivery_control (

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { parseJson } from '../../../base/jsonValues.ts'
-import type { Prepare } from '../../../base/preparedStatements.ts'
+import { parseJson } from '../../../base/data/jsonValues.ts'
+import type { Prepare } from '../../../base/data/preparedStatements.ts'
 
 /** The file of one workspace's deliveries. */
 export interface WorkspaceDatabase {

@@ -1,6 +1,6 @@
+import { isJsonObject, listOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { isJsonObject, listOf } from '../../../base/jsonValues.ts'
 import type { Sockets } from '../../../host/socket/index.ts'
 import type { RunChangeSummary, Sessions } from '../../../workspaces/sessions/index.ts'
 import type { SnapshotStep, Snapshots } from '../../../workspaces/snapshots/index.ts'

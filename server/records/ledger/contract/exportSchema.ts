@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { fileURLToPath } from 'node:url'
 import { isDeepStrictEqual } from 'node:util'
-import { writeJsonFileAtomic } from '../../../base/atomicFile.ts'
+import { writeJsonFileAtomic } from '../../../base/files/atomicFile.ts'
 import { buildLedgerContractJsonSchema } from './ledgerContract.ts'
 
 const FILE = fileURLToPath(new URL('ledger-contract.schema.json', import.meta.url))

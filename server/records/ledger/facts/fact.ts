@@ -1,4 +1,4 @@
-import { contentHash, parseJsonInput, toFingerprint } from '../../../base/canonicalJson.ts'
+import { contentHash, parseJsonInput, toFingerprint } from '../../../base/data/canonicalJson.ts'
 import type { ActorKind, FactStatus } from '../vocabulary.ts'
 import { readJson } from './normalise.ts'
 

@@ -1,4 +1,4 @@
-import { parseJson } from '../../../base/jsonValues.ts'
+import { parseJson } from '../../../base/data/jsonValues.ts'
 
 /** An identifying text without the blanks around it; null when nothing is left. */
 export function textOrNull(value: unknown): string | null {

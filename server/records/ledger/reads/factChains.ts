@@ -1,4 +1,4 @@
-import { toFingerprint } from '../../../base/canonicalJson.ts'
+import { toFingerprint } from '../../../base/data/canonicalJson.ts'
 import { buildFactCite } from '../cites.ts'
 import { type Fact, type FactRow, toFact } from '../facts/fact.ts'
 import { distinct, readLimit, textOrNull } from '../facts/normalise.ts'

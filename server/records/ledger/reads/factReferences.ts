@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { UserId } from '../../../base/userId.ts'
+import type { UserId } from '../../../base/installation/userId.ts'
 import { referenceSourceKindInvalid, referenceSourceRefRequired } from '../errors.ts'
 import { distinct, readLimit, textOrNull, toIsoTime } from '../facts/normalise.ts'
 import type { LedgerDatabase } from '../ledgerDatabase.ts'

@@ -1,4 +1,4 @@
-import type { Database } from '../../../base/databases.ts'
+import type { Database } from '../../../base/data/databases.ts'
 import { type Fact, type FactRow, toFact } from '../facts/fact.ts'
 import { normalizeFactType, toIsoTime } from '../facts/normalise.ts'
 import type { LedgerDatabase } from '../ledgerDatabase.ts'

@@ -3,9 +3,9 @@ import { mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promis
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { flushFolder, writeFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { flushFolder, writeFileAtomic } from '../../../base/files/atomicFile.ts'
 import { putManyFiles, type ReadFile } from './manyBlobs.ts'
 
 /** The hash and the size are those of the content that was given, as far as it was read. */

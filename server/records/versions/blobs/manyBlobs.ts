@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises'
 import { Worker } from 'node:worker_threads'
+import { mapInOrder } from '../../../base/async/mapInOrder.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { mapInOrder } from '../../../base/mapInOrder.ts'
 
 /** A file as it was read, with what tells whether it has changed before or since. */
 export interface ReadFile {

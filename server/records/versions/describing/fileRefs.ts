@@ -1,5 +1,5 @@
 import { type FileKind, fileKindLabel } from '../../../base/fileKinds/fileKinds.ts'
-import { normalizeFilePath } from '../../../base/normalizeFilePath.ts'
+import { normalizeFilePath } from '../../../base/files/normalizeFilePath.ts'
 import { parseFileCite } from '../../ledger/cites.ts'
 import { distinct } from '../../ledger/facts/normalise.ts'
 import type { ActorNames } from '../../ledger/index.ts'

@@ -1,4 +1,4 @@
-import { toFingerprint } from '../../../base/canonicalJson.ts'
+import { toFingerprint } from '../../../base/data/canonicalJson.ts'
 import { fileKindLabel } from '../../../base/fileKinds/fileKinds.ts'
 import { type ActorNames, type NameOf, signerNameOf } from '../../ledger/actorNames.ts'
 import { buildFactCite } from '../../ledger/cites.ts'

@@ -1,7 +1,7 @@
 import { relative } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { normalizeFilePath } from '../../../base/normalizeFilePath.ts'
+import { normalizeFilePath } from '../../../base/files/normalizeFilePath.ts'
 import type { WorkspaceSnapshotService } from '../../../workspaces/snapshots/index.ts'
 import { textOrNull } from '../../ledger/facts/normalise.ts'
 import type { BoundOrganisation } from '../../ledger/index.ts'

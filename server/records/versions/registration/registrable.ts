@@ -1,9 +1,9 @@
 import { realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { whyNotAttachable } from '../../../base/forbiddenAttachments.ts'
-import { normalizeFilePath } from '../../../base/normalizeFilePath.ts'
-import { isPathInside } from '../../../base/pathInside.ts'
-import { isExcludedPath } from '../../../base/systemPaths.ts'
+import { whyNotAttachable } from '../../../base/files/forbiddenAttachments.ts'
+import { normalizeFilePath } from '../../../base/files/normalizeFilePath.ts'
+import { isPathInside } from '../../../base/files/pathInside.ts'
+import { isExcludedPath } from '../../../base/files/systemPaths.ts'
 import type { Refusal } from './registerFile.ts'
 
 /** Null for a path that may get an identity. What may not be mailed gets none either. */

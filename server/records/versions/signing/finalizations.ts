@@ -1,4 +1,4 @@
-import { toFingerprint } from '../../../base/canonicalJson.ts'
+import { toFingerprint } from '../../../base/data/canonicalJson.ts'
 import { AppError } from '../../../base/errors.ts'
 import type {
   AuditContext,

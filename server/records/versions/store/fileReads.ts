@@ -1,4 +1,4 @@
-import { normalizeFilePath } from '../../../base/normalizeFilePath.ts'
+import { normalizeFilePath } from '../../../base/files/normalizeFilePath.ts'
 import { clampLimit } from '../../datasets/valueText.ts'
 import { distinct, textOrNull } from '../../ledger/facts/normalise.ts'
 import {

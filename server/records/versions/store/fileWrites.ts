@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { posix } from 'node:path'
 import { classifyFileKind } from '../../../base/fileKinds/fileKinds.ts'
-import { normalizeFilePath } from '../../../base/normalizeFilePath.ts'
+import { normalizeFilePath } from '../../../base/files/normalizeFilePath.ts'
 import { textOrNull } from '../../ledger/facts/normalise.ts'
 import { LEDGER_DISABLED, type LedgerDisabled } from '../../ledger/vocabulary.ts'
 import {

@@ -1,4 +1,4 @@
-import type { Prepare } from '../../../base/preparedStatements.ts'
+import type { Prepare } from '../../../base/data/preparedStatements.ts'
 import { hasTable } from '../../datasets/recordsDatabase.ts'
 import type { LedgerDatabase } from '../../ledger/index.ts'
 import { fileSchema } from './schema.ts'

@@ -1,7 +1,7 @@
 import { copyFile, link, lstat, mkdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
-import { isPathInside } from '../../../base/pathInside.ts'
+import { isPathInside } from '../../../base/files/pathInside.ts'
 import { refusal } from '../errors.ts'
 import { assertHeldByWorkspace } from '../findItem.ts'
 import { normalizeWorkspaceRelativePath, toRelativePath } from '../itemPath.ts'

@@ -1,5 +1,5 @@
 import { codeOf } from '../../../base/errors.ts'
-import { resolveNonConflictingUploadPath } from '../../../base/uploads/uploadPaths.ts'
+import { resolveNonConflictingUploadPath } from '../../../base/files/uploadPaths.ts'
 import { moveToFreePlace } from '../moveToFreePlace.ts'
 
 /** So often somebody else may be quicker to take the name that was free a moment ago. */

@@ -5,7 +5,7 @@ import type { MultipartFile } from '@fastify/multipart'
 import type { FastifyRequest } from 'fastify'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
-import { decodeUploadName } from '../../../base/uploads/uploadPaths.ts'
+import { decodeUploadName } from '../../../base/files/uploadPaths.ts'
 import { isSystemError, refusal } from '../errors.ts'
 import { removeAbandonedUploads, temporaryUploadName } from '../temporaryFile.ts'
 

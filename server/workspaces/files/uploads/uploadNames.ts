@@ -1,4 +1,4 @@
-import { OS_JUNK_FILES } from '../../../base/systemPaths.ts'
+import { OS_JUNK_FILES } from '../../../base/files/systemPaths.ts'
 
 /** Not every system that a workspace is copied to allows these in a name. */
 const FORBIDDEN = /[<>:"|?*\0-\x1f]/g

@@ -2,8 +2,8 @@ import { stat } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import { GitError, runGit } from '../../../base/git/runGit.ts'
-import type { Processes } from '../../../base/processes.ts'
-import { hasGitRepository } from '../../../base/workspaceType/gitRemotes.ts'
+import type { Processes } from '../../../base/processes/processes.ts'
+import { hasGitRepository } from '../gitRemotes.ts'
 
 /** Answers what git printed, also when it failed half way. */
 export type AskGit = (...args: string[]) => Promise<{ ok: boolean; stdout: string; stderr: string }>

@@ -1,4 +1,4 @@
-import type { Processes } from '../../../base/processes.ts'
+import type { Processes } from '../../../base/processes/processes.ts'
 import { parseStatus } from '../repositories/parseStatus.ts'
 import { createAskGit, type Refusal, readStanding, refuse, type Standing } from './askGit.ts'
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
-import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
-import type { Variables } from '../../../base/processes.ts'
+import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 
 export interface RemoteLogin {
   /** The remote that is meant to see it. */

@@ -1,9 +1,9 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
+import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
 
 const ALGORITHM = 'aes-256-cbc'
 const KEY_LENGTH = 64

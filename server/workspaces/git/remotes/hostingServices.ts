@@ -1,4 +1,4 @@
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 
 /** Each host can be replaced by a variable, for an installation of one's own. */
 const SERVICES = {

@@ -1,5 +1,5 @@
 import { GitError, type GitRunOptions } from '../../../base/git/runGit.ts'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import { type AnswerQuestions, type RemoteLogin, secretOf } from './askpass.ts'
 
 /**

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Database } from '../../../base/databases.ts'
+import type { Database } from '../../../base/data/databases.ts'
+import { prepareOnce } from '../../../base/data/preparedStatements.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { prepareOnce } from '../../../base/preparedStatements.ts'
-import { withoutLogin } from '../../../base/workspaceType/gitRemotes.ts'
+import { withoutLogin } from '../gitRemotes.ts'
 import { type CredentialCipher, createCredentialCipher } from './credentialCipher.ts'
 
 /** How git signs in to a remote: "none", "token", "userpass" or "ssh", and with what. */

@@ -1,7 +1,7 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { runGit } from '../../../base/git/runGit.ts'
-import type { Variables } from '../../../base/processes.ts'
+import type { Variables } from '../../../base/processes/processes.ts'
 import { assertSafeRemoteUrl } from '../repositories/guards.ts'
 import type { Repository } from '../repositories/repositories.ts'
 import type { RemoteLogin } from './askpass.ts'

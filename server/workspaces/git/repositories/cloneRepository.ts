@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { runGit } from '../../../base/git/runGit.ts'
-import type { Processes } from '../../../base/processes.ts'
+import type { Processes } from '../../../base/processes/processes.ts'
 import type { RemoteLogin } from '../remotes/askpass.ts'
 import type { ReachRemote } from '../remotes/remoteAccess.ts'
 

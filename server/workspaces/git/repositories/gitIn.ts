@@ -1,6 +1,6 @@
 import { dirname } from 'node:path'
 import { GitError, type GitRunOptions, runGit } from '../../../base/git/runGit.ts'
-import type { Processes } from '../../../base/processes.ts'
+import type { Processes } from '../../../base/processes/processes.ts'
 
 /** Runs git in one repository and answers what it printed. */
 export type RunGit = (args: readonly string[], options?: GitRunOptions) => Promise<string>

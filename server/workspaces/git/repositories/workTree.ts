@@ -1,8 +1,8 @@
 import { join } from 'node:path'
-import { writeFileAtomic } from '../../../base/atomicFile.ts'
 import type { Environment } from '../../../base/environment.ts'
+import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
+import { SYSTEM_STATE_DIRS, SYSTEM_STATE_FILES } from '../../../base/files/systemPaths.ts'
 import { runGit } from '../../../base/git/runGit.ts'
-import { SYSTEM_STATE_DIRS, SYSTEM_STATE_FILES } from '../../../base/systemPaths.ts'
 import { gitIn, type RunGit } from './gitIn.ts'
 
 /** Who makes commits where the person has said nothing. */

@@ -1,4 +1,4 @@
-import { firstCharacters } from '../../../../base/clipText.ts'
+import { firstCharacters } from '../../../../base/text/clipText.ts'
 import type { PermissionUpdate } from '../../../live/agentSdk.ts'
 import { getToolInputText } from '../../../permissions/approval/toolInput.ts'
 import { type ConfirmationScope, matchesTargetGrant } from '../../../permissions/confirmation/targetGrant.ts'

@@ -1,5 +1,5 @@
-import { parseJsonInput } from '../../../../base/canonicalJson.ts'
-import { isJsonObject } from '../../../../base/jsonValues.ts'
+import { parseJsonInput } from '../../../../base/data/canonicalJson.ts'
+import { isJsonObject } from '../../../../base/data/jsonValues.ts'
 
 /** What somebody has answered to a card, in whatever fields their page uses. */
 export type Answer = Readonly<Record<string, unknown>>

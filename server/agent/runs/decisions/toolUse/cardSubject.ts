@@ -1,5 +1,5 @@
-import { firstCharacters } from '../../../../base/clipText.ts'
-import type { Variables } from '../../../../base/processes.ts'
+import type { Variables } from '../../../../base/processes/processes.ts'
+import { firstCharacters } from '../../../../base/text/clipText.ts'
 import {
   commandOf,
   firstText,

@@ -1,8 +1,8 @@
 import { DECISION_REQUEST_MAX_BYTES } from '../../../../../contracts/decisions/decisionOperability.ts'
-import { canonicalJson } from '../../../../base/canonicalJson.ts'
+import { canonicalJson } from '../../../../base/data/canonicalJson.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { codeOf } from '../../../../base/errors.ts'
-import type { Variables } from '../../../../base/processes.ts'
+import type { Variables } from '../../../../base/processes/processes.ts'
 import { isMcpTool } from '../../../permissions/approval/toolLists.ts'
 import {
   getPermissionCardCopy,

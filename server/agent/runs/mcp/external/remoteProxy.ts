@@ -1,5 +1,5 @@
 import type { Environment } from '../../../../base/environment.ts'
-import type { Variables } from '../../../../base/processes.ts'
+import type { Variables } from '../../../../base/processes/processes.ts'
 import type { Mcp } from '../../../../outside/mcp/index.ts'
 import type { McpServerConfig } from '../../../live/agentSdk.ts'
 import type { AgentRuntime, AgentVariables } from '../../../live/index.ts'

@@ -1,4 +1,4 @@
-import { isJsonObject } from '../../../../base/jsonValues.ts'
+import { isJsonObject } from '../../../../base/data/jsonValues.ts'
 import type { AgentSdk } from '../../../live/agentSdk.ts'
 import type { SessionBridges } from '../../../live/index.ts'
 import type { ConfirmationContext } from '../../../permissions/index.ts'

@@ -1,7 +1,7 @@
+import { withTimeout } from '../../../../base/async/withTimeout.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { messageOf } from '../../../../base/errors.ts'
 import { hasOwnFilters } from '../../../../base/git/looks.ts'
-import { withTimeout } from '../../../../base/withTimeout.ts'
 import type { AgentRuntimeEnv, Settings } from '../../../../host/settings/index.ts'
 import type { Live } from '../../../live/index.ts'
 import type { RunRequest } from '../../request/runRequest.ts'

@@ -1,9 +1,9 @@
 import { lstat, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writeFileAtomic } from '../../../../base/atomicFile.ts'
+import { recordOf } from '../../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../../base/environment.ts'
-import { recordOf } from '../../../../base/jsonValues.ts'
-import { readSmallFile } from '../../../../base/readSmallFile.ts'
+import { writeFileAtomic } from '../../../../base/files/atomicFile.ts'
+import { readSmallFile } from '../../../../base/files/readSmallFile.ts'
 import { keepHarmless, parseSettings } from './folderConfig.ts'
 
 /** The agent program keeps its own history there. */

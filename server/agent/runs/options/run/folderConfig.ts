@@ -1,11 +1,11 @@
 import { lstat, mkdir, readdir, stat, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writeFileAtomic } from '../../../../base/atomicFile.ts'
-import { contentHash, toFingerprint } from '../../../../base/canonicalJson.ts'
+import { contentHash, toFingerprint } from '../../../../base/data/canonicalJson.ts'
+import { isJsonObject, parseJson } from '../../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../../base/errors.ts'
-import { isJsonObject, parseJson } from '../../../../base/jsonValues.ts'
-import { readSmallFile } from '../../../../base/readSmallFile.ts'
+import { writeFileAtomic } from '../../../../base/files/atomicFile.ts'
+import { readSmallFile } from '../../../../base/files/readSmallFile.ts'
 
 /** These shape what the agent says. Nothing else in a settings file is taken over, least of all what is new. */
 const KEPT_SETTINGS = [

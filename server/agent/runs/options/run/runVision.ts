@@ -1,4 +1,4 @@
-import type { Variables } from '../../../../base/processes.ts'
+import type { Variables } from '../../../../base/processes/processes.ts'
 import type { Models } from '../../../../host/models/index.ts'
 import { resolveProbeModelName } from '../../../../host/models/modelChoice.ts'
 import type { RunRequest } from '../../request/runRequest.ts'

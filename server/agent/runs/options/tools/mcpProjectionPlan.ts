@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { canonicalJson, contentHash } from '../../../../base/canonicalJson.ts'
+import { canonicalJson, contentHash } from '../../../../base/data/canonicalJson.ts'
 import type { RuntimeToolProjection } from '../../../tools/index.ts'
 
 type Maybe<T> = T | null | undefined

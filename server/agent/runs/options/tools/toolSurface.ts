@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../../contracts/isRecord.ts'
-import type { Variables } from '../../../../base/processes.ts'
+import type { Variables } from '../../../../base/processes/processes.ts'
 import type { Sessions } from '../../../../workspaces/sessions/index.ts'
 import type {
   CapabilitySnapshot,

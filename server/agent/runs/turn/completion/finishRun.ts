@@ -1,6 +1,6 @@
+import { withTimeout } from '../../../../base/async/withTimeout.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { messageOf } from '../../../../base/errors.ts'
-import { withTimeout } from '../../../../base/withTimeout.ts'
 import type { Catalogue } from '../../../../workspaces/catalogue/index.ts'
 import type { WorkspaceSnapshotService } from '../../../../workspaces/snapshots/index.ts'
 import type { SpawnedProcess } from '../../../live/agentSdk.ts'

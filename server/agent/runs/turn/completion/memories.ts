@@ -1,6 +1,6 @@
+import { withTimeout } from '../../../../base/async/withTimeout.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { messageOf } from '../../../../base/errors.ts'
-import { withTimeout } from '../../../../base/withTimeout.ts'
 import type { Datasets } from '../../../../records/datasets/index.ts'
 import type { Ledger } from '../../../../records/ledger/index.ts'
 import type { SessionState } from '../../../../workspaces/sessions/index.ts'

@@ -1,6 +1,6 @@
+import { withTimeout } from '../../../../base/async/withTimeout.ts'
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
-import { withTimeout } from '../../../../base/withTimeout.ts'
 import type { FailedTurn, Sessions } from '../../../../workspaces/sessions/index.ts'
 import { getSdkRunCost } from '../../request/runEvents.ts'
 import type { OpenRun } from '../openRun.ts'

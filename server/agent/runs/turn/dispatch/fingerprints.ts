@@ -1,4 +1,4 @@
-import { contentHash } from '../../../../base/canonicalJson.ts'
+import { contentHash } from '../../../../base/data/canonicalJson.ts'
 import { messageOf } from '../../../../base/errors.ts'
 import type { ClaimOptions, Options } from '../../../live/agentSdk.ts'
 import type { Fingerprint } from '../../../live/index.ts'

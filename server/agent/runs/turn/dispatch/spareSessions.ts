@@ -1,6 +1,6 @@
+import { withTimeout } from '../../../../base/async/withTimeout.ts'
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
-import { withTimeout } from '../../../../base/withTimeout.ts'
 import type { Settings } from '../../../../host/settings/index.ts'
 import type { SpareProcess } from '../../../live/agentSdk.ts'
 import { loadAgentSdk } from '../../../live/agentSdk.ts'

@@ -1,5 +1,4 @@
 import { z } from 'zod'
-import type { Environment } from '../../../../base/environment.ts'
 import {
   isJsonObject,
   type JsonRecord,
@@ -7,7 +6,8 @@ import {
   recordOf,
   stringOf,
   textOf,
-} from '../../../../base/jsonValues.ts'
+} from '../../../../base/data/jsonValues.ts'
+import type { Environment } from '../../../../base/environment.ts'
 import type { Artifacts } from '../../../../records/artifacts/index.ts'
 import type { MakeTools, ToolServerRun } from '../../../runs/index.ts'
 import { sessionIdOf } from '../frame/sessionIdOf.ts'

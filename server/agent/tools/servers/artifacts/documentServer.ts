@@ -1,6 +1,6 @@
 import { z } from 'zod'
+import { recordOf } from '../../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../../base/environment.ts'
-import { recordOf } from '../../../../base/jsonValues.ts'
 import type { MakeTools } from '../../../runs/index.ts'
 import { createDeclareTool, createToolCallLog } from '../frame/toolCallLog.ts'
 import { createPdfDocuments } from './pdf/pdfDocuments.ts'

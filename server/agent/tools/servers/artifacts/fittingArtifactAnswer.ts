@@ -1,5 +1,5 @@
-import { firstCharacters } from '../../../../base/clipText.ts'
-import { type JsonRecord, recordOf, stringOf } from '../../../../base/jsonValues.ts'
+import { type JsonRecord, recordOf, stringOf } from '../../../../base/data/jsonValues.ts'
+import { firstCharacters } from '../../../../base/text/clipText.ts'
 import { MOST_ANSWER_CHARACTERS } from '../../builtInTool.ts'
 
 const LEFT_OUT = '卡片内容较长，这里没有重复；用户在卡片上能看到全部。'

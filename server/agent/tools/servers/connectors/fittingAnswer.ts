@@ -1,5 +1,5 @@
-import { firstCharacters } from '../../../../base/clipText.ts'
-import { isJsonObject } from '../../../../base/jsonValues.ts'
+import { isJsonObject } from '../../../../base/data/jsonValues.ts'
+import { firstCharacters } from '../../../../base/text/clipText.ts'
 import { MOST_ANSWER_CHARACTERS, type ToolAnswer, toolAnswer } from '../../builtInTool.ts'
 
 /** For the words that say that something was left out. */

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Variables } from '../../../../base/processes.ts'
+import type { Variables } from '../../../../base/processes/processes.ts'
 import { asNeighbours } from '../../../../base/testNeighbours.ts'
 import { createTestConfirmation } from '../../../../records/datasets/confirmation/testConfirmation.ts'
 import { createTestPermissions } from '../../../permissions/testPermissions.ts'

@@ -4,8 +4,8 @@ import {
   reviseWorkInputSchema,
   supplyWorkInputSchema,
 } from '../../../../../contracts/work/workInputs.ts'
+import { userIdText } from '../../../../base/installation/userId.ts'
 import type { Log } from '../../../../base/log.ts'
-import { userIdText } from '../../../../base/userId.ts'
 import type { TakeoverService, WorkContext, WorkService } from '../../../../office/work/index.ts'
 import type { Permissions } from '../../../permissions/index.ts'
 import type { MakeTools, RunCapabilities, TakeoverRun, ToolServerRun } from '../../../runs/index.ts'

@@ -1,4 +1,4 @@
-import { textOf } from '../../../../base/jsonValues.ts'
+import { textOf } from '../../../../base/data/jsonValues.ts'
 import { refusal } from '../../refusal.ts'
 import { type DatabaseConfig, type DatabaseTarget, SSL_MODES, type SslMode } from './engine.ts'
 

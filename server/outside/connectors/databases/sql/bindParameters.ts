@@ -1,4 +1,4 @@
-import { isJsonObject, listOf } from '../../../../base/jsonValues.ts'
+import { isJsonObject, listOf } from '../../../../base/data/jsonValues.ts'
 import type { SqlDialect, SqlStatement } from './readSql.ts'
 
 /** The placeholder of the value with this number, from 1 on. */

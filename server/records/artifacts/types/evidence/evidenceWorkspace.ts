@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
+import { listOf, recordOf } from '../../../../base/data/jsonValues.ts'
 import { messageOf } from '../../../../base/errors.ts'
-import { listOf, recordOf } from '../../../../base/jsonValues.ts'
 import type { Log } from '../../../../base/log.ts'
 import type { ArtifactTypeManifest, ArtifactTypeTrigger } from '../manifest.ts'
 import { textField } from '../payloadFields.ts'

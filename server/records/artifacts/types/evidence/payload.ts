@@ -1,4 +1,4 @@
-import { isJsonObject, type JsonRecord } from '../../../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord } from '../../../../base/data/jsonValues.ts'
 import {
   type EvidenceSource,
   knownEvidenceId,

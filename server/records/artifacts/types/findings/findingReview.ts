@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
+import { listOf, recordOf } from '../../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../../base/environment.ts'
-import { listOf, recordOf } from '../../../../base/jsonValues.ts'
 import type { ArtifactTypeManifest, ArtifactTypeTrigger, BuiltArtifact } from '../manifest.ts'
 import { textField } from '../payloadFields.ts'
 import { collectSinkValues } from './ledgerSink.ts'

@@ -1,4 +1,4 @@
-import { isJsonObject, type JsonRecord, recordOf, textOf } from '../../../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, recordOf, textOf } from '../../../../base/data/jsonValues.ts'
 import { textField } from '../payloadFields.ts'
 import { isVerdict, VERDICTS, type VerdictValue } from './verdicts.ts'
 

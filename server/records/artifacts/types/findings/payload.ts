@@ -1,4 +1,4 @@
-import { isJsonObject, type JsonRecord, recordOf } from '../../../../base/jsonValues.ts'
+import { isJsonObject, type JsonRecord, recordOf } from '../../../../base/data/jsonValues.ts'
 import {
   type EvidenceSource,
   normalizeEvidenceSources,

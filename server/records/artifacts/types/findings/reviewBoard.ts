@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../../../../base/jsonValues.ts'
+import type { JsonRecord } from '../../../../base/data/jsonValues.ts'
 import type { LedgerSink, SinkValues } from './ledgerSink.ts'
 import type { ResolutionOption } from './payload.ts'
 import type { VerdictRow } from './verdicts.ts'

@@ -1,8 +1,14 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { join, resolve } from 'node:path'
+import {
+  isJsonObject,
+  type JsonRecord,
+  listOf,
+  recordOf,
+  stringOf,
+} from '../../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../../base/errors.ts'
-import { isJsonObject, type JsonRecord, listOf, recordOf, stringOf } from '../../../../base/jsonValues.ts'
 import { encodeProjectKey } from '../../../../workspaces/catalogue/projectKey.ts'
 import { FINDING_REVIEW, type FindingReviewPayload } from './payload.ts'
 import {

@@ -1,4 +1,4 @@
-import { listOf, recordOf } from '../../../../base/jsonValues.ts'
+import { listOf, recordOf } from '../../../../base/data/jsonValues.ts'
 import { textField } from '../payloadFields.ts'
 
 /** The finding holds, it doesn't, or nobody can tell yet. What follows from it is the scenario's business. */

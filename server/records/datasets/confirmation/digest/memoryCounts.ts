@@ -1,7 +1,7 @@
 import type { MEMORY_TYPE_LABELS } from '../../../../../contracts/memory/memoryEntries.ts'
+import { withTimeout } from '../../../../base/async/withTimeout.ts'
 import { codeOf, messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
-import { withTimeout } from '../../../../base/withTimeout.ts'
 
 export type GovernedMemoryType = keyof typeof MEMORY_TYPE_LABELS
 

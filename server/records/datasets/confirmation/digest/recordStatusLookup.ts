@@ -1,5 +1,5 @@
 import { type CiteToken, extractCiteTokens } from '../../../../../contracts/conversation/extractCiteTokens.ts'
-import { firstCharacters } from '../../../../base/clipText.ts'
+import { firstCharacters } from '../../../../base/text/clipText.ts'
 import { buildRecordCiteHref } from '../../../ledger/cites.ts'
 import { valueTextOrNull } from '../../valueText.ts'
 import type { RecordsLayer } from '../recordsLayer.ts'

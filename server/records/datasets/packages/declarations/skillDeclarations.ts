@@ -1,4 +1,4 @@
-import { isJsonObject } from '../../../../base/jsonValues.ts'
+import { isJsonObject } from '../../../../base/data/jsonValues.ts'
 import type { Log } from '../../../../base/log.ts'
 import { normalizeDatasetId } from '../../../ledger/cites.ts'
 

@@ -1,5 +1,5 @@
 import { posix } from 'node:path'
-import { canonicalJson, contentHash } from '../../../../base/canonicalJson.ts'
+import { canonicalJson, contentHash } from '../../../../base/data/canonicalJson.ts'
 import {
   type Asset,
   assetFormat,

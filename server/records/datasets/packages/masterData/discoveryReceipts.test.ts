@@ -1,7 +1,7 @@
 import { readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { acquireProcessDirectoryLock } from '../../../../base/directoryLock.ts'
+import { acquireProcessDirectoryLock } from '../../../../base/files/directoryLock.ts'
 import { createTestPackages } from '../testPackages.ts'
 import type { MemoryService } from './discoveryReceipts.ts'
 import { masterDataHash } from './packageFile.ts'

@@ -1,10 +1,10 @@
 import { lstat, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { writeJsonFileAtomic } from '../../../../base/atomicFile.ts'
-import { acquireProcessDirectoryLock } from '../../../../base/directoryLock.ts'
 import { codeOf, messageOf } from '../../../../base/errors.ts'
+import { writeJsonFileAtomic } from '../../../../base/files/atomicFile.ts'
+import { acquireProcessDirectoryLock } from '../../../../base/files/directoryLock.ts'
+import type { StateFiles } from '../../../../base/files/stateFiles.ts'
 import type { Log } from '../../../../base/log.ts'
-import type { StateFiles } from '../../../../base/stateFiles.ts'
 import type { AssetInspection } from './checkMasterDataAsset.ts'
 import { invalidPackage, masterDataHash } from './packageFile.ts'
 

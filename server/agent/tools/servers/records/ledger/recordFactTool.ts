@@ -1,6 +1,6 @@
 import { z } from 'zod'
+import { listOf, recordOf } from '../../../../../base/data/jsonValues.ts'
 import { AppError, codeOf } from '../../../../../base/errors.ts'
-import { listOf, recordOf } from '../../../../../base/jsonValues.ts'
 import type { FactTypeDeclaration } from '../../../../../records/datasets/index.ts'
 import { getLedgerContractSchema } from '../../../../../records/ledger/contract/ledgerContract.ts'
 import type { RecordFactInput } from '../../../../../records/ledger/index.ts'

@@ -3,8 +3,8 @@ import { lstat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { z } from 'zod'
-import { writeFileAtomic } from '../../../../../base/atomicFile.ts'
-import { isPathInside, resolveLinks } from '../../../../../base/pathInside.ts'
+import { writeFileAtomic } from '../../../../../base/files/atomicFile.ts'
+import { isPathInside, resolveLinks } from '../../../../../base/files/pathInside.ts'
 import type {
   Dataset,
   DatasetRecord,
