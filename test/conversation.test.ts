@@ -182,10 +182,16 @@ test('a conversation that was cleared goes on as another, and the old one can be
 })
 
 test('a typed command that could not run says why', async () => {
+  const compact = openConversation(tab, workspace.key).say('/compact')
+  await compact.ended
+  expect(compact.reply()).toContain('No messages to compact')
+
+  // Nobody was asked whether this may run: the agent hears that it didn't.
   const commands = join(workspace.folder, '.claude/commands')
   mkdirSync(commands, { recursive: true })
-  writeFileSync(join(commands, 'tidy.md'), 'Gone: !`rm -rf old`')
-  const turn = openConversation(tab, workspace.key).say('/tidy')
-  expect(await turn.ended).toMatchObject({ exitCode: 1 })
-  expect(turn.reply()).toContain('rm -rf old')
+  writeFileSync(join(commands, 'tidy.md'), 'Gone: !`touch ran`')
+  const tidy = openConversation(tab, workspace.key).say('/tidy')
+  await tidy.ended
+  expect(tidy.reply()).toContain('not run')
+  expect(existsSync(join(workspace.folder, 'ran'))).toBe(false)
 })

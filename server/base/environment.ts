@@ -1,6 +1,7 @@
 import { type AppPaths, createAppPaths } from './appPaths.ts'
 import { type Closing, createClosing } from './closing.ts'
 import { createDatabases, type Databases } from './data/databases.ts'
+import { createDepartures, type Departures } from './departures.ts'
 import { createStateFiles, type StateFiles } from './files/stateFiles.ts'
 import { readAppVersion } from './installation/appVersion.ts'
 import { createLog, type Log, type LogSink } from './log.ts'
@@ -18,6 +19,7 @@ export interface Environment {
   stateFiles: StateFiles
   processes: Processes
   closing: Closing
+  departures: Departures
   appVersion: string | null
 }
 
@@ -36,6 +38,7 @@ export function createEnvironment(
     stateFiles: createStateFiles(log),
     processes: createProcesses(variables, closing),
     closing,
+    departures: createDepartures(),
     appVersion: readAppVersion(variables),
   }
 }

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { findImportFaults, findSideDoors } from './imports.ts'
+import { findUpwardTypes } from './upwardTypes.ts'
 
 const files = 'server/workspaces/files/a.ts'
 const git = 'server/workspaces/git/b.ts'
@@ -37,4 +38,12 @@ it('names types that are taken past the front door of a neighbour', () => {
   expect(findSideDoors(new Map(doors))).toEqual([])
   const past = "import type {\n  C,\n} from '../git/b.ts'\n"
   expect(findSideDoors(new Map([...doors, [files, past]]))).toEqual([expect.stringContaining(git)])
+})
+
+it('names a lower room that knows a higher one, and what is on the list for no reason', () => {
+  const upward = "import type { D } from '../../agent/runs/index.ts'\n"
+  const pair = 'server/workspaces/files -> server/agent/runs'
+  expect(findUpwardTypes(new Map([[files, upward]]), [])).toEqual([expect.stringContaining(files)])
+  expect(findUpwardTypes(new Map([[files, upward]]), [pair])).toEqual([])
+  expect(findUpwardTypes(new Map([[tools, upward]]), [pair])).toEqual([expect.stringContaining(pair)])
 })

@@ -51,12 +51,12 @@ export function findImportFaults(imports: Import[], excused = TO_BE_MENDED): str
 }
 
 /** The folder on the second level of the server; elsewhere the folder on the first. */
-function subsystemOf(path: string): string {
+export function subsystemOf(path: string): string {
   const folders = path.split('/').slice(0, -1)
   return folders.slice(0, folders[1] === 'base' ? 2 : folders[0] === 'server' ? 3 : 1).join('/')
 }
 
-function lineOf(subsystem: string): number {
+export function lineOf(subsystem: string): number {
   const room = subsystem.split('/').slice(0, 2).join('/')
   const line = ORDER.findIndex((rooms) => rooms.includes(room))
   if (line < 0) throw new Error(`${room} has no place in the order of the rooms`)

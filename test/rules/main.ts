@@ -3,6 +3,7 @@ import { join, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findImportFaults, findSideDoors, readImports } from './imports.ts'
 import { findSpreads } from './spreads.ts'
+import { findUpwardTypes } from './upwardTypes.ts'
 import { findVariableFaults } from './variables.ts'
 
 /** The rules of the house that no linter knows; part of `npm run check`. */
@@ -18,6 +19,7 @@ const product = new Map(
 const faults = [
   ...findImportFaults(readImports(product)),
   ...findSideDoors(product),
+  ...findUpwardTypes(product),
   ...findSpreads(files),
   ...findVariableFaults(product, read('docs/settings.md')),
 ]

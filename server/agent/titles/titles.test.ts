@@ -93,6 +93,7 @@ describe('with the real agent program', () => {
         ANTHROPIC_API_KEY: 'any',
         CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
         CLAUDE_CODE_MAX_RETRIES: '0',
+        ENABLE_TOOL_SEARCH: 'false',
       },
       spawnClaudeCodeProcess(program) {
         const child = agents.spawnClaudeCodeSdkProcess({ ...program, diagnosticScope: 'SessionTitle' })

@@ -13,7 +13,7 @@ export function normalizeAppVersion(value: unknown): string | null {
 /** The version in our own package manifest, or the start command's when there is none to read. */
 export function readAppVersion(variables: Variables): string | null {
   try {
-    const manifest = readFileSync(new URL('../../package.json', import.meta.url), 'utf8')
+    const manifest = readFileSync(new URL('../../../package.json', import.meta.url), 'utf8')
     return normalizeAppVersion((JSON.parse(manifest) as { version?: unknown }).version)
   } catch {
     return normalizeAppVersion(variables.npm_package_version)

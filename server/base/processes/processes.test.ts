@@ -105,7 +105,7 @@ describe.skipIf(process.platform === 'win32')('programs that do not end by thems
   test.runIf(process.platform === 'linux')('ends also with a server that was killed', async () => {
     const beats = join(env.root, 'beats')
     const server = `
-      import { createEnvironment } from ${JSON.stringify(new URL('environment.ts', import.meta.url))}
+      import { createEnvironment } from ${JSON.stringify(new URL('../environment.ts', import.meta.url))}
       const { processes } = createEnvironment({ PATH: process.env.PATH })
       processes.useStarter()
       await processes.run('sh', ['-c', 'while :; do echo . >> "${beats}"; sleep 0.02; done'])`

@@ -5,9 +5,7 @@ import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { AccountIdentity, UserDb } from '../../host/accounts/index.ts'
 import type { Identity } from '../../host/identity/index.ts'
-import type { Git } from '../../workspaces/git/index.ts'
 import type { Connectors } from '../connectors/index.ts'
-import type { Mcp } from '../mcp/index.ts'
 import { type CloudClient, createCloudClient } from './cloudClient.ts'
 import { type CloudSecrets, createCloudSecrets } from './cloudSecrets.ts'
 import type { AppliedConfigChange } from './configChanges.ts'
@@ -41,12 +39,7 @@ export interface CloudNeeds {
     'boundUserFor' | 'currentEpoch' | 'kavroDb' | 'reconcileLocalEpoch' | 'resolveBoundIdentity'
   >
   assistant: { recordIdentityBlock(code: 'COMPANY_ID_MISSING', epoch: string): void }
-  connectors: Pick<
-    Connectors,
-    'clearCloudAccessState' | 'forgetConnectorPasswords' | 'syncConnectorAvailability'
-  >
-  git: Pick<Git, 'forgetRemoteCredentials'>
-  mcp: Pick<Mcp, 'forgetWorkspaceSecrets'>
+  connectors: Pick<Connectors, 'clearCloudAccessState' | 'syncConnectorAvailability'>
   sockets: { connectedClients: Iterable<{ close(code: number, reason: string): void }> }
   runs: Pick<Runs, 'stopRuns'>
   live: {

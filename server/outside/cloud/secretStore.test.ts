@@ -84,7 +84,7 @@ test('secrets are never on disk in clear, and belong to nobody else after a rele
 
   await t.takeOver({ sub: 'm-2', org_id: 'org-2' })
   expect(t.identity.resolveBoundIdentity()).toMatchObject({ sub: 'm-2' })
-  expect([existsSync(file), t.forgotten]).toEqual([false, ['git', 'connectors', 'mcp']])
+  expect([existsSync(file), t.released]).toEqual([false, [{ sub: 'm-1', orgId: 'org-2' }]])
 })
 
 test('a damaged store is said to be damaged and stays, without a key nothing is kept', async () => {

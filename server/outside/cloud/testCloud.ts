@@ -14,24 +14,16 @@ export async function createTestCloud(variables: Variables = {}, configuration =
   env.closing.add('the scripted cloud', scripted.close)
   const { kavroDb } = identity
   kavroDb.clearInstanceCredentials()
-  const forgotten: string[] = []
+  const released: unknown[] = []
+  env.departures.owner.add((owner) => released.push(owner))
   const cloud = createCloud(env, {
     accounts,
     identity,
     assistant: { recordIdentityBlock() {} },
     connectors: {
       clearCloudAccessState() {},
-      async forgetConnectorPasswords() {
-        forgotten.push('connectors')
-      },
       syncConnectorAvailability: async () => [],
     },
-    mcp: {
-      async forgetWorkspaceSecrets() {
-        forgotten.push('mcp')
-      },
-    },
-    git: { forgetRemoteCredentials: () => void forgotten.push('git') },
     sockets: { connectedClients: [] },
     runs: { stopRuns: async () => {} },
     live: { shutdownLiveSessionRuntimes: async () => 0, spareProcessPool: { discardForUser: () => 0 } },
@@ -51,8 +43,8 @@ export async function createTestCloud(variables: Variables = {}, configuration =
     accounts,
     identity,
     url,
-    /** Of whom the passwords were forgotten. */
-    forgotten,
+    /** To whom the installation has belonged. */
+    released,
     /** Whoever is signed in at the cloud; answers the account. */
     async signIn() {
       await signInThroughCloud(url)

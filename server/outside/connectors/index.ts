@@ -92,8 +92,6 @@ export interface Connectors
     ReturnType<typeof createMailboxChecks>,
     ReturnType<typeof createMailboxAuthorisation>,
     PureFunctions {
-  /** For a workspace whose folder is gone: a new one there must not begin with the databases of this one. */
-  forgetWorkspaceConnectors(workspacePath: string): Promise<void>
   routes: FastifyPluginAsync
 }
 
@@ -142,6 +140,11 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
     }
   }
 
+  env.departures.owner.add(store.forgetConnectorPasswords)
+  env.departures.workspace.add(({ folder }) =>
+    evenIfDamaged(() => forgetWorkspace(normalizeWorkspacePath(folder))),
+  )
+
   const connectorRoutes = createConnectorRoutes(env, needs, {
     ...parts,
     store,
@@ -159,7 +162,6 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
 
     forgetWorkspaceActivations: (projectName) =>
       evenIfDamaged(() => parts.forgetWorkspaceActivations(projectName)),
-    forgetWorkspaceConnectors: (given) => evenIfDamaged(() => forgetWorkspace(normalizeWorkspacePath(given))),
 
     async routes(app) {
       await app.register(connectorRoutes)

@@ -40,8 +40,6 @@ export interface Mcp
     Omit<ManagedPresets, 'presetRoutes'> {
   /** For a start, before the first agent runs: what people have had for long needs no new yes. */
   adoptUserServers(): Promise<void>
-  /** When the installation goes to another person: takes out what people have typed into workspaces' servers. */
-  forgetWorkspaceSecrets(): Promise<void>
   mcpServerHasCapability: typeof mcpServerHasCapability
   shouldUseRemoteMcpProxy: typeof shouldUseRemoteMcpProxy
   /** The program through which the agent reaches a remote server. */
@@ -58,6 +56,7 @@ export interface Mcp
 
 export function createMcp(env: Environment, needs: McpNeeds): Mcp {
   const files = createConfigFiles(env, needs)
+  env.departures.owner.add(files.forgetWorkspaceSecrets)
   const health = createMcpHealth(env)
   const registry = createRegistry(needs, files, health)
   const effective = createEffectiveServers(env, needs, files)
@@ -70,7 +69,6 @@ export function createMcp(env: Environment, needs: McpNeeds): Mcp {
     ...effective,
     ...presets,
     adoptUserServers: files.adoptUserServers,
-    forgetWorkspaceSecrets: files.forgetWorkspaceSecrets,
     findHealthSnapshot: health.findHealthSnapshot,
     listMcpHealthSnapshotsSync: health.listMcpHealthSnapshotsSync,
     mcpServerHasCapability,

@@ -96,8 +96,6 @@ export interface Artifacts
   ): Promise<{ response: JsonRecord; changed: boolean }>
   /** The same for an artifact that the house itself has made. Without being kept it can only be seen in its call. */
   keepArtifact(artifact: JsonRecord, place: Place): Promise<{ artifact: JsonRecord; isKept: boolean }>
-  /** A new workspace in the same place must not begin with the cards and verdicts of this one. */
-  forgetArtifacts(projectName: string): Promise<void>
   routes: FastifyPluginAsync
   /** For elements of a page, whose address lets them in. */
   openRoutes: FastifyPluginAsync
@@ -121,6 +119,14 @@ export function createArtifacts(
   const reviews = createReviews(types)
   const mediaRoutes = createMediaRoutes(env, needs, media)
   const reviewRoutes = createArtifactRoutes(env, needs, { ...reviews, ...kept, exportArtifact })
+
+  env.departures.workspace.add(async ({ projectName }) => {
+    await kept.removeStore(projectName)
+    await media.removeMedia(projectName)
+    const boards = join(env.paths.getProjectStateDir(projectName), BOARDS_FOLDER)
+    await rm(boards, { recursive: true, force: true })
+  })
+  env.departures.conversation.add((it) => kept.forgetSessionArtifacts(it.projectName, it.sessionId))
 
   /** A card that can't be kept is still shown. */
   function keep(artifact: JsonRecord, { projectName, sessionId, isRenewed = false }: Place): boolean {
@@ -179,13 +185,6 @@ export function createArtifacts(
     async keepArtifact(given, place) {
       const { artifact } = await materializeArtifactMedia(given, place)
       return { artifact, isKept: keep(artifact, place) }
-    },
-
-    async forgetArtifacts(projectName) {
-      await kept.removeStore(projectName)
-      await media.removeMedia(projectName)
-      const boards = join(env.paths.getProjectStateDir(projectName), BOARDS_FOLDER)
-      await rm(boards, { recursive: true, force: true })
     },
 
     async routes(app) {

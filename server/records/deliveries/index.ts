@@ -95,8 +95,6 @@ export interface Deliveries
   /** How far the deliveries are, for a protection point. Fails while an undo holds the workspace. */
   capturePublicationBaseline(projectName: string): PublicationBaseline
   isHeldByUndo(projectName: string): boolean
-  /** A new workspace in the same place must not begin with the deliveries of this one. Sealed bytes stay. */
-  forgetDeliveries(projectName: string): Promise<void>
   /** For the pages. */
   routes: FastifyPluginAsync
   /** For scripts on this machine, with a credential of their own. */
@@ -112,6 +110,8 @@ export function createDeliveries(env: Environment, needs: DeliveriesNeeds): Deli
   const indexes = createMemberIndexes(needs)
   const capture = createCapture(env, indexes)
   const storageGuard = createStorageGuard(env, needs, indexes)
+  // Sealed bytes stay.
+  env.departures.workspace.add(({ projectName }) => stores.remove(projectName))
   const parts = { owner: newOwner(), stores, events, places, indexes, capture, storageGuard }
 
   const processing = createProcessing(env, needs, parts)
@@ -154,7 +154,6 @@ export function createDeliveries(env: Environment, needs: DeliveriesNeeds): Deli
       unlessDamaged(projectName, (store) => store.capturePublicationBaseline(), { epoch: 0, states: {} }),
     isHeldByUndo: (projectName) =>
       unlessDamaged(projectName, (store) => store.getPublicationControl().activeUndo !== null, false),
-    forgetDeliveries: stores.remove,
     routes: createDeliveryRoutes(env, needs, { ...listings, ...reads, ...contents, ...previews }),
     runtimeRoutes: createRuntimeDeliveryRoutes(env, {
       ...capabilities,

@@ -29,7 +29,7 @@ import { createSentFacts, type SentFacts, type SentFactsNeeds } from './signing/
 import { createFileReads, type FileReads } from './store/fileReads.ts'
 import { createFileReferences } from './store/fileReferences.ts'
 import { createFilesDatabase, type FilesDatabase, type FilesDatabaseNeeds } from './store/filesDatabase.ts'
-import { createFileWrites, type FileWrites } from './store/fileWrites.ts'
+import { createFileWrites } from './store/fileWrites.ts'
 
 export type { PreparedFinalization } from './signing/finalizations.ts'
 export type { FileObject } from './store/fileRecords.ts'
@@ -54,7 +54,6 @@ export interface Versions
   extends FileBlobs,
     Pick<FilesDatabase, 'hasRegisteredFiles'>,
     Pick<FileReads, 'findFileByPath' | 'getFileObject'>,
-    Pick<FileWrites, 'forgetWorkspaceFiles'>,
     Pick<FileVersionBytes, 'persistUnstoredVersionsBeforeRotation'>,
     RunFiles,
     NamedFiles,
@@ -75,6 +74,7 @@ export function createVersions(env: Environment, needs: VersionsNeeds): Versions
   const reads = createFileReads(database)
   const writes = createFileWrites(database, reads)
   const references = createFileReferences(database)
+  env.departures.workspace.add(({ projectName }) => writes.forgetWorkspaceFiles(projectName))
   const registration = createFileRegistration(env, needs, { database, reads, writes })
   const store = { database, blobs, reads, writes, references, registration }
   const contents = createFileVersionBytes(env, needs, store)
@@ -93,7 +93,6 @@ export function createVersions(env: Environment, needs: VersionsNeeds): Versions
     hasRegisteredFiles: database.hasRegisteredFiles,
     findFileByPath: reads.findFileByPath,
     getFileObject: reads.getFileObject,
-    forgetWorkspaceFiles: writes.forgetWorkspaceFiles,
     persistUnstoredVersionsBeforeRotation: contents.persistUnstoredVersionsBeforeRotation,
     persistFileCitations: createPersistFileCitations(env, parts),
     prepareFinalize: finalizations.prepareFinalize,

@@ -155,10 +155,7 @@ test('a deletion that was cut off anywhere is finished by the next start, or by 
   /** What is kept of a workspace elsewhere, in the order in which it goes. */
   const steps = [
     [needs.sessions, 'forgetWorkspace'],
-    [needs.live, 'removeRunScratchDir'],
-    [needs.versions, 'forgetWorkspaceFiles'],
-    [needs.deliveries, 'forgetDeliveries'],
-    [needs.git, 'forgetRemoteCredentials'],
+    [it.env.departures.workspace, 'tell'],
     [needs.progress.progressEventStore, 'deleteProject'],
   ] as [Record<string, (...args: unknown[]) => unknown>, string][]
   const whole = { deleteWorkspace: true, force: true, userId: '1' }
@@ -191,13 +188,14 @@ test('a kill while it is tried whether the folder can go leaves the workspace as
 
 test('what is left of a deleted workspace takes nothing of a new one in its place', async () => {
   const { name, fullPath } = await it.catalogue.createProjectAutomatically('sales')
-  it.needs.versions.forgetWorkspaceFiles = vi.fn().mockImplementationOnce(() => {
+  const told = vi.fn().mockImplementationOnce(() => {
     throw new Error('killed')
   })
+  it.env.departures.workspace.add(told)
   await expect(it.catalogue.deleteProject(name, { deleteWorkspace: true })).rejects.toThrow('killed')
   mkdirSync(fullPath)
   writeFileSync(join(fullPath, 'new.txt'), '')
   await it.catalogue.finishDeletions()
   expect(readdirSync(fullPath)).toEqual(['new.txt'])
-  expect(it.needs.versions.forgetWorkspaceFiles).toHaveBeenCalledOnce()
+  expect(told).toHaveBeenCalledOnce()
 })

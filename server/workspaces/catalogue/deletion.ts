@@ -1,6 +1,5 @@
 import { rename, rm } from 'node:fs/promises'
 import { dirname, relative, resolve, sep } from 'node:path'
-import type { Live } from '../../agent/live/index.ts'
 import type { Progress } from '../../agent/progress/index.ts'
 import type { Runs } from '../../agent/runs/index.ts'
 import type { AppPaths } from '../../base/appPaths.ts'
@@ -11,10 +10,6 @@ import { isPathInside, isPlainName, resolveLinks } from '../../base/files/pathIn
 import { removeEmptyFolders } from '../../base/files/removeEmptyFolders.ts'
 import { type UserId, userIdText } from '../../base/installation/userId.ts'
 import type { Routines } from '../../office/routines/index.ts'
-import type { Connectors } from '../../outside/connectors/index.ts'
-import type { Artifacts } from '../../records/artifacts/index.ts'
-import type { Deliveries } from '../../records/deliveries/index.ts'
-import type { Versions } from '../../records/versions/index.ts'
 import type { Git } from '../git/index.ts'
 import type { Sessions } from '../sessions/index.ts'
 import type { Snapshots } from '../snapshots/index.ts'
@@ -33,20 +28,15 @@ import {
 import type { WorkspaceList } from './workspaceList.ts'
 
 export interface DeletionNeeds {
-  runs: Pick<Runs, 'clearRuns' | 'forgetEndedRuns' | 'listActiveConversations'>
-  live: Pick<Live, 'removeRunScratchDir' | 'removeToolLogs'>
+  runs: Pick<Runs, 'clearRuns' | 'listActiveConversations'>
   sessions: Pick<Sessions, 'getSessions' | 'holdingWorkspace' | 'clearSessions' | 'forgetWorkspace'>
-  versions: Pick<Versions, 'forgetWorkspaceFiles'>
-  deliveries: Pick<Deliveries, 'forgetDeliveries'>
   routines: Pick<Routines, 'registerTaskWorkspace' | 'removeTaskWorkspace'>
   snapshots: Pick<Snapshots, 'forgetProtectionPoints'>
-  git: Pick<Git, 'forgetRemoteCredentials' | 'takeOutRepositories'>
+  git: Pick<Git, 'takeOutRepositories'>
   progress: {
     taskExecutionStore: Pick<Progress['taskExecutionStore'], 'deleteProject'>
     progressEventStore: Pick<Progress['progressEventStore'], 'deleteProject'>
   }
-  artifacts: Pick<Artifacts, 'forgetArtifacts'>
-  connectors: Pick<Connectors, 'forgetWorkspaceConnectors'>
   playbooks: {
     /** Refuses the workspace root and the assistant's workspace. */
     planWorkspaceLifecycle(input: LifecycleInput): Promise<{ id: string }>
@@ -190,14 +180,7 @@ export function createWorkspaceDeletion(
       throw codeOf(error) === 'SNAPSHOT_LOCK_TIMEOUT' ? refusal('PROTECTION_POINTS_BUSY', error) : error
     })
     for (const user of usersOf(userId)) await needs.sessions.forgetWorkspace(projectName, user, folder)
-    await needs.runs.forgetEndedRuns(projectName)
-    await needs.live.removeRunScratchDir({ userId: userIdText(userId), workingDir: folder })
-    await needs.live.removeToolLogs(folder)
-    needs.versions.forgetWorkspaceFiles(projectName)
-    await needs.deliveries.forgetDeliveries(projectName)
-    needs.git.forgetRemoteCredentials(projectName)
-    await needs.artifacts.forgetArtifacts(projectName)
-    await needs.connectors.forgetWorkspaceConnectors(folder)
+    await env.departures.workspace.tell({ projectName, folder, userId })
   }
 
   async function forgetProgress(projectName: string, userId: UserId): Promise<void> {

@@ -24,8 +24,7 @@ export function createTestCatalogue() {
 
   const needs: CatalogueNeeds & { sessions: Sessions } = {
     sessions,
-    runs: { clearRuns: async () => {}, forgetEndedRuns: async () => {}, listActiveConversations: () => [] },
-    live: { removeRunScratchDir: async () => {}, removeToolLogs: async () => {} },
+    runs: { clearRuns: async () => {}, listActiveConversations: () => [] },
     playbooks: {
       planWorkspaceLifecycle: async ({ action }) => ({ id: `plan-${action}` }),
       executeWorkspaceLifecycle: ({ purge }) => purge(),
@@ -55,14 +54,10 @@ export function createTestCatalogue() {
       taskExecutionStore: { deleteProject: () => [] },
       progressEventStore: { deleteProject() {} },
     },
-    versions: { forgetWorkspaceFiles() {} },
-    deliveries: { forgetDeliveries: async () => {} },
     snapshots: {
       warmSnapshotRepo: async () => ({ workspacePath: '', repoDir: '' }),
       forgetProtectionPoints: (_projectName, _folder, removeFolder) => removeFolder(),
     },
-    artifacts: { forgetArtifacts: async () => {} },
-    connectors: { forgetWorkspaceConnectors: async () => {} },
   }
   const catalogue = createCatalogue(env, needs)
 

@@ -4,7 +4,7 @@ import { answerErrors } from '../../base/http/errorAnswers.ts'
 import { createGitGateway, type GitGateway } from './gateway/gitGateway.ts'
 import { createAskpass } from './remotes/askpass.ts'
 import { createReachRemote } from './remotes/remoteAccess.ts'
-import { createRemoteCredentials, type RemoteCredentials } from './remotes/remoteCredentials.ts'
+import { createRemoteCredentials } from './remotes/remoteCredentials.ts'
 import { createRemoteLogins } from './remotes/remoteLogins.ts'
 import { createCloneRepository } from './repositories/cloneRepository.ts'
 import { createProjectGitStorage, type ProjectGitStorage } from './repositories/projectGitStorage.ts'
@@ -25,10 +25,7 @@ export type { GitGateway } from './gateway/gitGateway.ts'
 export type GitNeeds = RepositoriesNeeds & CloneNeeds & ProtectionNeeds
 
 /** The workspaces' own repositories: people work with them, agents may look. */
-export interface Git
-  extends GitGateway,
-    Pick<RemoteCredentials, 'forgetRemoteCredentials'>,
-    Pick<ProjectGitStorage, 'takeOutRepositories'> {
+export interface Git extends GitGateway, Pick<ProjectGitStorage, 'takeOutRepositories'> {
   /** Makes the folder of a new workspace a work tree; fails on a machine without git. */
   createGitWorkTree(folder: string): Promise<void>
   routes: FastifyPluginAsync
@@ -40,13 +37,14 @@ export function createGit(env: Environment, needs: GitNeeds): Git {
   const storage = createProjectGitStorage(env, cloneRepository)
   const repositories = createRepositories(env, needs, storage)
   const credentials = createRemoteCredentials(env)
+  env.departures.workspace.add(({ projectName }) => credentials.forgetRemoteCredentials(projectName))
+  env.departures.owner.add(() => credentials.forgetRemoteCredentials())
   const logins = createRemoteLogins(env, reachRemote, credentials)
   const protect = createProtect(needs)
 
   return {
     ...createGitGateway(env.processes),
     createGitWorkTree: (folder) => createGitWorkTree(env, folder),
-    forgetRemoteCredentials: credentials.forgetRemoteCredentials,
     takeOutRepositories: storage.takeOutRepositories,
 
     async routes(app) {

@@ -69,10 +69,10 @@ test('a title that comes too late is written for nobody', async () => {
 })
 
 test('a deletion that was cut off goes on at the next start, or when the owner asks again', async () => {
-  const { rooms, live, artifacts, progress } = it.needs
+  const { rooms, live, progress } = it.needs
   rooms.sessionRoomStore = createSessionRoomStore(it.env)
   const forgotten: string[] = []
-  artifacts.forgetSessionArtifacts = (_, id) => forgotten.push(`cards of ${id}`)
+  it.env.departures.conversation.add(({ sessionId }) => forgotten.push(`cards of ${sessionId}`))
   progress.telemetry.forgetWords = ({ sessionId, userId }) =>
     userId === '1' && forgotten.push(`words of ${sessionId}`)
   const { removeToolLogs } = live

@@ -11,7 +11,6 @@ import { isPlainName, resolveLinks } from '../../base/files/pathInside.ts'
 import { removeEmptyFolders } from '../../base/files/removeEmptyFolders.ts'
 import { ownersFor } from '../../base/installation/multiUserMode.ts'
 import { type UserId, userIdText } from '../../base/installation/userId.ts'
-import type { Artifacts } from '../../records/artifacts/index.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import { refusal } from './errors.ts'
 import type { SessionMetadataFile } from './sessionMetadata.ts'
@@ -40,7 +39,6 @@ export interface SessionDeletionNeeds {
     progressEventStore: Pick<Progress['progressEventStore'], 'owner' | 'delete'>
     taskExecutionStore: Pick<Progress['taskExecutionStore'], 'deleteConversation'>
   }
-  artifacts: Pick<Artifacts, 'forgetSessionArtifacts'>
 }
 
 /** Removes sessions with their rooms, when nobody is at work in them any more. */
@@ -136,7 +134,7 @@ export function createSessionDeletion(
         const workingDir = await needs.catalogue.resolveProjectFullPath(projectName)
         if (isProven) {
           if (workingDir) await needs.live.removeToolLogs(workingDir, sessionId)
-          needs.artifacts.forgetSessionArtifacts(projectName, sessionId)
+          await env.departures.conversation.tell({ projectName, sessionId, userId })
         }
         await needs.live.removeCommandOutputs({ userId: scope.userId, workingDir }, sessionId)
         await parts.removeSessionMetadata(projectName, sessionId, userId)
@@ -177,7 +175,7 @@ export function createSessionDeletion(
         for (const file of files) {
           const sessionId = basename(file, '.jsonl')
           await removeTranscript(file)
-          needs.artifacts.forgetSessionArtifacts(projectName, sessionId)
+          await env.departures.conversation.tell({ projectName, sessionId, userId })
           parts.noteDeletion(projectName, sessionId, userId)
         }
         env.log.info(`Cleared ${files.length} session files from project ${projectName}`)

@@ -1,4 +1,5 @@
 import type { Environment } from '../../../base/environment.ts'
+import { userIdText } from '../../../base/installation/userId.ts'
 import { type AgentRuntimeHome, createAgentRuntimeHome } from './agentRuntimeHome.ts'
 import { type AgentVariables, createAgentVariables } from './agentVariables.ts'
 import { createExecutionDomainKeychain, type ExecutionDomainKeychain } from './executionDomainKeychain.ts'
@@ -19,11 +20,16 @@ export interface AgentSurroundings
 
 export function createAgentEnvironment(env: Environment): AgentSurroundings {
   const toolLogs = createToolLogs(env)
+  const scratch = createRunScratchDir(env)
+  env.departures.workspace.add(async ({ folder, userId }) => {
+    await scratch.removeRunScratchDir({ userId: userIdText(userId), workingDir: folder })
+    await toolLogs.removeToolLogs(folder)
+  })
   return {
     ...createAgentRuntimeHome(env),
     ...createAgentVariables(env),
     ...createExecutionDomainKeychain(env),
-    ...createRunScratchDir(env),
+    ...scratch,
     ...createScratchCleanup(env, toolLogs),
     ...createRuntimeEnvironment(env),
     removeToolLogs: toolLogs.removeToolLogs,

@@ -94,7 +94,7 @@ it('changes nothing in case of doubt', async () => {
       alwaysLoad: [],
     })
     expect([servers.wiki, servers.mine]).toEqual([http(), http()])
-    expect(applyToolSearchEnv({}, skipped)).toEqual({})
+    expect(applyToolSearchEnv({}, skipped)).toEqual({ ENABLE_TOOL_SEARCH: 'false' })
   }
 })
 

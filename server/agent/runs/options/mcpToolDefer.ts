@@ -89,14 +89,14 @@ export function applyMcpToolDeferPlan(servers: Servers, options: DeferOptions): 
   }
 }
 
-/** The search has no option of its own, and behind a gateway it is off unless this variable asks for it. */
+/** The search has no option of its own. Where nobody asks for it, the agent sees its tools at once. */
 export function applyToolSearchEnv<Env extends Variables>(
   agentEnv: Env,
   plan: Pick<McpToolDeferPlan, 'toolSearchEnabled'>,
 ): Env {
-  return plan.toolSearchEnabled && !agentEnv.ENABLE_TOOL_SEARCH?.trim()
-    ? Object.assign(agentEnv, { ENABLE_TOOL_SEARCH: 'true' })
-    : agentEnv
+  return agentEnv.ENABLE_TOOL_SEARCH?.trim()
+    ? agentEnv
+    : Object.assign(agentEnv, { ENABLE_TOOL_SEARCH: String(plan.toolSearchEnabled) })
 }
 
 export function isMcpToolDeferEnabled({ KAVRO_MCP_TOOL_DEFER = '' }: Variables): boolean {

@@ -63,6 +63,8 @@ export function buildNativeOptions(input: NativeOptionsInput): Options {
     // The servers of the folder's own `.mcp.json` stay out. Those that the user has set up come from the host.
     strictMcpConfig: true,
     settings: { ...START_SETTINGS, ...flagSettings },
+    // Every user of the computer can read a command line.
+    settingsDelivery: 'initialize',
     // Skills name tools that they may use unasked. That is for the host to say, although it costs a process 80 ms
     // of its start; with full access nothing is left to say, and the rules of `flagSettings` have to hold.
     ...(!hasFullAccess && { managedSettings: { allowManagedPermissionRulesOnly: true } }),

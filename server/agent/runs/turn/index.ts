@@ -113,7 +113,7 @@ export interface TurnsParts
 export interface Turns
   extends RunControl,
     ScopeClearing,
-    Pick<InterruptedRuns, 'findInterruptedRuns' | 'finishInterruptedRuns' | 'forgetEndedRuns'>,
+    Pick<InterruptedRuns, 'findInterruptedRuns' | 'finishInterruptedRuns'>,
     Pick<SpareSessions, 'prepareSpareSession'> {
   executeTurn: ExecuteTurn
   /** Stops every turn, the waiting ones too, and waits until each has told its end. */
@@ -144,6 +144,7 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
   const emitRunChangeSummary = createEmitRunChangeSummary(log, needs)
   const endedRuns = createEndedRuns(env)
   const interrupted = createInterruptedRuns(env, needs, { ...given, ...endedRuns, emitRunChangeSummary })
+  env.departures.workspace.add(({ projectName }) => interrupted.forgetEndedRuns(projectName))
   const protection = createProtectionPoints(log, needs, { ...reports, ...interrupted })
 
   const keepTurn = createKeepTurn(log, needs)
@@ -212,7 +213,6 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
     ...clearing,
     findInterruptedRuns: interrupted.findInterruptedRuns,
     finishInterruptedRuns: interrupted.finishInterruptedRuns,
-    forgetEndedRuns: interrupted.forgetEndedRuns,
     prepareSpareSession: spareSessions.prepareSpareSession,
     stopRuns,
     endRuns() {

@@ -17,7 +17,7 @@ interface Parts {
 }
 
 /** Takes the installation from the person to whom it belongs, after somebody has confirmed it. */
-export function createRebinding({ log }: Environment, needs: CloudNeeds, parts: Parts) {
+export function createRebinding({ log, departures }: Environment, needs: CloudNeeds, parts: Parts) {
   let ticket: { value: string; endsAt: number; isSameBinding: () => boolean } | null = null
 
   async function release(): Promise<void> {
@@ -32,9 +32,7 @@ export function createRebinding({ log }: Environment, needs: CloudNeeds, parts: 
       if (orgId) parts.store.leaveOrganisation(orgId)
     }
     // First, so that a release that is cut off leaves none of them to the next person.
-    needs.git.forgetRemoteCredentials()
-    await needs.connectors.forgetConnectorPasswords()
-    await needs.mcp.forgetWorkspaceSecrets()
+    await departures.owner.tell({ orgId, sub })
     await parts.secretStore.forgetSecrets()
     needs.accounts.db.transaction(unbind).immediate()
     needs.connectors.clearCloudAccessState('rebind')

@@ -57,7 +57,7 @@ test('all databases of a workspace go with it, also when nobody can read where t
   const bindings = join(env.paths.getSystemDir(), 'capabilities', 'bindings.json')
   mkdirSync(dirname(bindings), { recursive: true })
   writeFileSync(bindings, '[{"half')
-  await connectors.forgetWorkspaceConnectors(place.workspacePath)
+  await env.departures.workspace.tell({ projectName: 'sales', folder: place.workspacePath, userId: 1 })
   expect(await connectors.listInstances()).toEqual([])
   expect(JSON.parse(read('secrets.json'))).toEqual({})
 })
@@ -83,7 +83,7 @@ test('mailbox passwords are enciphered as soon as there is a key, and left-over 
   expect(JSON.parse(read('secrets.json'))).toEqual({})
   expect(await secretOf(id)).toBe('mail secret')
 
-  await connectors.forgetConnectorPasswords()
+  await env.departures.owner.tell({ orgId: null, sub: null })
   expect(await connectors.getInstance(id)).not.toHaveProperty('secretRef')
 })
 

@@ -34,6 +34,7 @@ it('lets the agent program save what its user has approved', async () => {
           ANTHROPIC_BASE_URL: model.url,
           ANTHROPIC_API_KEY: 'any',
           CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+          ENABLE_TOOL_SEARCH: 'false',
         },
         async canUseTool(toolName, input) {
           if (input.dryRun !== false) return { behavior: 'allow', updatedInput: input }
