@@ -61,8 +61,8 @@ test.each([
   ['Write', { file_path: 'new.txt', content: 'x' }, 'card runs runs refused'],
   ['Write', { file_path: 'linked/new.txt', content: 'x' }, 'card card card refused'],
   ['Read', { file_path: '../other/theirs.txt' }, 'card card card card'],
-  ['Glob', { pattern: '../other/*' }, 'card card card card'],
-  ['Glob', { pattern: '../.sorvane/*' }, 'refused refused refused refused'],
+  ['Glob', { pattern: '*', path: '../other' }, 'card card card card'],
+  ['Glob', { pattern: '*', path: '../.sorvane' }, 'refused refused refused refused'],
   [
     'Agent',
     { description: 'Look', subagent_type: 'general-purpose', prompt: 'hello' },

@@ -146,7 +146,7 @@ async function readRequest(incoming: IncomingMessage): Promise<ModelRequest> {
     path: (incoming.url ?? '').split('?')[0]!,
     headers: incoming.headers,
     body,
-    said: textOf(blocks.filter((block) => !block.text?.startsWith('<system-reminder>'))).trim(),
+    said: textOf(blocks.map((block) => ({ ...block, text: withoutReminder(block.text) }))).trim(),
     toolResults: blocks
       .filter((block) => block.type === 'tool_result')
       .map((block) => ({
@@ -155,6 +155,12 @@ async function readRequest(incoming: IncomingMessage): Promise<ModelRequest> {
         failed: block.is_error === true,
       })),
   }
+}
+
+/** What a hook of the host says comes in the same form, and the agent answers it. */
+function withoutReminder(text = ''): string {
+  if (!text.startsWith('<system-reminder>')) return text
+  return /hook feedback:\n(.*)<\/system-reminder>/s.exec(text)?.[1] ?? ''
 }
 
 function textOf(blocks: Block[]): string {
