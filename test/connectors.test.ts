@@ -54,7 +54,11 @@ async function call(tool: string, input: object, decision?: 'allow_once' | 'deny
   const turn = talk.say(
     `mcp__database__${tool} ${JSON.stringify({ connectorInstanceId: database, ...input })}`,
   )
-  if (decision) await talk.answer(await turn.card(), { decision })
+  if (decision) {
+    const card = await turn.card()
+    expect(card.request.input.target.label).toBe('「Customers」的数据库 postgres（127.0.0.1）')
+    await talk.answer(card, { decision })
+  }
   await turn.ended
   const text = turn.reply()
   return { text, ...(text.startsWith('{') ? JSON.parse(text) : {}) }

@@ -41,7 +41,7 @@ test('a turn writes a file between two protection points, and its undo takes the
   const ofLast = streamed.filter((frame) => frame.data.blockKey === last.data.blockKeys[0])
   expect(ofLast.map((frame) => frame.data.text).join('')).toBe(last.data.message.content[0].text)
 
-  const summary = await tab.next('run-change-summary', (frame) => frame.runId === turn.id)
+  const summary = await tab.next('run-change-summary', (frame) => frame.clientRequestId === turn.id)
   expect(summary.files).toMatchObject([{ path: 'notes.txt', status: 'A' }])
   const snapshots = `/api/projects/${encodeURIComponent(workspace.key)}/snapshots`
   await server.json('POST', `${snapshots}/${summary.preRef}/rollback`)

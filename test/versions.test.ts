@@ -40,7 +40,7 @@ test('a file that the agent wrote is signed, and its signed version outlives cha
   const { key, folder } = await server.addWorkspace('定稿 100%')
   const turn = openConversation(socket, key).say('run `mkdir -p out && printf one > out/报告.md`')
   await turn.ended
-  const summary = await socket.next('run-change-summary', (frame) => frame.runId === turn.id)
+  const summary = await socket.next('run-change-summary', (frame) => frame.clientRequestId === turn.id)
   const { id } = await resolveFile(key, 'out/报告.md')
   expect(summary.deliverables).toMatchObject([{ path: 'out/报告.md', cite: `[报告.md](file:${id}@1)` }])
 

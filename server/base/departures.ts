@@ -14,8 +14,8 @@ export interface Departure<Departed> {
 export interface Departures {
   /** A conversation was deleted; its transcript is gone. */
   conversation: Departure<{ projectName: string; sessionId: string; userId: UserId }>
-  /** A workspace was deleted for good. A new one in its place must begin with nothing of it. */
-  workspace: Departure<{ projectName: string; folder: string; userId: UserId }>
+  /** A workspace was deleted for good. A new one in its place must begin with nothing of it, whoever had something there. */
+  workspace: Departure<{ projectName: string; folder: string; users: readonly string[] }>
   /** The installation leaves the person or the organisation to whom it belonged; their binding is still there. */
   owner: Departure<{ orgId: string | null; sub: string | null }>
 }

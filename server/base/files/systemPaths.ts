@@ -57,6 +57,25 @@ export function isExcludedPath(path: unknown): boolean {
   )
 }
 
+/** What the system keeps for itself in a workspace, about the runs and works of everybody there. */
+const OWN_STATE: readonly string[] = ['.task', '.mivo', WORKSPACE_PLATFORM_STATE_DIR, ...SYSTEM_STATE_FILES]
+/** What people open of it like files of their own. Whatever comes new is closed until it is named here. */
+const OPEN_STATE: readonly string[] = [
+  ...['.task/tasks.json', '.task/archive'],
+  `${WORKSPACE_PLATFORM_STATE_DIR}/artifact-specs`,
+]
+
+/** Whether people may see and change what lies at a path of a workspace. "parted" folders hold closed and open files. */
+export function opennessOf(path: string): 'open' | 'parted' | 'closed' {
+  // Some disks take capital letters for small ones.
+  const names = path.toLowerCase().split('/')
+  const start = names.findIndex((name) => OWN_STATE.includes(name))
+  if (start === -1) return 'open'
+  const own = names.slice(start).join('/')
+  if (OPEN_STATE.some((open) => own === open || own.startsWith(`${open}/`))) return 'open'
+  return OPEN_STATE.some((open) => open.startsWith(`${own}/`)) ? 'parted' : 'closed'
+}
+
 /** Makes the platform's folder in a workspace, which a self-check looks for in the very first session. */
 export function ensureWorkspaceStateStructure(workspacePath: string): void {
   mkdirSync(join(workspacePath, WORKSPACE_PLATFORM_STATE_DIR), { recursive: true })

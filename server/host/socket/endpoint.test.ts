@@ -125,7 +125,7 @@ test('a tab that has stopped reading is let go before it fills the memory, and m
   await again.next('small')
 })
 
-test('a page that answers no ping has gone', async () => {
+test('a page that answers no ping has gone, and one without a session hears no more', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   try {
     const { sockets } = fixture
@@ -139,6 +139,11 @@ test('a page that answers no ping has gone', async () => {
     }
     await expect.poll(() => [...sockets.connectedClients]).toEqual([socket])
     expect(page.socket.readyState).toBe(page.socket.OPEN)
+
+    // One that only listens has nothing more to hear once its session has ended.
+    fixture.ended.add('key-1')
+    vi.advanceTimersByTime(30_000)
+    expect(await page.closed).toEqual({ code: 1008, reason: 'Signed out' })
   } finally {
     vi.useRealTimers()
   }

@@ -4,7 +4,7 @@ import { type RawData, type WebSocket, WebSocketServer } from 'ws'
 import { hasTooManyValues } from '../../base/data/hasTooManyValues.ts'
 import { parseJson } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
-import { AppError } from '../../base/errors.ts'
+import { AppError, messageOf } from '../../base/errors.ts'
 import type { SocketUser } from '../accounts/index.ts'
 import type { ChatClients } from './delivery.ts'
 import type { SocketsNeeds } from './index.ts'
@@ -83,13 +83,24 @@ export function createEndpoint(env: Environment, needs: SocketsNeeds, clients: C
       log.info('🔌 Chat client disconnected', code, String(reason), user.userId, clientInstanceKey)
       if (clients.untrackChatClient(socket)) needs.chat.reportPresence(socket, 'close')
     })
-    keepAsking(socket)
+    keepAsking(socket, askForUser)
     clients.trackChatClient(socket)
     needs.chat.reportPresence(socket, 'open')
   }
 
-  /** Ends a connection whose other side has not answered between two pings. */
-  function keepAsking(socket: ChatSocket): void {
+  /** Sessions end while a socket is open, and with them whatever it may do and hear. */
+  async function isSignedIn(socket: ChatSocket, askForUser: Session['askForUser']): Promise<boolean> {
+    const user = await askForUser()
+    if (user?.userId !== socket.user.userId) {
+      socket.close(1008, 'Signed out')
+      return false
+    }
+    socket.user = user
+    return true
+  }
+
+  /** Ends a connection whose other side has not answered between two pings, or has no session any more. */
+  function keepAsking(socket: ChatSocket, askForUser: Session['askForUser']): void {
     let hasAnswered = true
     let waitingBytes = 0
     socket.on('pong', () => {
@@ -102,6 +113,9 @@ export function createEndpoint(env: Environment, needs: SocketsNeeds, clients: C
       hasAnswered = false
       waitingBytes = socket.bufferedAmount
       socket.ping()
+      isSignedIn(socket, askForUser).catch((error) => {
+        log.error('A page could not be asked for its session:', messageOf(error))
+      })
     }, PING_INTERVAL_MS)
     socket.on('close', () => clearInterval(timer))
   }
@@ -111,10 +125,7 @@ export function createEndpoint(env: Environment, needs: SocketsNeeds, clients: C
     askForUser: Session['askForUser'],
     data: RawData,
   ): Promise<void> {
-    // Sessions end while a socket is open, and with them whatever it may do.
-    const user = await askForUser()
-    if (user?.userId !== socket.user.userId) return socket.close(1008, 'Signed out')
-    socket.user = user
+    if (!(await isSignedIn(socket, askForUser))) return
     const text = String(data)
     const message = hasTooManyValues(text) ? undefined : parseJson(text)
     if (!isWsMessage(message)) {

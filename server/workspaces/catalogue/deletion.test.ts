@@ -37,6 +37,16 @@ test('a workspace with sessions goes only by force, and then whole', async () =>
   expect(await it.catalogue.loadProjectConfig()).toEqual({})
 })
 
+test('a workspace belongs to everybody who has a session in it', async () => {
+  const { name, id } = await it.catalogue.createProjectAutomatically('sales')
+  const transcript = it.addSession(id, 's1', '1')
+  const byOther = { deleteWorkspace: true, userId: 2 }
+  await expect(it.catalogue.deleteProject(name, byOther)).rejects.toThrow('with existing sessions')
+  await it.catalogue.deleteProject(name, { ...byOther, force: true })
+  expect(existsSync(transcript)).toBe(false)
+  expect(it.roomsDeleted).toContainEqual({ workspaceId: name, userId: '1' })
+})
+
 test('an archived workspace keeps its files and sessions and stays off the list', async () => {
   it.write('found/a.txt')
   const made = await it.catalogue.createProjectAutomatically('made', '做好的', { description: 'd' })

@@ -29,7 +29,15 @@ import type { WorkspaceList } from './workspaceList.ts'
 
 export interface DeletionNeeds {
   runs: Pick<Runs, 'clearRuns' | 'listActiveConversations'>
-  sessions: Pick<Sessions, 'getSessions' | 'holdingWorkspace' | 'clearSessions' | 'forgetWorkspace'>
+  sessions: Pick<
+    Sessions,
+    | 'getSessions'
+    | 'getWorkspaceTranscriptFiles'
+    | 'listSessionUsers'
+    | 'holdingWorkspace'
+    | 'clearSessions'
+    | 'forgetWorkspace'
+  >
   routines: Pick<Routines, 'registerTaskWorkspace' | 'removeTaskWorkspace'>
   snapshots: Pick<Snapshots, 'forgetProtectionPoints'>
   git: Pick<Git, 'takeOutRepositories'>
@@ -81,7 +89,6 @@ interface Leaving {
 
 /** In whose name the routines of a workspace run. */
 const NOBODY = 'default'
-const usersOf = (userId: UserId) => new Set([userIdText(userId) ?? NOBODY, NOBODY])
 
 export function createWorkspaceDeletion(
   env: Environment,
@@ -91,9 +98,24 @@ export function createWorkspaceDeletion(
 ): WorkspaceDeletion {
   const { loadProjectConfig, updateProjectConfig, resolveProjectFullPath } = parts
 
+  /** A workspace is everybody's who works in it, and a deletion takes what each of them has there. */
+  const usersOf = async (userId: UserId) =>
+    new Set([userIdText(userId) ?? NOBODY, NOBODY, ...(await needs.sessions.listSessionUsers())])
+
   async function countSessions(projectName: string, userId: UserId): Promise<number> {
-    const { total } = await needs.sessions.getSessions(projectName, 1, 0, userId, { archived: 'include' })
-    return total
+    const files = new Set<string>()
+    for (const user of await usersOf(userId)) {
+      for (const file of await needs.sessions.getWorkspaceTranscriptFiles(projectName, user)) files.add(file)
+    }
+    return files.size
+  }
+
+  async function hasSessions(projectName: string, userId: UserId): Promise<boolean> {
+    for (const user of await usersOf(userId)) {
+      const { total } = await needs.sessions.getSessions(projectName, 1, 0, user, { archived: 'include' })
+      if (total > 0) return true
+    }
+    return false
   }
 
   /** Takes the workspace off the list although its folder stays, so that the next scan doesn't bring it back. */
@@ -137,13 +159,13 @@ export function createWorkspaceDeletion(
     const clearSessions = async () => {
       if (!force) return
       env.log.info(`Force deleting project ${projectName}`)
-      for (const user of usersOf(userId)) {
+      for (const user of await usersOf(userId)) {
         if (!(await needs.sessions.clearSessions(projectName, user))) throw sessionsLeft(projectName)
       }
     }
     if (!ownFolder) {
       await clearSessions()
-      for (const user of usersOf(userId)) await needs.sessions.forgetWorkspace(projectName, user)
+      for (const user of await usersOf(userId)) await needs.sessions.forgetWorkspace(projectName, user)
       await leaveDeletionMark(projectName, folder)
       return null
     }
@@ -179,12 +201,13 @@ export function createWorkspaceDeletion(
     await needs.snapshots.forgetProtectionPoints(projectName, folder, removeFolder).catch((error) => {
       throw codeOf(error) === 'SNAPSHOT_LOCK_TIMEOUT' ? refusal('PROTECTION_POINTS_BUSY', error) : error
     })
-    for (const user of usersOf(userId)) await needs.sessions.forgetWorkspace(projectName, user, folder)
-    await env.departures.workspace.tell({ projectName, folder, userId })
+    const users = [...(await usersOf(userId))]
+    for (const user of users) await needs.sessions.forgetWorkspace(projectName, user, folder)
+    await env.departures.workspace.tell({ projectName, folder, users })
   }
 
   async function forgetProgress(projectName: string, userId: UserId): Promise<void> {
-    for (const user of usersOf(userId)) {
+    for (const user of await usersOf(userId)) {
       try {
         await needs.progress.taskExecutionStore.deleteProject(projectName, user)
       } catch (error) {
@@ -247,7 +270,7 @@ export function createWorkspaceDeletion(
     // The first words of a conversation are not written down yet.
     if (needs.runs.listActiveConversations().some((run) => run.projectName === projectName)) return false
     try {
-      return (await countSessions(projectName, userId)) === 0
+      return !(await hasSessions(projectName, userId))
     } catch (error) {
       env.log.error(`Error checking if project ${projectName} is empty:`, error)
       return false
@@ -256,9 +279,8 @@ export function createWorkspaceDeletion(
 
   async function deleteProjectFiles(projectName: string, options: DeleteOptions): Promise<Leaving | null> {
     try {
-      return await needs.sessions.holdingWorkspace(projectName, options.userId, () =>
-        purge(projectName, options),
-      )
+      const users = await usersOf(options.userId)
+      return await needs.sessions.holdingWorkspace(projectName, users, () => purge(projectName, options))
     } catch (error) {
       env.log.error(`Error deleting project ${projectName}:`, error)
       // It is still there, and goes on with what it did.

@@ -4,7 +4,7 @@ import { extname, join } from 'node:path'
 import type { Intents } from '../../agent/intents/index.ts'
 import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
 import { DOCUMENT_EXTENSIONS, SPREADSHEET_EXTENSIONS } from '../../base/fileKinds/readableFiles.ts'
-import { SYSTEM_STATE_DIRS } from '../../base/files/systemPaths.ts'
+import { opennessOf, SYSTEM_STATE_DIRS } from '../../base/files/systemPaths.ts'
 import { workspaceNotReadable } from './errors.ts'
 import { stringOf } from './projectConfig.ts'
 
@@ -85,6 +85,7 @@ export async function listWorkspaceFiles(
       for (const entry of await readFolder(workspacePath, folder)) {
         seen++
         const path = folder === '' ? entry.name : `${folder}/${entry.name}`
+        if (opennessOf(path) === 'closed') continue
         if (entry.isDirectory()) {
           if (!isOpen(entry.name)) continue
           below.push(path)

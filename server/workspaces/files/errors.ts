@@ -6,6 +6,7 @@ const REFUSALS = {
   INVALID_PATH: [400, 'Invalid path'],
   PATH_OUTSIDE_PROJECT: [400, 'Path must stay within project directory'],
   PERMISSION_DENIED: [403, 'Permission denied'],
+  SYSTEM_FILE: [403, 'This belongs to the system'],
   NAME_TOO_LONG: [400, 'Name is too long'],
 
   FILE_NOT_FOUND: [404, 'File not found'],

@@ -1,8 +1,9 @@
 import { lstat } from 'node:fs/promises'
-import { dirname, isAbsolute, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf } from '../../base/errors.ts'
 import { isPathInside, resolveLinks } from '../../base/files/pathInside.ts'
+import { opennessOf } from '../../base/files/systemPaths.ts'
 import type { UserId } from '../../base/installation/userId.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import { leadsToSystemFolder } from '../catalogue/projectKey.ts'
@@ -63,7 +64,10 @@ export async function findItemIn(
 
 const isGiven = (itemPath: unknown): itemPath is string => typeof itemPath === 'string' && itemPath !== ''
 
-/** People may link what lies elsewhere, but no link shows them the keys and databases of the system. */
+/**
+ * People may link what lies elsewhere, but no link shows them the keys and databases of the system, nor what it keeps in
+ * workspaces.
+ */
 export function createFindReadable(
   env: Pick<Environment, 'paths' | 'variables'>,
   findItem: FindItem,
@@ -71,6 +75,9 @@ export function createFindReadable(
   return async (...asked) => {
     const item = await findItem(...asked)
     if (await leadsToSystemFolder(env, item.path)) throw refusal('PATH_OUTSIDE_PROJECT')
+    if (opennessIn(await resolveLinks(item.root), await resolveLinks(item.path)) === 'closed') {
+      throw refusal('SYSTEM_FILE')
+    }
     return item
   }
 }
@@ -87,14 +94,26 @@ export async function exists(path: string): Promise<boolean> {
   }
 }
 
-/** Fails when a link on the way to the item leads out of the workspace. The item itself may be a link. */
+/**
+ * For an item that is to go, or to get another name: fails when a link on the way to it leads out of the workspace, and
+ * for what holds files of the system. The item itself may be a link.
+ */
 export async function assertHeldByWorkspace({ root, path }: Pick<ItemPlace, 'root' | 'path'>): Promise<void> {
-  if (path !== root) await resolveInWorkspace({ root, path: dirname(path) })
+  if (path === root) return
+  const folder = await resolveInWorkspace({ root, path: dirname(path) })
+  if (opennessIn(await resolveLinks(root), join(folder, basename(path))) !== 'open') {
+    throw refusal('SYSTEM_FILE')
+  }
 }
 
-/** Where something written to the place ends up: links are followed, but not out of the workspace. */
+/** Of real paths: what a link leads to lies elsewhere. */
+const opennessIn = (realRoot: string, realPath: string) =>
+  opennessOf(relative(realRoot, realPath).replaceAll(sep, '/'))
+
+/** Where something written to the place ends up: links are followed, but not out of the workspace or to the system's. */
 export async function resolveInWorkspace({ root, path }: Pick<ItemPlace, 'root' | 'path'>): Promise<string> {
   const [realRoot, realPath] = await Promise.all([resolveLinks(root), resolveLinks(path)])
-  if (isPathInside(realRoot, realPath)) return realPath
-  throw refusal('PATH_OUTSIDE_PROJECT')
+  if (!isPathInside(realRoot, realPath)) throw refusal('PATH_OUTSIDE_PROJECT')
+  if (opennessIn(realRoot, realPath) === 'closed') throw refusal('SYSTEM_FILE')
+  return realPath
 }

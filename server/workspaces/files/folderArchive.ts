@@ -5,12 +5,17 @@ import type { Environment } from '../../base/environment.ts'
 
 /**
  * A ZIP archive of everything in a folder, made while it is read. Links stay links, so that nothing from
- * outside gets in. What can't be read breaks the archive off: nothing is left out silently.
+ * outside gets in. What can't be read breaks the archive off: nothing is left out silently but what the system keeps for
+ * itself.
  */
-export function createFolderArchive({ closing }: Pick<Environment, 'closing'>, folder: string): Readable {
+export function createFolderArchive(
+  { closing }: Pick<Environment, 'closing'>,
+  folder: string,
+  way: string,
+): Readable {
   // To compress tens of thousands of files would keep everybody else waiting.
   const worker = new Worker(new URL('folderArchiveWorker.ts', import.meta.url), {
-    workerData: folder,
+    workerData: { folder, way },
     stdout: true,
   })
   const forget = closing.add('the archive of a folder', () => worker.terminate().then(() => {}))

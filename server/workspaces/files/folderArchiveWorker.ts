@@ -5,6 +5,7 @@ import { pipeline } from 'node:stream/promises'
 import { workerData } from 'node:worker_threads'
 import { crc32, createDeflateRaw, deflateRawSync } from 'node:zlib'
 import { codeOf } from '../../base/errors.ts'
+import { opennessOf } from '../../base/files/systemPaths.ts'
 
 /** Larger files are compressed piece by piece. */
 const READ_AT_ONCE_BYTES = 8 * 1024 * 1024
@@ -41,7 +42,8 @@ let position = 0
 let waiting: Buffer[] = []
 let waitingBytes = 0
 
-await addContents(Buffer.from(workerData as string), Buffer.alloc(0))
+const { folder, way } = workerData as { folder: string; way: string }
+await addContents(Buffer.from(folder), Buffer.alloc(0))
 await writeDirectory()
 await handOver()
 
@@ -75,6 +77,7 @@ async function addContents(folder: Buffer, prefix: Buffer): Promise<void> {
 }
 
 async function addItem(path: Buffer, name: Buffer): Promise<void> {
+  if (opennessOf(`${way}/${name}`) === 'closed') return
   const status = lstatSync(path)
   if (status.isDirectory()) {
     const folderName = Buffer.concat([name, Buffer.from('/')])

@@ -6,11 +6,13 @@ import { lookup } from 'mime-types'
 import type { Environment } from '../../base/environment.ts'
 import { fileExtension } from '../../base/fileKinds/fileKinds.ts'
 import { sniffFileMimeType } from '../../base/fileKinds/sniffMimeType.ts'
+import { resolveLinks } from '../../base/files/pathInside.ts'
 import type { Artifacts } from '../../records/artifacts/index.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import { refusal, tellingDiskErrors } from './errors.ts'
 import { type FindItem, type FindItemNeeds, resolveInWorkspace } from './findItem.ts'
 import { createFolderArchive } from './folderArchive.ts'
+import { toRelativePath } from './itemPath.ts'
 import { callerOf, type OfProject, PROJECT_PATH } from './routeRequest.ts'
 import { sendFile, sendStream } from './sendStream.ts'
 import { toJsonPieces } from './tree/fileTree.ts'
@@ -98,7 +100,9 @@ export function createReadRoutes(
           return sendFile(reply, item.path, { size: status.size, headers, log })
         }
         if (!status.isDirectory()) throw refusal('NOT_A_FILE_OR_FOLDER')
-        return sendStream(reply, createFolderArchive(env, await resolveInWorkspace(item)), {
+        const folder = await resolveInWorkspace(item)
+        const way = toRelativePath(await resolveLinks(item.root), folder)
+        return sendStream(reply, createFolderArchive(env, folder, way), {
           headers: asAttachment(`${basename(item.path)}.zip`, 'application/zip'),
           failure: 'ARCHIVE_FAILED',
           log,

@@ -148,6 +148,37 @@ test('a file is downloaded under its own name', async () => {
   })
 })
 
+test('what the system keeps in a workspace is neither shown nor taken along nor changed', async () => {
+  it.write({
+    '.task/tasks.db-wal': 'secret',
+    '.task/tasks.json': '{}',
+    '.kavro/work-inbox/w1/a.txt': 'secret',
+    '.claude.json': 'secret',
+    'sub/.task/tasks.db': 'secret',
+    runs: { link: '.task' },
+  })
+  const open = ['.task/tasks.json', 'runs/tasks.json']
+  const closed = ['.task/tasks.db-wal', '.TASK/tasks.db-wal', 'runs/tasks.db-wal', 'sub/.task/tasks.db']
+  for (const path of [...closed, '.kavro/work-inbox', '.claude.json']) {
+    for (const route of ['file?filePath', 'files/content?path', 'download?path']) {
+      expect((await it.ask('GET', `/${route}=${path}`)).body.error).toMatch(/belongs to the system|not found/)
+    }
+    expect((await it.ask('PUT', '/file', { filePath: path, content: '' })).status).not.toBe(200)
+  }
+  for (const path of open) expect((await it.ask('GET', `/files/content?path=${path}`)).status).toBe(200)
+  for (const itemPath of ['.task', '.kavro', 'sub/.task']) {
+    expect((await it.ask('PUT', '/item/rename', { itemPath, nextName: 'shown' })).status).toBe(403)
+    expect((await it.ask('DELETE', '/directory', { dirPath: itemPath, recursive: true })).status).toBe(403)
+  }
+  const names = JSON.stringify((await it.ask('GET', '/files')).body)
+  const archive = (await it.ask('GET', `/download?path=${encodeURIComponent(it.folder)}`)).response.rawPayload
+  const packed = readZipEntries(archive).map(({ name }) => name)
+  for (const listing of [names, packed.join()]) {
+    expect(listing).toContain('tasks.json')
+    expect(listing).not.toMatch(/tasks\.db|work-inbox|claude/)
+  }
+})
+
 test('a player gets the part of a film that it asks for', async () => {
   it.write({ '片 #1 100%.mp4': '0123456789' })
   const url = `${it.base}/files/content?path=${encodeURIComponent('片 #1 100%.mp4')}`

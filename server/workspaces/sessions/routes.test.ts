@@ -197,6 +197,8 @@ test('a run is undone through the deliveries, and a conflict is told as one', as
     status: 404,
     body: { error: 'Project not found' },
   })
+  await it.sessions.upsertSessionRunChangeSummary(key, 's2', { runId: 'r9' }, '2')
+  expect((await ask('POST', '/s2/runs/r9/undo', { preRef: 'abcdef1' })).status).toBe(404)
   expect(undo).not.toHaveBeenCalled()
 
   undo.mockImplementationOnce(async ({ markSummaryUndone }) => {

@@ -7,6 +7,7 @@ import { pathExists } from '../../base/files/pathExists.ts'
 import { isPathInside } from '../../base/files/pathInside.ts'
 import { isCommitId } from '../../base/git/safeRef.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
+import { isOfAnotherUser } from '../../base/installation/multiUserMode.ts'
 import type { Deliveries } from '../../records/deliveries/index.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import type { Files } from '../files/index.ts'
@@ -30,6 +31,16 @@ export function createRunRoutes(
   needs: RunRoutesNeeds,
   sessions: RunChangeSummaries & Pick<SessionMetadataFile, 'loadSessionMetadata'>,
 ): FastifyPluginAsync {
+  async function isRunOfAnother({ projectName, sessionId, runId }: OfRun['Params'], userId: string) {
+    const cards = await sessions.listRunChangeSummaries(projectName)
+    return cards.some(
+      ({ userId: owner, summary }) =>
+        summary.runId === runId &&
+        summary.sessionId === sessionId &&
+        isOfAnotherUser(env.variables, owner, userId),
+    )
+  }
+
   return async (app) => {
     answerErrors(app, 'plain', env.log)
 
@@ -63,6 +74,9 @@ export function createRunRoutes(
         const summaries = await sessions.getSessionRunChangeSummaries(projectName, sessionId, userId)
         // Each undo after a reverted one is an operation of its own.
         const present = summaries.find((summary) => summary.runId === runId)
+        if (!present && (await isRunOfAnother(request.params, userId))) {
+          throw refusal('RUN_CHANGE_SUMMARY_NOT_FOUND')
+        }
         const undoGeneration = present?.undoHistory?.length ?? 0
         // What another undo has taken back lies in its backup, and in no later one.
         const kept = present?.undone ? present.backupRef : null

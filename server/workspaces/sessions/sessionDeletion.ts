@@ -46,8 +46,8 @@ export interface SessionDeletion {
   deleteSession(projectName: string, sessionId: string, userId?: UserId): Promise<void>
   /** Goes on with the deletions that a kill or a failure has cut off. */
   finishSessionDeletions(): Promise<void>
-  /** Stops the work in all rooms of a workspace, and keeps new work out of it until this is done. */
-  holdingWorkspace<T>(projectName: string, userId: UserId, work: () => Promise<T>): Promise<T>
+  /** Stops the work in these users' rooms of a workspace, and keeps new work out of it until this is done. */
+  holdingWorkspace<T>(projectName: string, users: Iterable<string>, work: () => Promise<T>): Promise<T>
   /** Removes the workspace's own transcripts. False when some are left: a later try can go on. */
   clearSessions(projectName: string, userId: UserId): Promise<boolean>
   /** Removes what is kept under the workspace's key, its folder of transcripts and its rooms, and what is left empty. */
@@ -164,9 +164,10 @@ export function createSessionDeletion(
       }
     },
 
-    holdingWorkspace: async (projectName, userId, work) => {
-      const rooms = needs.rooms.abortSessionRoom(workspaceScope(projectName, userId), true)
-      return holding([rooms, needs.runs.barRuns({ projectName })], work)
+    holdingWorkspace: async (projectName, users, work) => {
+      const scopes = [...users].map((userId) => workspaceScope(projectName, userId))
+      const rooms = scopes.map((scope) => needs.rooms.abortSessionRoom(scope, true))
+      return holding([...rooms, needs.runs.barRuns({ projectName })], work)
     },
 
     async clearSessions(projectName, userId) {

@@ -1,4 +1,4 @@
-import { readdir, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isRecord } from '../../../contracts/isRecord.ts'
 import type { Environment } from '../../base/environment.ts'
@@ -73,7 +73,7 @@ export interface SessionMetadataFile {
 
 export function createSessionMetadataFile(
   env: Environment,
-  { getKeyedFolders }: Pick<TranscriptFolders, 'getKeyedFolders'>,
+  { getKeyedFolders, listSessionUsers }: Pick<TranscriptFolders, 'getKeyedFolders' | 'listSessionUsers'>,
   isSessionDeleted: IsSessionDeleted = () => false,
 ): SessionMetadataFile {
   /** Every list asks for the entries; they are parsed once for each state of a file. */
@@ -141,7 +141,7 @@ export function createSessionMetadataFile(
     },
 
     async listSessionMetadata(projectName) {
-      const userIds = await readdir(join(env.paths.getSystemDir(), 'users')).catch(() => [])
+      const userIds = await listSessionUsers()
       return Promise.all(
         userIds.map(async (userId) => ({
           userId,

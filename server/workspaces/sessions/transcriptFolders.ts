@@ -10,6 +10,8 @@ import { leadsToSystemFolder } from '../catalogue/projectKey.ts'
 
 /** Where the agent program files the sessions of a user. */
 export interface TranscriptFolders {
+  /** Everybody who may have sessions here, also whoever has none any more. */
+  listSessionUsers(): Promise<string[]>
   /** In the user's own agent home; one folder in it for each folder that the agent worked in. */
   getScopedClaudeProjectsDir(userId?: UserId): string
   /** The same, followed by those that belong to no account: of work without an organisation, and of earlier releases. */
@@ -51,6 +53,13 @@ export function createTranscriptFolders(env: Environment): TranscriptFolders {
   }
 
   return {
+    async listSessionUsers() {
+      const entries = await readdir(join(env.paths.getSystemDir(), 'users'), { withFileTypes: true }).catch(
+        () => [],
+      )
+      return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name)
+    },
+
     getScopedClaudeProjectsDir,
     getReadableClaudeProjectsDirs,
 

@@ -1,5 +1,4 @@
 import type { Environment } from '../../../base/environment.ts'
-import { userIdText } from '../../../base/installation/userId.ts'
 import { type AgentRuntimeHome, createAgentRuntimeHome } from './agentRuntimeHome.ts'
 import { type AgentVariables, createAgentVariables } from './agentVariables.ts'
 import { createExecutionDomainKeychain, type ExecutionDomainKeychain } from './executionDomainKeychain.ts'
@@ -21,8 +20,8 @@ export interface AgentSurroundings
 export function createAgentEnvironment(env: Environment): AgentSurroundings {
   const toolLogs = createToolLogs(env)
   const scratch = createRunScratchDir(env)
-  env.departures.workspace.add(async ({ folder, userId }) => {
-    await scratch.removeRunScratchDir({ userId: userIdText(userId), workingDir: folder })
+  env.departures.workspace.add(async ({ folder, users }) => {
+    for (const userId of users) await scratch.removeRunScratchDir({ userId, workingDir: folder })
     await toolLogs.removeToolLogs(folder)
   })
   return {

@@ -29,7 +29,10 @@ export function createTestDecisions() {
     tools: {
       classifySystemMcpToolImpact: (tool, input) => classifyToolImpact(tool, input, () => false),
     },
-    connectors: { resolveDefaultActivationScope: () => 'workspace' },
+    connectors: {
+      resolveDefaultActivationScope: () => 'workspace',
+      describeDatabase: () => '「正式库」',
+    },
     live: { buildPermissionBridgeUnboundDenial, buildElicitationBridgeUnboundDecline },
   })
   const decisions = createDecisions(env, neighbours, runs)

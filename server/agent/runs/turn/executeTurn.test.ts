@@ -67,7 +67,12 @@ it('secures the workspace while the agent is at rest, and tells it nothing befor
     finishRun: nothing,
   }
   const executeTurn = createExecuteTurn(needs as never, parts as never)
-  const request = { command: 'do it', __runtime30: turn.runtime30, channel: 'interactive' as const }
+  const request = {
+    command: 'do it',
+    runId: 'run-1',
+    __runtime30: turn.runtime30,
+    channel: 'interactive' as const,
+  }
   await executeTurn(request, turn.sink)
   expect(steps).toEqual([
     ...['agent comes to rest', 'agent comes to rest, done', 'window'],

@@ -89,11 +89,10 @@ export function openRun(
   beginner: OpenRun | null = null,
 ): OpenRun {
   const given = normalizeRunRequest(payload)
-  const runtime30 = payload.__runtime30
-  const runId = given.runId || given.clientRequestId || randomUUID()
+  const { runId, __runtime30: runtime30 } = payload
   // Whatever is approved in the first turn is approved for a conversation, which needs a name before the agent has one.
   const conversationId = given.conversationId || beginner?.conversationId || randomUUID()
-  const request: RunRequest = { ...given, runId, conversationId, __runtime30: runtime30 }
+  const request: RunRequest = { ...given, conversationId, __runtime30: runtime30 }
   const { providerConversationRef, clientSessionId } = request
   const handle = createRunHandle({ runId, conversationId })
   handle.addAlias(clientSessionId).addAlias(providerConversationRef)

@@ -38,7 +38,9 @@ it('gives the body the request as it came, holds the organisation and measures t
   expect(dispatched).toMatchObject({ ...request, channel: 'interactive' })
   expect(dispatched).not.toHaveProperty('userMessage')
   expect(result).toEqual({ status: 'completed', conversationId: null, providerConversationRef: 's1' })
-  expect(metrics).toMatchObject({ runId: 'r1', workspaceId: 'sales', runtimeMode: '3.0' })
+  // What a page calls its message names no run: somebody else's may have the same name.
+  expect(dispatched!.runId).toMatch(/^[0-9a-f-]{36}$/)
+  expect(metrics).toMatchObject({ runId: dispatched!.runId, workspaceId: 'sales', runtimeMode: '3.0' })
   expect(Object.keys(metrics.stages)).toEqual(['request_normalized', 'first_text', 'completed'])
   expect(given.held.organisation).toEqual([])
 })

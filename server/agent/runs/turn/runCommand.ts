@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { codeOf } from '../../../base/errors.ts'
 import type { Settings } from '../../../host/settings/index.ts'
 import type { RunChannel } from '../request/runChannel.ts'
@@ -33,8 +34,12 @@ export interface RunCommandNeeds {
   }
 }
 
-/** A request as a turn gets it: as its caller wrote it, with the run's channel and context. */
-export type DispatchedRequest = RunPayload & { __runtime30: RuntimeContext; channel: RunChannel }
+/** A request as a turn gets it: as its caller wrote it, with the run's id, channel and context. */
+export type DispatchedRequest = RunPayload & {
+  runId: string
+  __runtime30: RuntimeContext
+  channel: RunChannel
+}
 
 /**
  * Executes one turn and reports it to the sink. One that the user stopped returns, with the outcome in the
@@ -71,7 +76,8 @@ export function createRunCommand(needs: RunCommandNeeds, parts: Parts): RunComma
     const { projectName = null, userId, triggerType, cwd, projectPath } = normalized
     const channel = parts.resolveRunChannel(normalized)
     const workspaceId = normalized.workspaceId || projectName
-    const runId = normalized.runId || normalized.clientRequestId || null
+    // Never the name that a page has given its message: somebody else may give the same one.
+    const runId = normalized.runId || randomUUID()
     const { conversationId, providerConversationRef } = normalized
     const flags = needs.settings.getRuntime30FlagSnapshot({
       workspaceId,
@@ -107,7 +113,7 @@ export function createRunCommand(needs: RunCommandNeeds, parts: Parts): RunComma
     let leave: (() => void) | undefined
     try {
       leave = needs.playbooks.enterOrganizationRun([workspaceId, projectName, cwd, projectPath])
-      await parts.executeTurn({ ...request, __runtime30: context, channel }, sink)
+      await parts.executeTurn({ ...request, runId, __runtime30: context, channel }, sink)
       return finish(context.outcome ?? 'completed')
     } catch (error) {
       finish(isAborted(error) ? 'aborted' : 'failed', error)

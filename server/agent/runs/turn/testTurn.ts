@@ -25,9 +25,9 @@ export function createTestTurn(payload: RunPayload = {}, built: Partial<ClaudeRu
     projectName: 'sales',
     conversationId: 'talk',
     sessionId: 's1',
-    runId: 'run-1',
     userId: 1,
     ...payload,
+    runId: payload.runId ?? 'run-1',
     channel: 'interactive' as const,
     __runtime30: { flags, telemetry, channel: 'interactive' as const },
   }

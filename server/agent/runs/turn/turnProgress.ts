@@ -1,3 +1,4 @@
+import { isTemporarySessionId } from '../../../../contracts/conversation/isTemporarySessionId.ts'
 import type { Artifacts } from '../../../records/artifacts/index.ts'
 import type { Progress } from '../../progress/index.ts'
 import type { ConversationRegistry } from '../request/conversationRegistry.ts'
@@ -35,7 +36,8 @@ export function createTurnProgress(
         projectName,
         capabilities,
         deliveryRunId: runId,
-        knownAs: [...turn.handle.aliases],
+        // Somebody else's page may make up the same name for a conversation of theirs.
+        knownAs: [...turn.handle.aliases].filter((id) => !isTemporarySessionId(id)),
         trigger: triggerType ?? 'interactive',
         emit: (data) => parts.reports.tellPage(turn, { type: 'progress.snapshot', data }),
       })

@@ -1,4 +1,5 @@
 import { setImmediate as immediate } from 'node:timers/promises'
+import { isTemporarySessionId } from '../../../../contracts/conversation/isTemporarySessionId.ts'
 import { withTimeout } from '../../../base/async/withTimeout.ts'
 import type { Live, LiveSessions } from '../../live/index.ts'
 import type { ActiveRuns } from './activeRuns.ts'
@@ -38,7 +39,7 @@ export function createEnterQueue(
     const { handle, protection } = run
     let isWaiting = false
     const claim = needs.live.sessionRuntimeRegistry.claimInputCapture(
-      handle.aliases,
+      placeNames(run),
       protection.runPostCaptureSettled,
       {
         signal: handle.abortController.signal,
@@ -67,6 +68,10 @@ export function createEnterQueue(
     }
   }
 }
+
+/** Two people's pages may have made up the same name for a new conversation. */
+const placeNames = ({ handle, userId }: OpenRun): string[] =>
+  [...handle.aliases].map((id) => (isTemporarySessionId(id) ? `${id} of ${userId}` : id))
 
 export const tellBackgroundWait = ({ emitPrepStatus }: RunReports, run: OpenRun): void =>
   emitPrepStatus(run, '后台任务仍在进行，这条消息会在它们完成后处理…', 'queued_behind_background')

@@ -10,7 +10,12 @@ import { handleRpcMessage } from './jsonRpc.ts'
 import * as messages from './pageMessages.ts'
 import { parseMessage } from './pageMessages.ts'
 import { createPageTurns, type PageTurnsNeeds } from './pageTurns.ts'
-import { createActiveRunsRoute, createRunningCountRoute, type RunCountNeeds } from './runCounts.ts'
+import {
+  createActiveRunsRoute,
+  createIsRunOfAnother,
+  createRunningCountRoute,
+  type RunCountNeeds,
+} from './runCounts.ts'
 import {
   type AnswerNeeds,
   answerDecision,
@@ -83,6 +88,7 @@ export function createChat(env: Environment, needs: ChatNeeds): Chat {
   const pageTurns = createPageTurns(env, needs)
   const startTurn = createStartTurn(needs, startingTurns, pageTurns)
   const stopConversation = createStopConversation(needs)
+  const isRunOfAnother = createIsRunOfAnother(env, needs)
 
   async function runCommand(socket: ChatSocket, message: WsMessage): Promise<void> {
     try {
@@ -122,7 +128,7 @@ export function createChat(env: Environment, needs: ChatNeeds): Chat {
         const sessionIds = [sessionId, options.sessionId, options.clientSessionId]
         const isRunning = needs.runs
           .listActiveConversations()
-          .some(({ aliases }) => aliases.some((id) => sessionIds.includes(id)))
+          .some((run) => run.aliases.some((id) => sessionIds.includes(id)) && !isRunOfAnother(run, userId))
         // A message that comes after a running turn is not what the user stops.
         if (!isRunning) startingTurns.stop(userId, sessionIds)
         await stopConversation({ userId, sessionIds, ...(scope && { scope }) })

@@ -36,6 +36,13 @@ export function createRunningCountRoute(
   }
 }
 
+export const createIsRunOfAnother =
+  ({ variables }: Pick<Environment, 'variables'>, { runs }: Pick<RunCountNeeds, 'runs'>) =>
+  ({ aliases }: ActiveConversation, userId: string | number): boolean => {
+    const project = aliases.map(runs.getConversationProject).find(Boolean)
+    return !!project && isOfAnotherUser(variables, project.userId, userId)
+  }
+
 /**
  * By these a page that was away finds out which of its conversations are still at work, and gets a card that is too
  * large for the progress of its turn.
@@ -44,6 +51,7 @@ export function createActiveRunsRoute(
   { log, variables }: Environment,
   needs: RunCountNeeds,
 ): FastifyPluginAsync {
+  const isRunOfAnother = createIsRunOfAnother({ variables }, needs)
   const idOf = ({ sessionId, aliases }: ActiveConversation) => sessionId ?? aliases[0] ?? null
 
   function describe(run: ActiveConversation, userId: string): object[] {
@@ -54,8 +62,7 @@ export function createActiveRunsRoute(
       return [{ ...run, progress: needs.progress.readProgressSnapshot(id) }]
     }
     // Without progress the run itself knows whose it is.
-    const project = run.aliases.map((alias) => needs.runs.getConversationProject(alias)).find(Boolean)
-    return project && isOfAnotherUser(variables, project.userId, userId) ? [] : [run]
+    return isRunOfAnother(run, userId) ? [] : [run]
   }
 
   return async (app) => {

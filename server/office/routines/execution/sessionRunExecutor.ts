@@ -275,6 +275,7 @@ export function createSessionRunExecutor(
       executionPolicy: timeoutMs === null ? {} : { timeoutMs },
       ...(turns && { maxTurns: turns }),
       clientRequestId: runId,
+      runId,
       triggerType: 'routine',
       routineContext: {
         routineId: task.id,

@@ -89,6 +89,13 @@ test('whatever the user is asked to agree to can be carried out', async () => {
   expect(await codeOf(draft({ evidenceRefs: ['staff:nobody'] }))).toBe('WORK_TARGET_EVIDENCE_INVALID')
   expect(it.notices.writeNotice).not.toHaveBeenCalled()
   const { draftId } = await draft({})
+  const other = { ...it.ctx(), userId: '2' }
+  for (const answer of [
+    it.handoff.confirmHandoff(other, draftId),
+    it.handoff.declineHandoff(other, draftId),
+  ]) {
+    expect(await codeOf(answer)).toBe('WORK_NOT_FOUND')
+  }
   expect(await it.handoff.confirmHandoff(it.ctx(), draftId)).toMatchObject({ status: 'confirmed' })
 })
 

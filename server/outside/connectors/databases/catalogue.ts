@@ -23,9 +23,11 @@ interface CatalogueSql {
   tables: [string, string]
   /** The same, with a list of tables in between. */
   columns: [string, string, string]
+  /** Schema, name, definition and the names of the columns, a line each; before a list of names in lower case. */
+  views: string
 }
 
-const STANDARD: Omit<CatalogueSql, 'connection' | 'schemas'> = {
+const STANDARD: Omit<CatalogueSql, 'connection' | 'schemas' | 'views'> = {
   tables: [
     `SELECT table_schema, table_name FROM information_schema.tables
      WHERE table_type = 'BASE TABLE' AND table_schema IN`,
@@ -45,6 +47,12 @@ const SQL: Readonly<Record<SqlDialect, CatalogueSql>> = {
     connection: 'SELECT current_database(), current_user, version()',
     schemas: `SELECT schema_name FROM information_schema.schemata
               WHERE schema_name NOT LIKE 'pg\\_%' AND schema_name <> 'information_schema' ORDER BY schema_name`,
+    // The standard's own lists show definitions to nobody but the owners, and no views that are stored.
+    views: `SELECT n.nspname, relname, pg_get_viewdef(c.oid), (
+              SELECT string_agg(attname, chr(10)) FROM pg_attribute WHERE attrelid = c.oid AND attnum > 0)
+            FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace
+            WHERE relkind IN ('v', 'm') AND n.nspname NOT IN ('pg_catalog', 'information_schema')
+              AND lower(relname) IN`,
   },
   mysql: {
     ...STANDARD,
@@ -52,6 +60,10 @@ const SQL: Readonly<Record<SqlDialect, CatalogueSql>> = {
     schemas: `SELECT schema_name FROM information_schema.schemata
               WHERE schema_name NOT IN ('information_schema', 'mysql', 'performance_schema', 'sys')
               ORDER BY schema_name`,
+    views: `SELECT table_schema, table_name, view_definition, (
+              SELECT group_concat(column_name SEPARATOR '\\n') FROM information_schema.columns c
+              WHERE c.table_schema = v.table_schema AND c.table_name = v.table_name)
+            FROM information_schema.views v WHERE lower(table_name) IN`,
   },
   sqlite: {
     connection: "SELECT 'main', '', 'SQLite ' || sqlite_version()",
@@ -67,6 +79,8 @@ const SQL: Readonly<Record<SqlDialect, CatalogueSql>> = {
       'AND t.name IN',
       'ORDER BY t.name, c.cid',
     ],
+    views: `SELECT 'main', name, sql, (SELECT group_concat(name, char(10)) FROM pragma_table_info(v.name))
+            FROM sqlite_schema v WHERE type = 'view' AND lower(name) IN`,
   },
 }
 
@@ -99,6 +113,18 @@ export function createCatalogueReader({ dialect }: Pick<DatabaseEngine, 'dialect
         schema: schema!,
         name: name!,
         qualifiedName: `${schema}.${name}`,
+      }))
+    },
+
+    /** The views of these names, in whatever schema. A definition is empty where the connector's user may not see it. */
+    async listViews(names: readonly string[]) {
+      const rows = await read(`${sql.views} ${list(names)}`, names)
+      return rows.map(([schema, name, definition, columns]) => ({
+        schema: schema!,
+        name: name!,
+        qualifiedName: `${schema}.${name}`,
+        definition: definition ?? '',
+        columns: (columns ?? '').split('\n'),
       }))
     },
 

@@ -7,6 +7,8 @@ import { createTestConnectors } from '../testConnectors.ts'
 const SETUP = `
   CREATE TABLE users (id integer, name text, email text);
   INSERT INTO users VALUES (1, 'Ann', 'ann@secret.example'), (2, 'Bo', 'bo@secret.example');
+  CREATE VIEW contacts AS SELECT id, name, email AS address FROM users;
+  CREATE VIEW letters AS SELECT id, 'To ' || address AS line, count(*) AS pages FROM contacts GROUP BY id, address;
   ANALYZE`
 const SENSITIVE = { sensitiveFields: ['Email'] }
 
@@ -15,7 +17,10 @@ let given: ReturnType<typeof createTestConnectors>
 const ids: Record<string, string> = {}
 
 beforeAll(async () => {
-  postgres = await startPostgres(SETUP)
+  // A company's own function may be whatever it was declared.
+  const greet =
+    "CREATE FUNCTION greet(text) RETURNS text VOLATILE LANGUAGE sql AS $$ SELECT 'hello ' || $1 $$"
+  postgres = await startPostgres(`${SETUP}; ${greet}`)
   given = createTestConnectors()
   const { config, password } = postgres
   const filePath = join(given.env.paths.getAppHomeDir(), 'crm.db')
@@ -44,6 +49,9 @@ describe.each(['postgresql', 'sqlite'])('%s', (engine) => {
     'SELECT email AS a, u.* FROM users u',
     'SELECT lower(email) AS b FROM users',
     'SELECT m FROM (SELECT email AS m FROM users) x',
+    'SELECT * FROM contacts',
+    'SELECT c.a FROM (SELECT upper(address) AS a FROM contacts) c',
+    'SELECT * FROM letters',
     'WITH w (x, y, z) AS (SELECT * FROM users) SELECT upper(z) FROM w',
     'SELECT name FROM users UNION ALL SELECT email FROM users',
     "SELECT 1, 'a', 'b' UNION SELECT * FROM users",
@@ -52,7 +60,7 @@ describe.each(['postgresql', 'sqlite'])('%s', (engine) => {
           'SELECT to_json(u) AS c, u AS d, u.*::text FROM users u',
           "SELECT 1, 'a', 'b' UNION TABLE users",
           "SELECT query_to_xml('select * from users', true, true, '')",
-          "SELECT * FROM ts_stat('select to_tsvector(em' || 'ail) from users')",
+          "SELECT * FROM ts_stat('select to_tsvector(email) from users')",
           'SELECT histogram_bounds::text FROM pg_stats',
         ]
       : []),
@@ -71,7 +79,24 @@ describe.each(['postgresql', 'sqlite'])('%s', (engine) => {
       { name: 'Ann', n: 1, n_2: 1 },
       { name: 'Bo', n: 1, n_2: 1 },
     ])
+    const views =
+      'SELECT c.name, l.pages, count(*) AS n FROM contacts c JOIN letters l ON l.id = c.id GROUP BY 1, 2'
+    expect((await ask(engine, `${views} ORDER BY 1 LIMIT 1`)).data.rows).toEqual([
+      { name: 'Ann', pages: 1, n: 1 },
+    ])
   })
+})
+
+test.each([
+  ['SELECT pg_terminate_backend(1)', 'query_database does not allow pg_terminate_backend'],
+  ['SELECT pg_catalog."pg_advisory_lock"(1)', 'query_database does not allow pg_advisory_lock'],
+  ["SELECT query_to_xml($$ SELECT pg_cancel_backend(1) $$, true, true, '')", 'not allow pg_cancel_backend'],
+  ["SELECT * FROM ts_stat('select to_tsvector(em' || 'ail) from users')", 'only be given a plain text'],
+  ['SELECT greet(name), random(), pg_table_size($$users$$) FROM users TABLESAMPLE SYSTEM (100)', null],
+])('what only reads ends and locks nothing: %s', async (sql, refused) => {
+  const answer = ask('postgresql', sql)
+  if (refused) await expect(answer).rejects.toThrow(refused)
+  else expect((await answer).data.rowCount).toBe(2)
 })
 
 test('a database of the system is nobody’s company data, wherever it lies', async () => {
@@ -86,6 +111,7 @@ test('what a database says of a failure quotes the statement, and no sensitive v
   expect(await failureOf('SELECT email::int FROM users')).toBe(
     'invalid input syntax for type integer: ***MASKED***',
   )
+  expect(await failureOf('SELECT address::int FROM contacts')).not.toContain('@')
   expect(await failureOf('SELECT emial FROM users WHERE email IS NULL')).toBe('column "emial" does not exist')
 })
 

@@ -30,7 +30,9 @@ import {
 import { clamp, normalizePolicy } from './databasePolicy.ts'
 import type { DatabaseEngine, DatabaseTarget, OpenDatabase, Wanted } from './engines/engine.ts'
 import { maskFailure, maskRows } from './maskRows.ts'
+import { findSensitiveNames } from './sensitiveNames.ts'
 import { bindParameters } from './sql/bindParameters.ts'
+import { calledFunctions } from './sql/calledFunctions.ts'
 import {
   type ChangeStatement,
   type GuardedStatement,
@@ -132,10 +134,16 @@ export function createDatabaseRuntime(
     const most = clamp(input.limit || policy.autoLimit, policy.autoLimit, 1, policy.maxInlineRows)
     const { params = [], purpose = '' } = input
     const about = { sqlSummary: summarizeForAudit(statement) }
+    let sensitiveFields: readonly string[] = policy.sensitiveFields
     try {
       const { sql, values } = bindParameters(statement, params)
-      const found = await read((database) => database.run(sql, values, wantedOf(policy, most)))
-      const shown = maskRows(found, statement, policy.sensitiveFields)
+      const found = await read(async (database) => {
+        const unheld = await database.findUnheldFunction?.(calledFunctions(statement))
+        if (unheld) throw refusal(`query_database does not allow ${unheld}`)
+        sensitiveFields = await findSensitiveNames(engine, database, statement, policy.sensitiveFields)
+        return database.run(sql, values, wantedOf(policy, most))
+      })
+      const shown = maskRows(found, statement, sensitiveFields)
       const rowCount = shown.rows.length
       const result: QueryResult = {
         queryId: newId('qry'),
@@ -169,7 +177,7 @@ export function createDatabaseRuntime(
         meta: { queryId, executionTimeMs },
       }
     } catch (error) {
-      const failure = withoutValues(error, statement, policy)
+      const failure = withoutValues(error, statement, sensitiveFields)
       await audit('database.query', false, { ...about, error: failure.message, metadata: { purpose } })
       throw failure
     }
@@ -394,14 +402,17 @@ export function createDatabaseRuntime(
       const action = dryRun ? 'database.mutation.dry_run' : 'database.mutation'
       const { sql, values } = bindParameters(statement, params)
       const wanted = wantedOf(connector.policy, connector.policy.maxInlineRows)
+      let sensitiveFields: readonly string[] = connector.policy.sensitiveFields
       try {
-        const transaction = { mode: 'write' as const, timeoutMs: mutationTimeoutMs, dryRun }
+        const changes = statement.tables.references
+        const transaction = { mode: 'write' as const, timeoutMs: mutationTimeoutMs, dryRun, changes }
         const explain = databaseEngine === 'sqlite' ? 'EXPLAIN QUERY PLAN' : 'EXPLAIN'
-        const found = await useDatabase(engine, target, transaction, (database) =>
-          database.run(dryRun ? `${explain} ${sql}` : sql, values, wanted),
-        )
+        const found = await useDatabase(engine, target, transaction, async (database) => {
+          sensitiveFields = await findSensitiveNames(engine, database, statement, sensitiveFields)
+          return database.run(dryRun ? `${explain} ${sql}` : sql, values, wanted)
+        })
         // A plan has none of the stored values.
-        const { rows } = maskRows(found, statement, dryRun ? [] : connector.policy.sensitiveFields)
+        const { rows } = maskRows(found, statement, dryRun ? [] : sensitiveFields)
         const affectedRows = found.rowCount ?? 0
         const result = {
           ...about,
@@ -419,10 +430,18 @@ export function createDatabaseRuntime(
           meta: { mutationId, executionTimeMs },
         }
       } catch (error) {
-        const failure = withoutValues(error, statement, connector.policy)
+        const failure = withoutValues(error, statement, sensitiveFields)
         await audit(action, false, { ...audited, error: failure.message, metadata: { purpose } })
         throw failure
       }
+    },
+
+    /** So that people tell the real one from the one for trials: both may have the same tables. */
+    describeDatabase(id: unknown): string | null {
+      const connector = store.peekInstance(textOf(id))
+      if (!connector || isMailbox(connector)) return null
+      const { name, config } = connector
+      return `「${name}」的数据库 ${config.database ?? config.filePath}${config.host ? `（${config.host}）` : ''}`
     },
 
     /**
@@ -452,7 +471,7 @@ export function createDatabaseRuntime(
 function withoutValues(
   error: unknown,
   statement: GuardedStatement,
-  { sensitiveFields }: DatabaseConnector['policy'],
+  sensitiveFields: readonly string[],
 ): Error {
   const message = maskFailure(messageOf(error), statement, sensitiveFields)
   if (error instanceof Error && message === error.message) return error

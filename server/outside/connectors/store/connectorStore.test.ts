@@ -57,7 +57,7 @@ test('all databases of a workspace go with it, also when nobody can read where t
   const bindings = join(env.paths.getSystemDir(), 'capabilities', 'bindings.json')
   mkdirSync(dirname(bindings), { recursive: true })
   writeFileSync(bindings, '[{"half')
-  await env.departures.workspace.tell({ projectName: 'sales', folder: place.workspacePath, userId: 1 })
+  await env.departures.workspace.tell({ projectName: 'sales', folder: place.workspacePath, users: ['1'] })
   expect(await connectors.listInstances()).toEqual([])
   expect(JSON.parse(read('secrets.json'))).toEqual({})
 })

@@ -200,7 +200,7 @@ test('a quiet run in a workspace without deliveries makes no database', async ()
   await it.submit('index.html')
   const { resolveProjectFullPath } = it.needs.catalogue
   it.needs.catalogue.resolveProjectFullPath = async (key) => {
-    await it.env.departures.workspace.tell({ projectName: name, folder: '', userId: 1 })
+    await it.env.departures.workspace.tell({ projectName: name, folder: '', users: ['1'] })
     return resolveProjectFullPath(key)
   }
   await deliveries.recoverDeliveries()

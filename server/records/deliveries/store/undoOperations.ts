@@ -141,6 +141,8 @@ export function createUndoOperations(database: WorkspaceDatabase): UndoOperation
       const opId = attempt === 1 ? request.opId : `${request.opId}.${attempt}`
       const known = getUndoOp(opId)
       if (!known) return { known, opId }
+      // Callers choose such ids: somebody else's operation is neither repeated nor in the way.
+      if (known.userId !== null && known.userId !== request.userId) continue
       const fields = ['targetRef', 'runId', 'sessionId'] as const
       if (fields.some((field) => known[field] !== request[field])) {
         throw new DeliveryError(DELIVERY_ERROR_CODES.SCOPE_CONFLICT, '撤销操作标识已绑定其他请求')

@@ -178,6 +178,10 @@ test('who comes too early is told so, and can come again', async () => {
     code: 'DELIVERY_SCOPE_CONFLICT',
   })
   it.needs.snapshots.rollbackSnapshot = rollbackSnapshot
+  // A caller chooses the id, and may choose that of somebody else.
+  const own = await undo(run.postRef, { operationId: 'op', userId: 'other' })
+  expect(own).toMatchObject({ rolledBack: true })
+  expect((await undo(run.postRef, { operationId: 'op', userId: 'other' })).opId).toBe(own.opId)
   expect(await undoRun(run)).toMatchObject({ rolledBack: true })
 })
 

@@ -213,7 +213,7 @@ test('a new workspace in the place of a deleted one begins without files', async
   given.write('a.docx', 'a', 'shop')
   const place = { workspaceId: 'shop', workspacePath: given.folderOf('shop'), relPath: 'a.docx' }
   await given.versions.registerUploadedFile(place)
-  const sales = { projectName: 'sales', folder: given.folderOf('sales'), userId: 1 }
+  const sales = { projectName: 'sales', folder: given.folderOf('sales'), users: ['1'] }
   await given.env.departures.workspace.tell(sales)
   expect(given.versions.getFileObject(file.id)).toBeNull()
   expect((await given.upload('a.docx', 'a')).file).toMatchObject({ currentVersion: 1 })

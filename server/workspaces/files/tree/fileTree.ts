@@ -3,6 +3,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { codeOf, messageOf } from '../../../base/errors.ts'
+import { opennessOf } from '../../../base/files/systemPaths.ts'
 import type { Log } from '../../../base/log.ts'
 
 /** More entries of one folder are not looked at. */
@@ -62,18 +63,19 @@ export async function getFileTree(
   return nodes.sort(foldersFirst)
 }
 
-/** The same nodes with the way from the workspace folder to each, by which a message mentions a file. */
+/**
+ * The same nodes with the way from the workspace folder to each, by which a message mentions a file, and without what
+ * the system keeps for itself.
+ */
 export function addFileTreeRelativePaths(
   fileList: readonly FileTreeNode[],
   currentPath = '',
 ): FileTreeNode[] {
-  return fileList.map((node) => {
+  return fileList.flatMap((node) => {
     const relativePath = currentPath === '' ? node.name : `${currentPath}/${node.name}`
-    return {
-      ...node,
-      relativePath,
-      ...(node.children && { children: addFileTreeRelativePaths(node.children, relativePath) }),
-    }
+    if (opennessOf(relativePath) === 'closed') return []
+    const children = node.children && addFileTreeRelativePaths(node.children, relativePath)
+    return { ...node, relativePath, ...(children && { children }) }
   })
 }
 

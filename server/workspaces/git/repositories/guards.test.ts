@@ -28,6 +28,7 @@ test.each([
   ['-f', null],
   ['..notes', null],
   ['../w2/a', null],
+  ['a/../.task/tasks.db', null],
   ['/etc/passwd', null],
   ['a'.repeat(4097), null],
 ])('the file path %j', (value, expected) => {

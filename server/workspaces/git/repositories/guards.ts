@@ -1,4 +1,5 @@
-import { isAbsolute, relative, resolve } from 'node:path'
+import { isAbsolute, relative, resolve, sep } from 'node:path'
+import { opennessOf } from '../../../base/files/systemPaths.ts'
 import { invalid } from '../errors.ts'
 
 const LONGEST_URL = 2048
@@ -24,6 +25,8 @@ export function assertSafeRepoRelativePath(repoRoot: string, value: unknown, lab
   if (value.length > LONGEST_PATH || value.startsWith('-') || value.includes('\0')) throw invalid(label)
   const path = resolve(repoRoot, value)
   if (path === resolve(repoRoot) || leadsOut(repoRoot, path)) throw invalid(label)
+  // A repository that people have brought along may not be told to overlook what the system keeps in it.
+  if (opennessOf(relative(repoRoot, path).replaceAll(sep, '/')) === 'closed') throw invalid(label)
   return path
 }
 

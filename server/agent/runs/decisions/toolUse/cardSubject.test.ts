@@ -5,7 +5,10 @@ import { type CardSubjectNeeds, inferPermissionAction, inferPermissionTarget } f
 
 const needs: CardSubjectNeeds = {
   permissions: createMcpCardLabels({ tools: { getSystemToolUserLabel } }),
-  connectors: { resolveDefaultActivationScope: () => 'session' },
+  connectors: {
+    resolveDefaultActivationScope: () => 'session',
+    describeDatabase: (id) => (id === 'c1' ? '「正式库」的数据库 crm（10.0.0.5）' : null),
+  },
 }
 
 test.each<[string, object, string, object]>([
@@ -19,6 +22,12 @@ test.each<[string, object, string, object]>([
   ],
   ['mcp__crm__save', { path: 'a.txt' }, '使用外部扩展工具', { kind: 'file', label: 'a.txt', path: 'a.txt' }],
   ['mcp__crm__save', {}, '使用外部扩展工具', { kind: 'mcp', label: '外部扩展「crm」的「save」' }],
+  [
+    'mcp__database__execute_database_mutation',
+    { connectorInstanceId: 'c1', path: '/x' },
+    '修改数据库',
+    { kind: 'mcp', label: '「正式库」的数据库 crm（10.0.0.5）' },
+  ],
   ['Skill', {}, '使用工具 Skill', { kind: 'unknown', label: 'Skill' }],
 ])('the card of %s with %o', (toolName, input, summary, target) => {
   const call = { toolName, input, plan: null }

@@ -36,8 +36,13 @@ export interface CardSubjectNeeds {
   connectors: {
     /** For how long a connector is activated when the call doesn't say. */
     resolveDefaultActivationScope(variables: Variables): 'session' | 'workspace'
+    /** A connected database, as people know it apart from the others; null for one that isn't there. */
+    describeDatabase(connectorInstanceId: unknown): string | null
   }
 }
+
+/** Its statement is shown whole, or it isn't made. */
+export const DATABASE_CHANGE_TOOL = 'mcp__database__execute_database_mutation'
 
 type Plan = ConfirmationPlan | null
 
@@ -101,6 +106,9 @@ export function inferPermissionTarget(
     const query = firstText(input, ['query', 'search', 'pattern']).trim()
     return { kind: 'search-query', label: query || '网络搜索查询', ...(query && { query }) }
   }
+  const database =
+    toolName === DATABASE_CHANGE_TOOL && needs.connectors.describeDatabase(input.connectorInstanceId)
+  if (database) return { kind: 'mcp', label: database }
   const path = filePathOf(input)
   if (path) return { kind: toolName === 'LS' ? 'directory' : 'file', label: String(path), path: String(path) }
   const url = firstText(input, ['url', 'uri', 'href'])

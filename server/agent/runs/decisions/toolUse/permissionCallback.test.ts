@@ -49,6 +49,13 @@ test.each<[string, RunPayload, string, object, string]>([
   ],
   ['a picture that the model cannot see', {}, 'Read', { file_path: 'a.png' }, '不支持图片'],
   [
+    'a change of a database that no card shows whole',
+    { approvalPreset: 'ask' },
+    'mcp__database__execute_database_mutation',
+    { sql: `DELETE FROM t WHERE id <> '${'图'.repeat(12_000)}' OR true` },
+    '显示不全',
+  ],
+  [
     'what nobody is there to allow',
     { interactionPolicy: { askUserQuestion: 'deny' } },
     'Bash',

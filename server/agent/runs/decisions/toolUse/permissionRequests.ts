@@ -31,7 +31,12 @@ import type { Answer } from '../questions/answers.ts'
 import type { InteractiveRequests, PendingInteractiveRequest } from '../requests/interactiveRequests.ts'
 import type { EmitInteractiveStatus } from '../requests/interactiveStatus.ts'
 import { type AuditNeeds, auditToolCall } from './auditToolCall.ts'
-import { type CardSubjectNeeds, inferPermissionAction, inferPermissionTarget } from './cardSubject.ts'
+import {
+  type CardSubjectNeeds,
+  DATABASE_CHANGE_TOOL,
+  inferPermissionAction,
+  inferPermissionTarget,
+} from './cardSubject.ts'
 import { denied, type Outcome } from './outcome.ts'
 import { type PermissionAnswer, toPermissionAnswer } from './permissionAnswers.ts'
 import type { ToolCall } from './toolCall.ts'
@@ -86,7 +91,11 @@ export function createPermissionRequests(
     try {
       if (first) return outcomeOf(run, call, await join(first, call), {})
       const offered = offeredGrants(call, nameOf)
-      return outcomeOf(run, call, await showCard(run, call, groupKey, offered), offered)
+      const card = buildPermissionCard(needs, env.variables, call, offered)
+      if (call.toolName === DATABASE_CHANGE_TOOL && !isShownWhole(card, call)) {
+        return denied('not-shown-whole', TOO_LONG)
+      }
+      return outcomeOf(run, call, await showCard(run, call, groupKey, card), offered)
     } catch (error) {
       if (codeOf(error) === 'DECISION_UNAVAILABLE') return denied('decision-unavailable', NO_CARD)
       // Only the call that the card was shown for has been given up.
@@ -108,13 +117,13 @@ export function createPermissionRequests(
     run: RunState,
     call: ToolCall,
     groupKey: string,
-    offered: OfferedGrants,
+    card: DecisionRequest,
   ): Promise<Answer> {
     const { toolName, risk, toolOptions } = call
     const request = requests.openRequest(run, {
       kind: 'permission',
       toolUseId: toolOptions.toolUseID,
-      renderRequest: buildPermissionCard(needs, env.variables, call, offered),
+      renderRequest: card,
       line: '等待操作授权',
       timeoutMs: run.built.interactionSettings.decisionTimeouts.permission,
       timeoutResult: { decision: 'deny', reason: 'timeout' },
@@ -183,6 +192,8 @@ export function createPermissionRequests(
 
 const REFUSED = '用户拒绝了这次操作。不要换一种方式做同一件事；请先向用户说明，或改用不需要它的做法。'
 const NO_CARD = '现在没有页面可以请用户授权，这次操作没有执行。请改用不需要授权的做法，或向用户说明。'
+const TOO_LONG =
+  '这条语句太长，卡片上显示不全，用户看不到会改动什么，所以没有执行。请拆成几条较短的语句，分别执行。'
 const NOBODY_THERE =
   '这次运行没有人在场授权，这次操作没有执行。请改用不需要授权的做法，或在结果里说明需要用户处理什么。'
 
@@ -233,6 +244,12 @@ const PREVIEW_CHARS = 20_000
 /** In a card that would otherwise have to be fetched apart. */
 const SHORT_PREVIEW_CHARS = 2000
 
+const previewOf = ({ input }: ToolCall) => JSON.stringify(redactConfirmationPreview(input), null, 2)
+
+const isShownWhole = ({ input }: DecisionRequest, call: ToolCall) =>
+  (input as { rawInputPreview?: unknown }).rawInputPreview ===
+  sanitizeSdkText(previewOf(call), Number.POSITIVE_INFINITY)
+
 export function buildPermissionCard(
   needs: CardSubjectNeeds,
   variables: Variables,
@@ -241,7 +258,7 @@ export function buildPermissionCard(
 ): DecisionRequest {
   const { toolName, input, risk, impact, plan, toolOptions } = call
   const undo = impact?.metadata?.undo ?? null
-  const preview = JSON.stringify(redactConfirmationPreview(input), null, 2)
+  const preview = previewOf(call)
   const drawWith = (previewChars: number): DecisionRequest => ({
     protocol: 'permission_request',
     schemaVersion: 1,

@@ -179,7 +179,7 @@ function confirmationContextOf({
   interactionSettings,
 }: Parameters<typeof createTurnRecord>[0]): ConfirmationContext | null {
   const { conversationId } = request
-  const runId = request.__runtime30?.preflight?.runId ?? request.runId ?? request.clientRequestId
+  const runId = request.__runtime30?.preflight?.runId ?? request.runId
   if (!conversationId || !runId) return null
   return {
     userId: place.userId,

@@ -51,7 +51,11 @@ export interface Wanted extends RowLimits {
 
 /** A connection within one transaction. */
 export interface OpenDatabase {
+  /** Of these functions one that does something which no transaction holds or takes back; absent where there is none. */
+  findUnheldFunction?(names: readonly string[]): Promise<string | null>
   run(sql: string, values: readonly unknown[], wanted: Wanted): Promise<StatementResult>
+  /** Whether one of these tables keeps what a change has done to it so far when the rest fails; absent where none does. */
+  keepsParts?(tables: readonly string[]): Promise<boolean>
   commit(): Promise<void>
   /** Ends the connection, and takes back whatever wasn't committed. Never fails, nor waits for ever. */
   close(): Promise<void>

@@ -12,6 +12,8 @@ import { connectWithTls, type NetworkConfig, normalizeNetworkConfig, tlsOptionsO
 
 const LABEL = 'MySQL'
 const ROWS_AHEAD = 100
+/** Usually a text that is put together from many rows ends after 1024 bytes, without a word. */
+const LONGEST_LIST = 2 ** 26
 /** With one of these, quotation marks and backslashes mean something else than where the statement was checked. */
 const OTHER_QUOTING = /^(ANSI(_QUOTES)?|NO_BACKSLASH_ESCAPES|ORACLE|MSSQL|DB2|POSTGRESQL|MAXDB)$/
 
@@ -32,6 +34,20 @@ export const mysql: DatabaseEngine = {
     let isOpen = true
     const database: OpenDatabase = {
       run: (sql, values, limits) => run(connection, sql, values, limits, mode),
+      async keepsParts(tables) {
+        const places = tables.map((table) => table.split('.').slice(-2))
+        const names = places.map((place) => (place.length > 1 ? '(?, ?)' : '(lower(database()), ?)'))
+        const found = await run(
+          connection,
+          `SELECT 1 FROM information_schema.tables t JOIN information_schema.engines e ON e.engine = t.engine
+           WHERE e.transactions <> 'YES' AND (lower(t.table_schema), lower(t.table_name)) IN (${names.join(', ')})
+           LIMIT 1`,
+          places.flat(),
+          { rows: 1, bytes: 1000 },
+          'write',
+        )
+        return found.rows.length > 0
+      },
       async commit() {
         await query('COMMIT')
       },
@@ -57,12 +73,16 @@ export const mysql: DatabaseEngine = {
       const kept = String(modes)
         .split(',')
         .filter((name) => !OTHER_QUOTING.test(name))
+      // Otherwise what doesn't fit is cut, and what is no number becomes 0.
+      if (mode === 'write') kept.push('STRICT_ALL_TABLES')
       const limit = /mariadb/i.test(String(version))
         ? `max_statement_time = ${timeoutMs / 1000}`
         : `max_execution_time = ${timeoutMs}`
       // Older servers have no such setting.
       await query(`SET SESSION ${limit}`).catch(() => {})
-      await query(`SET SESSION sql_mode = '${kept.join(',')}'`)
+      await query(
+        `SET SESSION sql_mode = '${kept.filter(Boolean).join(',')}', group_concat_max_len = ${LONGEST_LIST}`,
+      )
       await query(`START TRANSACTION ${mode === 'read' ? 'READ ONLY' : 'READ WRITE'}`)
     } catch (error) {
       await database.close()
@@ -155,8 +175,9 @@ type Row = unknown[] | ResultSetHeader
 
 function describe(field: FieldPacket): ResultColumn {
   const { name, columnType = null, orgTable, orgName, schema } = field as FieldPacket & { schema?: string }
-  // A table that the statement has put together itself belongs to no schema.
-  const origin = schema && orgTable && orgName ? { table: orgTable, column: orgName } : null
+  // A table that the statement has put together itself belongs to no schema, or to one of this name.
+  const isStored = schema && schema !== '*any*'
+  const origin = isStored && orgTable && orgName ? { table: orgTable, column: orgName } : null
   return { name, typeId: columnType, origin }
 }
 

@@ -1,6 +1,7 @@
 import { connect as connectSocket } from 'node:net'
 import type { Client, CustomTypesConfig, FieldDef } from 'pg'
 import { AppError, messageOf } from '../../../../base/errors.ts'
+import { RUNS_TEXT } from '../sql/calledFunctions.ts'
 import {
   collectRows,
   type DatabaseEngine,
@@ -16,6 +17,29 @@ const FIRST_ROWS = 50
 /** Far more than is ever kept of a result. */
 const MOST_RECEIVED_BYTES = 100 * 1024 * 1024
 const CLOSING_LIMIT_MS = 5000
+
+/**
+ * The database's own functions, and those of its extensions, that answer differently each time or do something: they
+ * end other connections, hold locks, write files. What a company has written itself, a reading transaction holds. Those
+ * with an internal argument can't be called, and have names such as that of a sampling method.
+ */
+const UNHELD = `
+  SELECT proname::text FROM pg_catalog.pg_proc p
+  WHERE proname = ANY ($1) AND provolatile = 'v' AND 'internal'::regtype::oid <> ALL (proargtypes)
+    AND (pronamespace = 'pg_catalog'::regnamespace OR EXISTS (
+      SELECT FROM pg_catalog.pg_depend
+      WHERE classid = 'pg_catalog.pg_proc'::regclass AND objid = p.oid AND deptype = 'e'))
+  LIMIT 1`
+/** Of these the ones that just tell. Whatever comes with a new version or extension is closed until it is named. */
+const ONLY_TELLS = namesLike(String.raw`
+  random\w* normal_rand array_sample array_shuffle gen_random_\w+ gen_salt uuidv\d uuid_generate_v\w+
+  clock_timestamp timeofday currval lastval current_query
+  pg_\w+_size pg_partition_\w+ pg_sequence_last_value pg_xact_\w+ txid_status
+  pg_is_in_recovery pg_current_wal_\w+ pg_last_\w+ pg_lock_status pg_blocking_pids pg_stat_get_\w+
+  time_bucket_gapfill locf interpolate st_generatepoints`)
+function namesLike(patterns: string): RegExp {
+  return new RegExp(`^(${patterns.trim().split(/\s+/).join('|')})$`)
+}
 
 export const postgresql: DatabaseEngine = {
   label: LABEL,
@@ -86,6 +110,12 @@ export const postgresql: DatabaseEngine = {
           const rowCount = isDone ? result.rowCount : null
           return { columns, rows: collected.rows, isCut: collected.isCut(), rowCount }
         }
+      },
+      async findUnheldFunction(names) {
+        const wanted = names.filter((name) => !ONLY_TELLS.test(name) && !RUNS_TEXT.test(name))
+        if (wanted.length === 0) return null
+        const { rows } = await client.query<[string]>({ text: UNHELD, values: [wanted], rowMode: 'array' })
+        return rows[0]?.[0] ?? null
       },
       async commit() {
         await client.query('COMMIT')

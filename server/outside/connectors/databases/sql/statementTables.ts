@@ -6,6 +6,8 @@ export interface StatementTables {
   references: readonly string[]
   /** Names that the statement itself gives to what it has put together. */
   derivedNames: ReadonlySet<string>
+  /** Whether a list gives the columns of a table other names. */
+  renamesColumns: boolean
   /** Whether some rows may pass through the statement without a word of what they contain. */
   passesWholeRows: boolean
   /** Of a UNION drivers name the origin of one half only. */
@@ -75,6 +77,7 @@ export function findTables(statement: SqlStatement): StatementTables {
   const rowNames = new Set<string>()
   const declarations = new Set<number>()
   const outer = [newScope()]
+  let renamesColumns = false
   let passesWholeRows = false
   let hasStar = false
   let hasSetOperation = false
@@ -135,8 +138,15 @@ export function findTables(statement: SqlStatement): StatementTables {
   for (const { name } of tokens.filter((_, at) => isUnnamedSource(at))) references.add(name)
   const readsAnything =
     [...references].find((name) => READS_ANYTHING.test(name) || QUOTES_OTHERS.test(name)) ?? null
-  passesWholeRows ||= (hasStar && hasSetOperation) || tokens.some((_, at) => isWholeRow(at))
-  return { references: [...references], derivedNames, passesWholeRows, hasSetOperation, readsAnything }
+  passesWholeRows ||= renamesColumns || (hasStar && hasSetOperation) || tokens.some((_, at) => isWholeRow(at))
+  return {
+    references: [...references],
+    derivedNames,
+    renamesColumns,
+    passesWholeRows,
+    hasSetOperation,
+    readsAnything,
+  }
 
   function openScope(scope: Scope): Scope {
     const isTable = expectsTable
@@ -219,7 +229,7 @@ export function findTables(statement: SqlStatement): StatementTables {
     if (!token || token.kind === 'sign' || isWord(at, ...ENDS_TABLES[dialect], ...NO_ALIAS)) return undefined
     declarations.add(at)
     // Its columns may get other names, too.
-    if (isSign(at + 1, '(')) passesWholeRows = true
+    if (isSign(at + 1, '(')) renamesColumns = true
     return token.name
   }
 
