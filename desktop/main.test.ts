@@ -1,6 +1,7 @@
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
@@ -13,6 +14,14 @@ const script = `
 if (location.search.startsWith('?token=')) {
   desktopBridge.getWorkspaceContext().then((context) => desktopBridge.openPath(context.workspacePath))
 } else desktopBridge.startKavroLogin()`
+
+test('without a display it says so, and leaves nothing behind', () => {
+  const main = fileURLToPath(new URL('./main.ts', import.meta.url))
+  const home = mkdtempSync(join(tmpdir(), 'no-display-'))
+  const { status, stderr } = spawnSync(process.execPath, [main], { env: { HOME: home }, encoding: 'utf8' })
+  expect([status, stderr.split('\n')[0]]).toEqual([1, expect.stringContaining('There is no display')])
+  expect(readdirSync(home)).toEqual([])
+})
 
 test.skipIf(missingForScreen.length > 0)(
   'one program lets a member of the organisation in, and ends with everything it has started',

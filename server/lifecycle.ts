@@ -15,6 +15,8 @@ type Step = [words: string, run: (system: System, env: Environment) => unknown]
 
 /** Without these there is no server: the first that fails ends the start. */
 const FOUNDATION: Step[] = [
+  // Before anything is read or opened: its old names would lead nowhere.
+  ['find everything again in a data folder that was copied or moved', ({ place }) => place.settle()],
   [
     'make sure that secrets of the cloud can be enciphered',
     ({ cloud }) => cloud.assertKavroEncryptionReady(),
@@ -42,6 +44,14 @@ const START: Step[] = [
     },
   ],
   ['offer the tool servers that the organisation publishes', ({ cloud }) => cloud.publishConnectors()],
+  [
+    'say whether agents have a wall, where the server is there for others',
+    ({ live }, { variables, log }) => {
+      // A missing one is told by whoever looks for it.
+      const hasWall = variables.NODE_ENV === 'production' && live.isWalled()
+      if (hasWall) log.info('[AgentWall] Each agent runs behind a wall')
+    },
+  ],
   ['prepare the home of the agents', ({ live }) => live.initializeAgentRuntimeConfig()],
   ['put the skills in order that a kill has left halfway', ({ skills }) => skills.putSkillsInOrder()],
   [

@@ -33,6 +33,7 @@ import { createVersions, type Versions } from './records/versions/index.ts'
 import { type Catalogue, createCatalogue } from './workspaces/catalogue/index.ts'
 import { createFiles, type Files } from './workspaces/files/index.ts'
 import { createGit, type Git } from './workspaces/git/index.ts'
+import { createPlace, type Place } from './workspaces/place/index.ts'
 import { createSessions, type Sessions } from './workspaces/sessions/index.ts'
 import { createSnapshots, type Snapshots } from './workspaces/snapshots/index.ts'
 
@@ -45,6 +46,7 @@ export interface System extends NotBuilt {
   identity: Identity
   settings: Settings
   models: Models
+  place: Place
   catalogue: Catalogue
   files: Files
   sessions: Sessions
@@ -86,6 +88,7 @@ export function createSystem(env: Environment): System {
   system.identity = createIdentity(env, system)
   system.settings = createSettings(env, system)
   system.models = createModels(env, system)
+  system.place = createPlace(env)
   system.catalogue = createCatalogue(env, system)
   system.files = createFiles(env, system)
   system.sessions = createSessions(env, system)

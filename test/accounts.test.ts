@@ -1,4 +1,6 @@
+import { spawnSync } from 'node:child_process'
 import { request as httpRequest } from 'node:http'
+import { fileURLToPath } from 'node:url'
 import jwt from 'jsonwebtoken'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type RunningServer, startServer } from './kit/startServer.ts'
@@ -27,6 +29,16 @@ test('two registrations at once give one account', async () => {
   await server.signIn({ username: winner.user.username, password: 'long enough' })
   const { user } = await server.json('GET', '/api/auth/user')
   expect(user.username).toBe(winner.user.username)
+})
+
+test('whoever runs the server renews a forgotten password while it runs', async () => {
+  const { user } = await server.json('GET', '/api/auth/user')
+  const program = fileURLToPath(new URL('../server/host/accounts/newPassword.ts', import.meta.url))
+  const renew = (input: string) =>
+    spawnSync(process.execPath, [program], { env: server.variables, input, encoding: 'utf8' }).status
+  expect([renew('short\n'), renew('quite another one\n')]).toEqual([1, 0])
+  await expect(server.signIn({ username: user.username, password: 'long enough' })).rejects.toThrow('401')
+  await server.signIn({ username: user.username, password: 'quite another one' })
 })
 
 test('a forged, an expired and a foreign token are told apart', async () => {

@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -123,3 +123,73 @@ test('a report is taken back and brought back, written again at night, and made 
     .poll(() => house.cards(given.talk))
     .toMatchObject([{ messageKind: 'work_result', content: expect.stringContaining('周汇总（第 1 版）') }])
 })
+
+test('a copy at another path has all of it and goes on, and the original stays as it is', async () => {
+  const { workspaceRoot: original } = house.server
+  // Behind a plain name one that folders of the system can't have.
+  const copy = `${original} 副本 2`
+  const before = await readHouse(original)
+  await house.server.stop()
+  cpSync(original, copy, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true })
+  const untouched = contentsOf(original)
+
+  house.server = await house.server.restart({ WORKSPACE_PATH: copy })
+  await house.enter()
+  expect(await readHouse(copy)).toEqual(before)
+  expect(contentsOf(original)).toEqual(untouched)
+
+  const key = keyOf(join(copy, '季度 100% #1'))
+  const project = `/api/projects/${encodeURIComponent(key)}`
+  const { sessions } = await house.server.json('GET', `${project}/sessions`)
+  const talk = openConversation(house.socket, key, sessions.at(-1).id)
+  await talk.say('然后呢').ended
+  expect(JSON.stringify(house.model.requests.at(-1)!.body.messages)).toContain('写周报')
+
+  const routines = `workspace-tasks/${encodeURIComponent('季度 100% #1')}`
+  const { id } = await post(`${routines}/tasks/night/run`, {})
+  const run = () => house.server.json('GET', `/api/${routines}/runs/${id}`)
+  await expect.poll(async () => (await run()).status).toBe('success')
+  expectToolsAnswered(house.model.requests.findLast(({ toolResults }) => toolResults.length === 4)!)
+})
+
+const keyOf = (folder: string) => folder.slice(1).replaceAll('/', '-')
+
+/** What every room answers, with one word for the place of the data folder. */
+async function readHouse(root: string): Promise<unknown> {
+  const answers: Record<string, unknown> = {}
+  const read = async (path: string) => {
+    const answer = await house.server.json('GET', `/api/${path}`)
+    answers[path] = answer
+    return answer
+  }
+  const ofHouse = ['projects', 'mivo/employees', 'skills/installed', 'connectors', 'mcp/cli/list']
+  for (const path of ofHouse) await read(path)
+  for (const name of ['季度 100% #1', '费用', 'mivo']) {
+    const key = encodeURIComponent(keyOf(join(root, name)))
+    const project = `projects/${key}`
+    await read(`files/resolve?project=${key}&paths=${encodeURIComponent('周汇总.md,out/周报/a.html')}`)
+    const { sessions } = await read(`${project}/sessions`)
+    for (const { id } of sessions) {
+      for (const what of ['messages', 'artifacts']) await read(`${project}/sessions/${id}/${what}`)
+      await read(`mivo/works?originSessionId=${id}`)
+    }
+    for (const what of ['deliveries', 'snapshots', 'config']) await read(`${project}/${what}`)
+    for (const what of ['tasks', 'runs']) await read(`workspace-tasks/${encodeURIComponent(name)}/${what}`)
+    await read(`workspace-skills/effective?workspace=${encodeURIComponent(join(root, name))}`)
+  }
+  const names = [
+    root,
+    encodeURIComponent(root),
+    keyOf(root),
+    encodeURIComponent(keyOf(root)),
+    `.../${basename(root)}`,
+  ]
+  return JSON.parse(names.reduce((text, name) => text.replaceAll(name, 'HERE'), JSON.stringify(answers)))
+}
+
+function contentsOf(folder: string): Map<string, string> {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+  return new Map(files.map((file) => [file, readFileSync(file, 'latin1')]))
+}

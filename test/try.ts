@@ -26,6 +26,8 @@ const print = (text: string) => void process.stdout.write(text)
 
 const terminal = createInterface({ input: process.stdin, output: process.stdout, prompt: '' })
 const lines = terminal[Symbol.asyncIterator]()
+/** A question that was given up leaves the line that it waited for to the next one. */
+let nextLine: Promise<IteratorResult<string>> | null = null
 let running: Turn | null = null
 let isStopping = false
 /** The texts that stand there already. */
@@ -37,6 +39,9 @@ const interrupt = () => {
 }
 terminal.on('SIGINT', interrupt)
 process.on('SIGINT', interrupt)
+// A closed terminal takes no last words, and nothing may stay behind all the same.
+for (const stream of [process.stdin, process.stdout]) stream.on('error', () => {})
+for (const signal of ['SIGHUP', 'SIGTERM']) process.on(signal, () => void quit())
 
 print(`${HELP}\nThe workspace is ${folder}\n`)
 for (;;) {
@@ -45,10 +50,14 @@ for (;;) {
   if (words) await follow(talk.say(words, { approvalPreset: 'ask' }))
 }
 
-/** The next line; null when there is none any more. */
-async function ask(question: string): Promise<string | null> {
+/** The next line; null when there is none any more, or nobody needs the answer. */
+async function ask(question: string, givenUp?: Promise<unknown>): Promise<string | null> {
   print(question)
-  const { value, done } = await lines.next()
+  nextLine ??= lines.next()
+  const line = await Promise.race([nextLine, givenUp?.then(() => null)].filter((each) => each !== undefined))
+  if (!line) return null
+  nextLine = null
+  const { value, done } = line
   if (!process.stdin.isTTY) print(`${value ?? ''}\n`)
   return done ? null : value.trim()
 }
@@ -64,8 +73,10 @@ async function follow(turn: Turn): Promise<void> {
   for (;;) {
     const card = await Promise.race([turn.ended.then(() => null), turn.card()])
     if (!card) break
-    const answered = await talk.answer(card, await answerTo(card))
-    if (answered.type === 'tool-result-error') print(`\n${answered.error}\n`)
+    const answer = await answerTo(card, turn)
+    // A stop has answered it already.
+    const answered = isStopping ? null : await talk.answer(card, answer)
+    if (answered?.type === 'tool-result-error') print(`\n${answered.error}\n`)
   }
   socket.socket.off('message', show)
   running = null
@@ -79,6 +90,8 @@ function showFrame({ type, data, error }: Frame): void {
   if (type === 'claude-response') {
     for (const [index, block] of data.message.content.entries()) showBlock(block, data.blockKeys?.[index])
   }
+  // The model's service can keep the agent waiting for minutes.
+  if (type === 'claude-status' && /正在重试|仍在等待/.test(data.message)) print(`  · ${data.message}\n`)
   if (type === 'claude-error') print(`\n${error}\n`)
   if (type === 'session-aborted') print('\n(stopped)\n')
 }
@@ -90,18 +103,18 @@ function showBlock({ type, text, name, input, is_error: hasFailed }: Frame, key:
   if (type === 'tool_result' && hasFailed) print('  · that was refused or failed\n')
 }
 
-async function answerTo({ kind, request }: Card): Promise<object> {
+async function answerTo({ kind, request }: Card, { ended }: Turn): Promise<object> {
   const { input } = request
   if (kind === 'permission') {
     print(`\n${input.copy?.what ?? input.action.summary}: ${input.target?.label ?? ''}\n`)
-    const choice = await choose(input.choices)
+    const choice = await choose(input.choices, ended)
     return { decision: choice?.value ?? 'deny' }
   }
   if (kind === 'question') {
     const answers: Record<string, string> = {}
     for (const { question, options } of input.questions) {
       print(`\n${question}\n`)
-      answers[question] = (await choose(options))?.label ?? ''
+      answers[question] = (await choose(options, ended))?.label ?? ''
     }
     return { answers }
   }
@@ -110,14 +123,17 @@ async function answerTo({ kind, request }: Card): Promise<object> {
 }
 
 interface Choice {
+  /** In the product's language. */
   label: string
   value?: string
 }
 
 /** By its number; undefined for anything else. */
-async function choose(choices: Choice[]): Promise<Choice | undefined> {
-  for (const [index, { label }] of choices.entries()) print(`  ${index + 1} ${label}\n`)
-  return choices[Number(await ask('  number: ')) - 1]
+async function choose(choices: Choice[], givenUp: Promise<unknown>): Promise<Choice | undefined> {
+  for (const [index, { label, value }] of choices.entries()) {
+    print(`  ${index + 1} ${label}${value ? ` (${value})` : ''}\n`)
+  }
+  return choices[Number(await ask('  number: ', givenUp)) - 1]
 }
 
 async function quit(): Promise<never> {

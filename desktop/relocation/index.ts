@@ -1,12 +1,19 @@
 import { mkdir } from 'node:fs/promises'
+import { createEnvironment } from '../../server/base/environment.ts'
 import { messageOf } from '../../server/base/errors.ts'
+import { lockDataFolder } from '../../server/base/installation/lockDataFolder.ts'
+import {
+  detectWorkspaceRootDrift,
+  type RepairResult,
+  repairWorkspaceRootState,
+} from '../../server/workspaces/place/rootState.ts'
 import type { ShellEnvironment } from '../environment.ts'
 import { describeError } from '../logs/describeError.ts'
+import type { LogLevel } from '../logs/desktopLogs.ts'
 import type { Quitting } from '../quitting/index.ts'
 import type { Runtimes } from '../runtimes/index.ts'
 import type { EmbeddedServer } from '../server/index.ts'
 import type { DesktopSettings } from '../settings/index.ts'
-import { type RepairResult, repairWorkspaceRootState } from './identity/index.ts'
 import {
   inspectWorkspaceTarget,
   isRelocationMode,
@@ -154,7 +161,15 @@ export function createRelocation(env: ShellEnvironment, needs: RelocationNeeds):
     phase: string,
   ): Promise<RepairResult | null> {
     if (!workspacePath) return null
+    const server = createEnvironment(
+      { WORKSPACE_PATH: workspacePath },
+      {
+        logSink: (level, text) => logMain(level.toUpperCase() as LogLevel, text),
+      },
+    )
     try {
+      // A server that was started by other means may be at work there.
+      if ((await detectWorkspaceRootDrift(workspacePath)).drifted) lockDataFolder(server)
       const result = await repairWorkspaceRootState({ workspaceDir: workspacePath })
       const place = { phase, workspace: workspacePath }
       if (!result.repaired || result.alreadyMigrated) {
@@ -180,6 +195,8 @@ export function createRelocation(env: ShellEnvironment, needs: RelocationNeeds):
       // The data is still all there: the user gets in, and can read the log.
       logMain('ERROR', line('Workspace root drift repair failed', { phase, error: describeError(error) }))
       return null
+    } finally {
+      await server.closing.closeAll()
     }
   }
 

@@ -2,11 +2,11 @@ import { constants, existsSync } from 'node:fs'
 import { access, readdir, stat, statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isPathInside, resolveLinks } from '../../server/base/files/pathInside.ts'
+import { UNSUITABLE_CHARACTERS } from '../../server/workspaces/place/buildReplacements.ts'
 import type { ShellEnvironment } from '../environment.ts'
 import type { DesktopSettings } from '../settings/index.ts'
 import { formatBytesForHuman, measureDirectorySizeBytes } from './folderSize.ts'
 import { isForbiddenWorkspaceRoot } from './forbiddenRoots.ts'
-import { UNSUITABLE_CHARACTERS } from './identity/buildReplacements.ts'
 import { IGNORABLE_TARGET_ENTRIES } from './move/atomicPrepareWorkspaceMove.ts'
 
 /** Take the data along, go to a folder that has data, or begin in a new one. */

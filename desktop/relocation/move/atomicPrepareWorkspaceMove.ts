@@ -3,7 +3,11 @@ import { existsSync } from 'node:fs'
 import { readdir, rename } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { codeOf } from '../../../server/base/errors.ts'
-import { type MigrationRequest, type MigrationResult, migrateWorkspaceRootState } from '../identity/index.ts'
+import {
+  type MigrationRequest,
+  type MigrationResult,
+  migrateWorkspaceRootState,
+} from '../../../server/workspaces/place/rootState.ts'
 import { copyTree } from './copyWorkspaceTree.ts'
 import { removeTree } from './removeTree.ts'
 

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { createTestDataFolder, type TestDataFolder } from '../testDataFolder.ts'
+import { createTestDataFolder, type TestDataFolder } from '../../../server/workspaces/place/testDataFolder.ts'
 import { atomicPrepareWorkspaceMove, type WorkspaceMove } from './atomicPrepareWorkspaceMove.ts'
 import { verifyCopiedWorkspace } from './verifyCopiedWorkspace.ts'
 

@@ -7,6 +7,8 @@ import { AppError, codeOf, messageOf } from '../errors.ts'
 /** A server that is just ending still holds the folder for a moment. */
 const PATIENCE_MS = 2000
 
+export const lockPathOf = (dataFolder: string) => join(dataFolder, '.sorvane', 'server.lock')
+
 /**
  * One server to a data folder: two would end each other's work and lose each other's changes. The operating
  * system takes the lock from a process that ends, in whatever way.
@@ -16,7 +18,7 @@ export function lockDataFolder({ paths, closing, log }: Environment): void {
   // What everybody here has said and saved lies below, and the computer may have other users.
   mkdirSync(dirname(folder), { recursive: true })
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const path = join(folder, 'server.lock')
+  const path = lockPathOf(paths.getAppHomeDir())
   // It holds nothing, and would never keep anybody out again.
   if (isDamaged(path)) rmSync(path)
   const file = new Sqlite(path, { timeout: PATIENCE_MS })

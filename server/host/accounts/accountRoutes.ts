@@ -10,7 +10,7 @@ import { createPasswords } from './passwords.ts'
 import type { AccountIdentity, UserDb } from './userDb.ts'
 
 const SHORTEST_USERNAME = 3
-const SHORTEST_PASSWORD = 6
+export const SHORTEST_PASSWORD = 6
 
 const credentials = z.object({ username: z.string().min(1), password: z.string().min(1) })
 const passwordChange = z.object({ currentPassword: z.string().min(1), newPassword: z.string().min(1) })

@@ -220,7 +220,7 @@ test('the access log tells who asked for what, without what would let its reader
 })
 
 test('the page learns how it reaches the server, also through a proxy', async () => {
-  const { app, http } = await start({ KAVRO_BUILD_SHA: 'unknown', RPC_ENABLED: 'true' })
+  const { app, http, env } = await start({ KAVRO_BUILD_SHA: 'unknown', RPC_ENABLED: 'true' })
   await http.listen()
   const config = async (headers = {}) =>
     (await app.inject({ url: '/api/config', headers: { ...anna, host: 'box:80', ...headers } })).json()
@@ -235,6 +235,8 @@ test('the page learns how it reaches the server, also through a proxy', async ()
   expect(health).toMatchObject({ ok: true, status: 'healthy', buildSha: null })
   expect(health.port).toBeGreaterThan(0)
   expect([health.port, health.instanceId]).toEqual([direct.serverPort, direct.instanceId])
+  // Whoever serves others hears where.
+  expect(env.logged.join()).toContain(`Listening at http://127.0.0.1:${health.port}`)
 })
 
 test('a stop lets running requests finish, and waits neither for idle connections nor for streams', async () => {

@@ -15,6 +15,7 @@ import { logAccess } from './accessLog.ts'
 import { acceptBodies } from './bodyParsers.ts'
 import { tellFullDisk } from './fullDisk.ts'
 import { healthRoute, hostRoutes } from './hostRoutes.ts'
+import { listeningAt } from './listeningAt.ts'
 import { allowAnyOrigin, guardOrigins, guardSignIn } from './originPolicy.ts'
 import { productionConfig } from './productionConfig.ts'
 import { limitRates } from './rateLimits.ts'
@@ -120,6 +121,7 @@ export function createHttp(env: Environment, needs: HttpNeeds): Http {
     const isForOthers = variables.NODE_ENV === 'production' && !isUnderDesktopShell(variables)
     const host = variables.HOST || (isForOthers ? '0.0.0.0' : '127.0.0.1')
     await app.listen({ host, port: port() })
+    if (isForOthers) log.info(`Listening at ${listeningAt(app.server.address() as AddressInfo).join(', ')}`)
     const shown = host === '0.0.0.0' || host === '::' ? '127.0.0.1' : host
     return `http://${shown.includes(':') ? `[${shown}]` : shown}:${port()}`
   }

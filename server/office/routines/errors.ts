@@ -8,13 +8,13 @@ export class RoutineServiceError extends AppError {
   }
 }
 
+const HOSTING_UNAVAILABLE =
+  '例行工作只在云端工作台运行，本机版不交代、不执行例行工作。请到云端工作台对应的工作空间里交代。'
+
 export class RoutineHostingUnavailableError extends AppError {
-  constructor() {
-    super(
-      'ROUTINE_HOSTING_UNAVAILABLE',
-      '例行工作只在云端工作台运行，本机版不交代、不执行例行工作。请到云端工作台对应的工作空间里交代。',
-      { statusCode: 409 },
-    )
+  /** `wayOut` is what else can be done. */
+  constructor(wayOut = '') {
+    super('ROUTINE_HOSTING_UNAVAILABLE', `${HOSTING_UNAVAILABLE}${wayOut}`, { statusCode: 409 })
     this.name = 'RoutineHostingUnavailableError'
   }
 }

@@ -1,5 +1,6 @@
 import type { RuntimeEnvironment, RuntimeEnvironmentKind } from '../../agent/live/index.ts'
 import type { Environment } from '../../base/environment.ts'
+import { isUnderDesktopShell } from '../../base/installation/desktopShell.ts'
 import { RoutineHostingUnavailableError } from './errors.ts'
 
 export interface RoutineHostingNeeds {
@@ -12,6 +13,10 @@ export interface HostingVerdict {
   /** Somebody develops the routines on their own machine. */
   override: boolean
 }
+
+/** The desktop program has nobody who could. */
+const WAY_OUT =
+  '如果这是一台一直开着的服务器，管理它的人可以设置 KAVRO_LOCAL_ROUTINES=1，例行工作就会在这里运行。'
 
 /** Whether routines run here: only where the server is always on, or a duty would silently not be done. */
 export interface RoutineHosting {
@@ -45,7 +50,8 @@ export function createRoutineHosting(
     resolveRoutineHosting,
     isRoutineHostingAvailable,
     assertRoutineHostingAvailable() {
-      if (!isRoutineHostingAvailable()) throw new RoutineHostingUnavailableError()
+      if (isRoutineHostingAvailable()) return
+      throw new RoutineHostingUnavailableError(isUnderDesktopShell(variables) ? '' : WAY_OUT)
     },
   }
 }

@@ -53,6 +53,17 @@ export async function bringBack(folder: string): Promise<void> {
   if (aside) await rename(join(dirname(folder), aside), folder)
 }
 
+/** What lies in there is the person's own, or was. */
+export const isRemnant = (name: string): boolean => name.startsWith(LEFT) || name.startsWith(ASIDE)
+
+/** For a workspace that lies elsewhere now, and its remnant with it: so that the next start knows it again. */
+export async function followMovedWorkspace(remnants: string, before: string, now: string): Promise<void> {
+  for (const name of (await readdir(remnants)).filter(isRemnant)) {
+    const next = name.replace(`-${digestOf(before)}-`, `-${digestOf(now)}-`)
+    if (next !== name) await rename(join(remnants, name), join(remnants, next))
+  }
+}
+
 /** The name stays. */
 export async function emptyRemnant(remnant: string): Promise<void> {
   for (const name of await readdir(remnant)) await rm(join(remnant, name), { recursive: true, force: true })

@@ -9,7 +9,7 @@ const ROUTINE_GUIDANCE = Object.freeze([
 ])
 
 const NO_HOSTING_GUIDANCE =
-  'Routines do not run on this installation. Do not set up any schedule yourself, with cron, timers or background loops either. When the user wants something done regularly or at a set time, say that routines (例行工作) are set up and run in the cloud workbench (云端工作台).'
+  'Routines do not run on this installation. Do not set up any schedule yourself, with cron, timers or background loops either. When the user wants something done regularly or at a set time, say that routines (例行工作) are set up and run in the cloud workbench (云端工作台), or on a server that is always on, once whoever runs it has set KAVRO_LOCAL_ROUTINES=1.'
 
 export const routineAdminIntent = defineIntent({
   key: 'routine-admin',

@@ -73,9 +73,9 @@ export function createWall(
 
   /** Many systems have the program and forbid what it does. */
   function tryOut(): readonly string[] | null {
-    if (process.platform !== 'linux') return null
-    let complaint = ''
-    for (const prefix of HEARING) {
+    const isLinux = process.platform === 'linux'
+    let complaint = isLinux ? '' : 'this system has no wall'
+    for (const prefix of isLinux ? HEARING : []) {
       const trial = spawnSync('/bin/sh', [...bubblewrap, '--', ...prefix, 'true'], {
         env: { PATH: variables.PATH },
         timeout: TRIAL_LIMIT_MS,

@@ -1,4 +1,4 @@
-import { mapInOrder } from '../../server/base/async/mapInOrder.ts'
+import { mapInOrder } from '../../base/async/mapInOrder.ts'
 
 const AT_ONCE = 8
 

@@ -1,12 +1,12 @@
 import { join, sep } from 'node:path'
-import { isPathInside, resolveLinks } from '../../../server/base/files/pathInside.ts'
+import { isPathInside, resolveLinks } from '../../base/files/pathInside.ts'
 import type { ProjectMapping } from './buildProjectMappings.ts'
-import { identityNames } from './identityNames.ts'
+import { identityNames, stateFolders } from './identityNames.ts'
 
 /** What takes the place of what. */
 export interface Replacements {
   paths: Map<string, string>
-  /** Keys of workspaces and the folder names made from them. */
+  /** Keys of workspaces and the folder names made from them, by themselves and as the system's folders have them. */
   names: Map<string, string>
 }
 
@@ -37,6 +37,8 @@ export async function buildReplacements(
     for (const path of aliasPaths) addPair(names, identityNames('', path)[0], current[0])
     for (const key of aliasNames) {
       for (const [form, name] of identityNames(key).entries()) addPair(names, name, current[form]!)
+      const folders = stateFolders(newProjectName)
+      for (const [kind, folder] of stateFolders(key).entries()) addPair(names, folder, folders[kind]!)
     }
   }
   for (const [from, to] of names) {

@@ -1,7 +1,7 @@
 import type { BigIntStats } from 'node:fs'
 import { lstat, mkdir, readdir, readFile, rename, rm, rmdir } from 'node:fs/promises'
 import { dirname, join, parse } from 'node:path'
-import { codeOf } from '../../../server/base/errors.ts'
+import { codeOf } from '../../base/errors.ts'
 
 /**
  * Puts a file or folder in the place of another name, and what is there already keeps it: the newcomer then

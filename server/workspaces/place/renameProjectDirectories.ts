@@ -1,4 +1,4 @@
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { listFolders, listProjectNameParents } from './dataFolderLayout.ts'
 import { mergePath } from './mergePath.ts'
 
@@ -11,7 +11,8 @@ export async function renameProjectDirectories(
   let renamed = 0
   for (const parent of await listProjectNameParents(dataFolder)) {
     for (const name of await listFolders(parent)) {
-      const current = names.get(name) ?? name
+      const inPlace = `${basename(dirname(parent))}/projects/`
+      const current = names.get(inPlace + name)?.slice(inPlace.length) ?? names.get(name) ?? name
       if (current === name) continue
       await mergePath(join(parent, name), join(parent, current), conflicts)
       renamed += 1

@@ -1,6 +1,6 @@
 import { relative } from 'node:path'
-import { eachOf } from '../eachOf.ts'
 import { configFilePaths } from './dataFolderLayout.ts'
+import { eachOf } from './eachOf.ts'
 import { originalPathOf, readProjectConfig } from './projectConfigFile.ts'
 import type { Replace } from './replaceAllKnown.ts'
 import { readTextBytes } from './rewriteTextFiles.ts'

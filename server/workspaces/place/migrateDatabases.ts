@@ -1,8 +1,8 @@
 import { open } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import type { Database } from '../../../server/base/data/databases.ts'
-import { codeOf } from '../../../server/base/errors.ts'
-import { isPathInside } from '../../../server/base/files/pathInside.ts'
+import type { Database } from '../../base/data/databases.ts'
+import { codeOf } from '../../base/errors.ts'
+import { isPathInside } from '../../base/files/pathInside.ts'
 import type { Replace } from './replaceAllKnown.ts'
 
 interface Column {
@@ -10,24 +10,31 @@ interface Column {
   column_name: string
 }
 
-/** Where a fact of the ledger comes from. Everything else in it is sealed by a hash. */
-const PROVENANCE = new Set([
-  ...['workspace_id', 'employee_id', 'run_id', 'conversation_id'],
-  ...['skill_ref', 'source_ref', 'current_source_ref'],
+/**
+ * Texts that a hash covers have to stay as they were written. A column says so in its declaration, `SEALED TEXT`;
+ * these are older than the word.
+ */
+const SEALED_BEFORE = new Set([
+  ...['facts.subject_key', 'facts.payload', 'facts.confirmed_by', 'facts.confirmation_ref'],
+  ...['records.business_key', 'records.payload_json'],
+  ...['record_revisions.business_key', 'record_revisions.payload_json'],
+  ...['cw_works.contract_json', 'cw_revisions.contract_json', 'cw_handoff_drafts.contract_json'],
+  ...['delivery_revisions.contract_json', 'delivery_revisions.declaration_json'],
+  'delivery_requests.declaration_json',
 ])
-
-/** Texts that a hash in the same row covers. */
-const SEALED = new Set(['contract_json', 'declaration_json'])
 
 /** The databases of the system itself: tool servers bring their own, about which nobody here knows anything. */
 export async function collectMigratedDatabases(
   dataFolder: string,
   files: readonly string[],
+  elsewhere: readonly string[] = [],
 ): Promise<string[]> {
   const toolServers = join(dataFolder, '.system', 'mcp-servers')
   const databases: string[] = []
   for (const file of files) {
-    if (!/\.(db|sqlite)$/.test(file) || isPathInside(toolServers, file)) continue
+    // Who puts one elsewhere calls it as he likes.
+    const isNamedSo = /\.(db|sqlite)$/.test(file) || elsewhere.includes(file)
+    if (!isNamedSo || isPathInside(toolServers, file)) continue
     if (await isSqliteFile(file)) databases.push(file)
   }
   return databases
@@ -38,14 +45,16 @@ export async function migrateSqliteFile(path: string, replace: Replace): Promise
   const { default: Sqlite } = await import('better-sqlite3')
   const database = new Sqlite(path, { fileMustExist: true })
   try {
+    // As everywhere: what is deleted is overwritten.
+    database.pragma('secure_delete = ON')
     // Parents and their children change one after the other.
     database.pragma('foreign_keys = OFF')
     database.function('realign', { deterministic: true }, (value) => {
       const text = replace(value as string)
       return text === value ? null : text
     })
-    const columns = textColumnsOf(database).filter(({ column_name }) =>
-      basename(path) === 'ledger.db' ? PROVENANCE.has(column_name) : !SEALED.has(column_name),
+    const columns = textColumnsOf(database).filter(
+      ({ table_name, column_name }) => !SEALED_BEFORE.has(`${table_name}.${column_name}`),
     )
     database
       .transaction(() => {
@@ -68,7 +77,7 @@ function textColumnsOf(database: Database): Column[] {
       FROM pragma_table_list AS tables JOIN pragma_table_info(tables.name) AS columns
       WHERE tables.schema = 'main' AND tables.type = 'table' AND tables.name NOT LIKE 'sqlite\\_%' ESCAPE '\\'
         AND (columns.type = '' OR columns.type LIKE '%CHAR%' OR columns.type LIKE '%CLOB%'
-          OR columns.type LIKE '%TEXT%' OR columns.type LIKE '%JSON%')`)
+          OR columns.type LIKE '%TEXT%' OR columns.type LIKE '%JSON%') AND columns.type NOT LIKE '%SEALED%'`)
     .all()
 }
 

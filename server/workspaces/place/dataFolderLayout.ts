@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { codeOf } from '../../../server/base/errors.ts'
+import { codeOf } from '../../base/errors.ts'
 
 /** Copies of the workspace configuration, one folder for each time that it was changed here. */
 export const BACKUP_DIR_NAME = 'root-migration-backups'

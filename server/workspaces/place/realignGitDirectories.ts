@@ -1,5 +1,6 @@
-import { join, relative } from 'node:path'
-import { isPathInside } from '../../../server/base/files/pathInside.ts'
+import { join, relative, resolve } from 'node:path'
+import { writeFileAtomic } from '../../base/files/atomicFile.ts'
+import { isPathInside } from '../../base/files/pathInside.ts'
 import type { ProjectMapping } from './buildProjectMappings.ts'
 import { listFolders } from './dataFolderLayout.ts'
 import type { Roots } from './findOldRoots.ts'
@@ -34,6 +35,15 @@ export async function realignGitDirectories(
     if (!isPathInside(targetRoot, path)) continue
     await rewriteTextFile(join(workspaceDir, relative(targetRoot, path), '.git'), replace)
   }
+}
+
+/** A folder that has kept its place, while its git directory lies in the data folder. */
+export async function realignGitPointer(folder: string, replace: Replace): Promise<void> {
+  const path = join(folder, '.git')
+  const way = /^gitdir: (.+?)\r?\n?$/s.exec(decode(readTextBytes(path) ?? ''))?.[1]
+  const gitDir = resolve(folder, way ?? '')
+  const next = replace(gitDir)
+  if (next !== gitDir) await writeFileAtomic(path, `gitdir: ${relative(folder, next)}\n`)
 }
 
 async function listGitDirectories(dataFolder: string): Promise<string[]> {

@@ -1,6 +1,6 @@
 import { join, relative } from 'node:path'
-import { isPathInside } from '../../../server/base/files/pathInside.ts'
-import { encodeProjectKey } from '../../../server/workspaces/catalogue/projectKey.ts'
+import { isPathInside } from '../../base/files/pathInside.ts'
+import { encodeProjectKey } from '../catalogue/projectKey.ts'
 import { listProjectDirNames } from './dataFolderLayout.ts'
 import type { Roots } from './findOldRoots.ts'
 import { stripLeadingDash } from './identityNames.ts'

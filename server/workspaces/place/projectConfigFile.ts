@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { codeOf } from '../../../server/base/errors.ts'
-import { isJsonObject } from '../../../server/workspaces/catalogue/projectConfig.ts'
+import { codeOf } from '../../base/errors.ts'
+import { isJsonObject } from '../catalogue/projectConfig.ts'
 
 /** What is configured about each workspace, by its key. */
 export type ProjectConfig = Record<string, unknown>

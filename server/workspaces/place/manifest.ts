@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
-import { copyFile, mkdir, readFile } from 'node:fs/promises'
+import { readFile, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { writeJsonFileAtomic } from '../../../server/base/files/atomicFile.ts'
+import { listOf, parseJson, recordOf, stringOf } from '../../base/data/jsonValues.ts'
+import { flushFolder, writeFileAtomic, writeJsonFileAtomic } from '../../base/files/atomicFile.ts'
 import { backupsFolder, configFilePaths, listFolders, placePathOf } from './dataFolderLayout.ts'
 
 /** Says that the stored state of a data folder was brought in line with its place. */
@@ -49,35 +50,50 @@ export async function backUpConfigurations(dataFolder: string): Promise<string> 
   const files = configFilePaths(dataFolder).filter((file) => existsSync(file))
   if (files.length === 0) return ''
   const folder = join(backupsFolder(dataFolder), stampOf(new Date().toISOString()))
-  await mkdir(folder, { recursive: true })
+  // The next run relies on them: they appear together, and whole.
+  const staging = join(backupsFolder(dataFolder), '.new')
+  await rm(staging, { recursive: true, force: true })
   for (const file of files) {
     const label = basename(dirname(file)).replace(/^\./, '')
-    await copyFile(file, join(folder, `${label}-${basename(file)}`))
+    await writeFileAtomic(join(staging, `${label}-${basename(file)}`), await readFile(file))
   }
+  await rename(staging, folder)
+  await flushFolder(backupsFolder(dataFolder))
   return folder
 }
 
 /** The oldest copies that were made since a migration last came to its end. */
 export async function findUnfinishedBackup(dataFolder: string): Promise<string | null> {
   const last = stampOf((await readManifest(dataFolder))?.completedAt ?? '')
-  const name = (await listFolders(backupsFolder(dataFolder))).sort().find((stamp) => stamp > last)
+  const name = (await listFolders(backupsFolder(dataFolder)))
+    .sort()
+    .find((stamp) => /^\d/.test(stamp) && stamp > last)
   return name === undefined ? null : join(backupsFolder(dataFolder), name)
 }
 
 const stampOf = (time: string) => time.replaceAll(/[:.]/g, '-')
 
-/** Null for a data folder of an earlier release. */
-export async function readPlace(dataFolder: string): Promise<string | null> {
-  try {
-    const { path } = JSON.parse(await readFile(placePathOf(dataFolder), 'utf8'))
-    return typeof path === 'string' ? path : null
-  } catch {
-    return null
-  }
+/** Where a data folder was when all of it was last in line with its place. */
+interface PlaceNote {
+  /** Null for one of an earlier release. */
+  path: string | null
+  /** Where a migration has begun since and was cut off: a part of what is stored may name these places. */
+  begun: string[]
+}
+
+export async function readPlace(dataFolder: string): Promise<PlaceNote> {
+  const text = await readFile(placePathOf(dataFolder), 'utf8').catch(() => '')
+  const { path, begun } = recordOf(parseJson(text))
+  return { path: stringOf(path) || null, begun: listOf(begun).map(stringOf).filter(Boolean) }
+}
+
+export async function isInPlace(dataFolder: string): Promise<boolean> {
+  const { path, begun } = await readPlace(dataFolder)
+  return path === dataFolder && begun.length === 0
 }
 
 /** Below a folder that only the server creates: a place without data needs no note. */
-export async function writePlace(dataFolder: string, place: string): Promise<void> {
-  if (!existsSync(dirname(placePathOf(dataFolder))) || (await readPlace(dataFolder)) === place) return
-  await writeJsonFileAtomic(placePathOf(dataFolder), { path: place })
+export async function writePlace(dataFolder: string, path: string | null, begun?: string[]): Promise<void> {
+  if (!existsSync(dirname(placePathOf(dataFolder)))) return
+  await writeJsonFileAtomic(placePathOf(dataFolder), { path, begun })
 }

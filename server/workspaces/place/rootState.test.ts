@@ -1,10 +1,24 @@
 import { execFileSync } from 'node:child_process'
-import { cpSync, existsSync, readdirSync, readFileSync, rmdirSync, statSync, utimesSync } from 'node:fs'
-import { join } from 'node:path'
+import {
+  cpSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmdirSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+} from 'node:fs'
+import fsPromises from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
+import { join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { createTestDataFolder, type TestDataFolder } from '../testDataFolder.ts'
-import { migrateWorkspaceRootState, repairWorkspaceRootState } from './index.ts'
+import { createAppPaths } from '../../base/appPaths.ts'
+import { digestOf } from '../catalogue/remnants.ts'
 import { createReplaceAllKnown } from './replaceAllKnown.ts'
+import { migrateWorkspaceRootState, repairWorkspaceRootState } from './rootState.ts'
+import { createTestDataFolder, type TestDataFolder } from './testDataFolder.ts'
 
 const CONFIG = '.sorvane/project-config.json'
 const MANIFEST = '.sorvane/root-migration.json'
@@ -54,6 +68,8 @@ test('a data folder that was moved by hand finds its state again, and a second l
   const inGbk = Buffer.from('\xcf\xfa\xca\xdb ', 'latin1')
   data.write({
     'Sales/own.txt': 'Everything was in /old/root/Sales',
+    // Its deletion had just begun.
+    [`.moving-${digestOf('/old/root/Team Sales')}-1/own.txt`]: '/old/root',
     'Sales/.claude/settings.json': { folder: '/old/root/Sales' },
     'Sales/.claude/worktrees/x/own.txt': '/old/root/Sales',
     'Team Sales': null,
@@ -90,6 +106,7 @@ test('a data folder that was moved by hand finds its state again, and a second l
   )
   expect(data.read('.system/audit/film.bin')).toBe('/old/root\0')
   expect(data.json('Sales/.claude/settings.json')).toEqual({ folder: `${path}/Sales` })
+  expect(data.read(`.moving-${digestOf(`${path}/Team Sales`)}-1/own.txt`)).toBe('/old/root')
   for (const own of ['Sales/own.txt', 'Sales/.claude/worktrees/x/own.txt']) {
     expect(data.read(own)).toContain('/old/root/Sales')
   }
@@ -206,21 +223,132 @@ test('where old and new state meet, nothing is lost', async () => {
   expect(data.json(kept[1]!)).toEqual({ in: `${data.path}/Sales` })
 })
 
-test('a repair that was broken off is finished by the next one', async () => {
+test('a damaged database keeps nothing else from coming back', async () => {
+  const damaged = `SQLite format 3\0${'broken '.repeat(1000)}`
   data.write({
     'Sales/x': '',
     [CONFIG]: { 'old-root-Sales': { originalPath: '/old/root/Sales' } },
     '.system/audit/a.jsonl': '/old/root/Sales',
-    '.sorvane/broken.db': `SQLite format 3\0${'broken '.repeat(1000)}`,
+    '.sorvane/broken.db': damaged,
   })
   await expect(repair()).rejects.toThrow()
   expect(data.json(CONFIG)).toEqual({ [`${data.key}-Sales`]: { originalPath: `${data.path}/Sales` } })
+  expect(data.read('.system/audit/a.jsonl')).toBe(`${data.path}/Sales`)
+  expect(data.read('.sorvane/broken.db')).toBe(damaged)
   expect(existsSync(join(data.path, MANIFEST))).toBe(false)
 
   data.write({ '.sorvane/broken.db': '' })
-  expect(await repair()).toMatchObject({ repaired: true, textFilesChanged: 1 })
-  expect(data.read('.system/audit/a.jsonl')).toBe(`${data.path}/Sales`)
+  expect(await repair()).toMatchObject({ repaired: true })
   expect(await repair()).toMatchObject({ repaired: false })
+})
+
+test('wherever a kill cuts it off, the next run comes to the same end', async () => {
+  const { rename } = fsPromises
+  const ends: unknown[] = []
+  // The first round is left alone, and counts the steps.
+  for (let steps = 1, cut = 0; cut < steps; cut++) {
+    const root = createTestDataFolder()
+    root.write({
+      'Sales/.task/tasks.json': '/old/root/Sales',
+      [CONFIG]: { 'old-root-Sales': { originalPath: '/old/root/Sales' } },
+      [`${PROJECTS}/-old-root-Sales/1.jsonl`]: '/old/root/Sales',
+      [`.system/projects/${root.key}-Sales/media/a`]: 'a',
+      '.system/projects/old-root-Sales/media/b': 'b',
+    })
+    symlinkSync('/old/root/.system/skills/a', join(root.path, '.system/link'))
+    root.sql('.sorvane/a.db', 'CREATE TABLE a (path TEXT)', "INSERT INTO a VALUES ('/old/root/Sales')")
+
+    let done = 0
+    fsPromises.rename = async (from, to) => {
+      if (cut > 0 && done >= cut) throw new Error('killed')
+      done++
+      await rename(from, to)
+    }
+    syncBuiltinESMExports()
+    await repairWorkspaceRootState({ workspaceDir: root.path }).catch(() => {})
+    fsPromises.rename = rename
+    syncBuiltinESMExports()
+    if (cut === 0) steps = done
+    await repairWorkspaceRootState({ workspaceDir: root.path })
+
+    const found = readdirSync(root.path, { recursive: true, withFileTypes: true })
+      .filter(({ name, parentPath }) => !/migration|link\.|\.db$/.test(join(parentPath, name)))
+      .map((entry) => {
+        const path = join(entry.parentPath, entry.name)
+        return [path, entry.isFile() && readFileSync(path, 'utf8')]
+      })
+    const state = [found.sort(), root.rows('.sorvane/a.db', 'SELECT * FROM a')]
+    state.push([readlinkSync(join(root.path, '.system/link'))])
+    ends.push(JSON.stringify(state).replaceAll(root.path, '').replaceAll(root.key, ''))
+    root.remove()
+  }
+  expect(ends.length).toBeGreaterThan(8)
+  expect(new Set(ends).size).toBe(1)
+  expect(ends[0]).not.toContain('old-root')
+})
+
+test('a folder that is moved on, or back, while it is put in order is put in order there', async () => {
+  const elsewhere = createTestDataFolder('elsewhere')
+  data.write({
+    'Sales/x': '',
+    [CONFIG]: { 'old-root-Sales': { originalPath: '/old/root/Sales' } },
+    '.sorvane/data-folder.json': { path: '/old/root' },
+    // Nothing can be written in its place, which is the last step but one.
+    [MANIFEST]: null,
+  })
+  await expect(repair()).rejects.toThrow('EISDIR')
+  rmdirSync(join(data.path, MANIFEST))
+  cpSync(data.path, elsewhere.path, { recursive: true })
+  data.remove()
+  expect(await repairWorkspaceRootState({ workspaceDir: elsewhere.path })).toMatchObject({ repaired: true })
+  expect(elsewhere.json(CONFIG)).toEqual({
+    [`${elsewhere.key}-Sales`]: { originalPath: `${elsewhere.path}/Sales` },
+  })
+
+  const { path } = elsewhere
+  elsewhere.write({
+    '.sorvane/data-folder.json': { path, begun: ['/new'] },
+    '.system/a.json': ['/new/Sales'],
+  })
+  expect(await repairWorkspaceRootState({ workspaceDir: path })).toMatchObject({ staleRoots: ['/new'] })
+  expect(elsewhere.json('.system/a.json')).toEqual([`${path}/Sales`])
+  expect(elsewhere.json('.sorvane/data-folder.json')).toEqual({ path })
+  elsewhere.remove()
+})
+
+test('what lies outside follows a folder that was moved, and stays with the original of a copy', async () => {
+  const original = createTestDataFolder()
+  const outside = createTestDataFolder('outside')
+  const gitDir = join(original.path, '.system/projects/x/git')
+  const files = {
+    '.claude.json': { command: `${original.path}/.system/mcp-servers/a/run` },
+    '.git': `gitdir: ${relative(outside.path, gitDir)}\n`,
+    'own.txt': original.path,
+  }
+  outside.write(files)
+  const facts = join(outside.path, 'facts')
+  outside.sql('facts', 'CREATE TABLE a (key TEXT, signed SEALED TEXT)')
+  outside.sql('facts', `INSERT INTO a VALUES ('${original.key}-Sales', '${original.key}-Sales')`)
+  original.write({ 'Sales/x': '', [CONFIG]: { out: { originalPath: outside.path } } })
+  original.write({ '.sorvane/data-folder.json': { path: original.path } })
+  cpSync(original.path, data.path, { recursive: true })
+
+  const settle = () => repairWorkspaceRootState({ workspaceDir: data.path }, [facts])
+  expect(await settle()).toMatchObject({ repaired: true })
+  expect(outside.json('.claude.json')).toEqual(files['.claude.json'])
+  expect(outside.read('.git')).toBe(files['.git'])
+  expect(outside.rows('facts', 'SELECT key FROM a')).toEqual([[`${original.key}-Sales`]])
+
+  original.remove()
+  data.write({ '.sorvane/data-folder.json': { path: original.path } })
+  expect(await settle()).toMatchObject({ repaired: true })
+  expect(data.json(CONFIG)).toEqual({ out: { originalPath: outside.path } })
+  expect(outside.json('.claude.json')).toEqual({ command: `${data.path}/.system/mcp-servers/a/run` })
+  const moved = relative(outside.path, join(data.path, '.system/projects/x/git'))
+  expect(outside.read('.git')).toBe(`gitdir: ${moved}\n`)
+  expect(outside.read('own.txt')).toBe(original.path)
+  expect(outside.rows('facts', 'SELECT * FROM a')).toEqual([[`${data.key}-Sales`, `${original.key}-Sales`]])
+  outside.remove()
 })
 
 test('a repair that was broken off when it had begun with the texts is finished, too', async () => {
@@ -262,6 +390,9 @@ test('git finds its directories and work trees again', async () => {
   await migrateWorkspaceRootState({ sourceRoot: path, targetRoot: moved.path })
   const [there, added] = [join(moved.path, 'Sales'), join(moved.path, 'Sales/.claude/worktrees/x')]
   expect(git(there, 'rev-parse', '--show-toplevel')).toBe(`${there}\n`)
+  // A name with such characters is not what the folder is called among the system's own.
+  const state = createAppPaths({ WORKSPACE_PATH: moved.path }).getProjectStateDir(`${moved.key}-Sales`)
+  expect(readdirSync(state)).toEqual(['git'])
   expect(git(there, 'worktree', 'list', '--porcelain')).toContain(`worktree ${added}\n`)
   for (const folder of [there, added]) {
     expect(git(folder, 'status', '--short', '--untracked-files=no')).toBe('')

@@ -1,10 +1,10 @@
 import { constants as limits } from 'node:buffer'
 import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
 import { lstat, utimes } from 'node:fs/promises'
-import { codeOf } from '../../../server/base/errors.ts'
-import { writeFileAtomic } from '../../../server/base/files/atomicFile.ts'
-import { eachOf } from '../eachOf.ts'
+import { codeOf } from '../../base/errors.ts'
+import { writeFileAtomic } from '../../base/files/atomicFile.ts'
 import type { Replacements } from './buildReplacements.ts'
+import { eachOf } from './eachOf.ts'
 import { createReplaceAllKnown, type Replace } from './replaceAllKnown.ts'
 
 /** The longest text that the program can hold, with one byte for a letter. */
