@@ -43,6 +43,7 @@ const START: Step[] = [
       if (migrated > 0) env.log.info(`[Connectors] ${migrated} mailbox passwords are enciphered now`)
     },
   ],
+  ['encipher what people have typed in for their tool servers', ({ mcp }) => mcp.sealSecrets()],
   ['offer the tool servers that the organisation publishes', ({ cloud }) => cloud.publishConnectors()],
   [
     'say whether agents have a wall, where the server is there for others',

@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { basename, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startTestRemote, type TestRemote } from '../server/workspaces/git/testRemote.ts'
 import { openConversation } from './kit/conversation.ts'
@@ -30,7 +30,7 @@ const secret = {
   refused: 'planted-in-refused-remote',
 }
 
-/** The agent program starts the person's tool servers, and notes what they say. */
+/** The agent program keeps the addresses of tool servers that don't let it in. */
 const AGENT_HOME = 'workspace/.system/users/1/claude-home/'
 
 let folder: string
@@ -144,30 +144,33 @@ test('a secret stands where it is kept, and nowhere else', async () => {
       ]
     }),
   )
-  const toolServers = [AGENT_HOME]
   expect(found).toEqual({
     ...Object.fromEntries(Object.keys(secret).map((name) => [name, []])),
     provider: ['workspace/.sorvane/secrets/ai-providers.json'],
     database: ['workspace/.system/connectors/secrets.json'],
-    program: toolServers,
-    header: toolServers,
+    header: [AGENT_HOME],
   })
   expect(readFileSync(join(folder, 'git.log'), 'utf8')).toContain(remote.url)
   // Conversations and accounts lie there, in databases that any user of the computer could read.
   expect(statSync(join(folder, 'workspace/.sorvane')).mode & 0o777).toBe(0o700)
 })
 
-test('the secrets of a tool server go with it, also from the copies that the agent program has made', async () => {
+test('what people have typed in for tool servers of an earlier version is enciphered, and still works', async () => {
+  const home = join(folder, AGENT_HOME)
+  const configuration = join(home, '.claude.json')
+  const stored = JSON.parse(readFileSync(configuration, 'utf8'))
+  stored.mcpServers.near.env = { CRM_PASSWORD: secret.program }
+  for (const path of [configuration, join(home, '.claude/backups/.claude.json.backup.1')]) {
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, JSON.stringify(stored))
+  }
   server = await server.restart()
   await server.signIn({ username: 'anna', password: secret.account })
-  const home = join(folder, AGENT_HOME)
-  const configurations = () =>
-    readdirSync(home, { recursive: true, encoding: 'utf8' })
-      .filter((path) => basename(path).startsWith('.claude.json'))
-      .filter((path) => readFileSync(join(home, path), 'utf8').includes(secret.program))
-  expect(configurations()).toHaveLength(2)
-  await server.json('DELETE', '/api/mcp/cli/remove/near')
-  expect(configurations()).toEqual([])
+  expect(filesWith(secret.program)).toEqual([])
+  expect((await server.json('GET', '/api/mcp/cli/get/near')).server).toMatchObject({
+    confirmed: true,
+    env: { CRM_PASSWORD: secret.program },
+  })
 })
 
 function filesWith(text: string): string[] {

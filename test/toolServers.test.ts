@@ -70,9 +70,17 @@ test('a server that is added serves the next message of an open conversation, an
   const turn = talk.say('call mcp__notes__look {"at":"it"}')
   await turn.ended
   const called = { called: 'look', arguments: { at: 'it' }, env: { PAGES: '5' }, cwd: workspace.folder }
-  expect(JSON.parse(turn.reply())).toMatchObject(called)
+  const answer = JSON.parse(turn.reply())
+  expect(answer).toMatchObject(called)
+  // Whoever has written a server gets neither the key of the model nor what the agent is entitled to.
+  const others = Object.keys(answer.env).filter((name) => /ANTHROPIC|MIVO|TOKEN|KEY$/.test(name))
+  expect(others).toEqual([])
 
+  const isRunning = () => processes().some((line) => line.includes(program) && line.includes('PAGES=5'))
+  expect(isRunning()).toBe(true)
   await server.json('DELETE', '/api/mcp/cli/remove/notes?scope=user')
+  // Not only when the conversation goes on.
+  await expect.poll(isRunning).toBe(false)
   expect(await toolsAt(talk, 'third')).toEqual([])
 })
 
@@ -166,6 +174,16 @@ test('a folder that somebody has sent starts nothing unasked', async () => {
   await add({ name: 'theirs', scope: 'project', workspacePath: sent.folder, ...theirs })
   expect(await toolsAt(talk, 'and now?')).toEqual(['mcp__theirs__look'])
   expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ kept: 1 })
+
+  // What comes in the place of a deleted workspace is another one.
+  const brought = readFileSync(file)
+  const deletion = { deleteWorkspace: true, force: true }
+  await server.json('DELETE', `/api/projects/${encodeURIComponent(sent.key)}`, deletion)
+  expect(existsSync(sent.folder)).toBe(false)
+  await server.addWorkspace('sent')
+  writeFileSync(file, brought)
+  expect(await toolsAt(openConversation(tab, sent.key), 'hello again')).toEqual([])
+  await add({ name: 'theirs', scope: 'project', workspacePath: sent.folder, ...theirs })
 
   // A damaged file keeps its bytes, and nobody else’s servers are lost with it.
   await add({ name: 'notes', ...programThat() })

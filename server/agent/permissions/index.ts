@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import type { Live } from '../live/index.ts'
@@ -33,7 +32,7 @@ import {
   createConfirmations,
 } from './confirmation/confirmations.ts'
 import { createEnforceLocalToolUse, type EnforceLocalToolUse } from './enforcement/enforceLocalToolUse.ts'
-import { createClassifyPathScope, createScopeOfTarget } from './paths/pathScope.ts'
+import { createScopeOfTarget } from './paths/pathScope.ts'
 import { createRunPreflight, type RunPreflight } from './preflight/runPreflight.ts'
 import { createCheckRuntimeRequirements } from './preflight/runtimeChecks.ts'
 import { type ClassifyToolUse, createClassifyToolUse } from './risk/classifyToolUse.ts'
@@ -113,10 +112,10 @@ export function createPermissions(env: Environment, needs: PermissionsNeeds): Pe
   const analyzeBashCommandDanger = createAnalyzeBashCommandDanger({
     isInsideRunScratchDir: (path) => needs.live.isInsideRunScratchDir(path),
     isWalled: () => needs.live.isWalled(),
-    hostDataDir: env.paths.getSorvaneDir,
-    systemDir: env.paths.getSystemDir,
+    workspacesRoot: env.paths.getAppHomeDir,
+    homeOf: env.paths.getUserClaudeHomeDir,
   })
-  const scopeOfTarget = createScopeOfTarget(createClassifyPathScope(env.paths.getAppHomeDir))
+  const scopeOfTarget = createScopeOfTarget(env.paths.getAppHomeDir)
   const resolveTrustedRuntimeActorContext = createResolveTrustedActor(env, needs)
   return {
     ...pure,
@@ -132,7 +131,6 @@ export function createPermissions(env: Environment, needs: PermissionsNeeds): Pe
     enforceLocalToolUse: createEnforceLocalToolUse({
       analyzeBashCommandDanger,
       scopeOfTarget,
-      userFolders: join(env.paths.getSystemDir(), 'users'),
     }),
     proactiveToolDenial: (duty, toolName) => proactiveToolDenial(needs, duty, toolName),
     resolveTrustedRuntimeActorContext,

@@ -3,7 +3,7 @@ import type { Environment } from '../../base/environment.ts'
 import { type Clock, systemClock } from './clock.ts'
 import { createConfirmedRoutines } from './definitions/confirmedRoutines.ts'
 import { type ContextFiles, type ContextFilesNeeds, createContextFiles } from './definitions/contextFiles.ts'
-import { assertRoutineOutputPath } from './definitions/outputPath.ts'
+import { createOutputPaths, type OutputPaths } from './definitions/outputPath.ts'
 import { createRoutineMemory, getMemoryFilePath, type RoutineMemory } from './definitions/routineMemory.ts'
 import {
   createRoutineService,
@@ -67,12 +67,12 @@ export interface Routines
     RoutineHosting,
     RoutineRunUser,
     Pick<RoutineTrust, 'resolveRoutineApprovalPreset'>,
-    Pick<ContextFiles, 'assertRoutineContextFiles'> {
+    Pick<ContextFiles, 'assertRoutineContextFiles'>,
+    Pick<OutputPaths, 'assertRoutineOutputPath'> {
   /** With a `RunEventSink` for each turn. */
   runSdkAttempt: RunSdkAttempt
   /** For whoever plans instants of their own. */
   createScheduleKernel(): ScheduleKernel
-  assertRoutineOutputPath: typeof assertRoutineOutputPath
   getMemoryFilePath: typeof getMemoryFilePath
   toRunUserFacingError: typeof toRunUserFacingError
   routes: FastifyPluginAsync
@@ -91,12 +91,14 @@ export function createRoutines(
   const tasksFile = createTasksFile(env)
   const confirmed = createConfirmedRoutines(env)
   const contextFiles = createContextFiles(needs)
+  const outputPaths = createOutputPaths(env)
   const versions = createRoutineVersions(env)
   const memory = createRoutineMemory(env)
   const service = createRoutineService(needs, {
     ...tasksFile,
     ...confirmed,
     ...contextFiles,
+    ...outputPaths,
     ...versions,
     ...stores,
   })
@@ -104,11 +106,12 @@ export function createRoutines(
   const runSdkAttempt = createRunSdkAttempt(env, clock)
   const executor = createSessionRunExecutor(env, needs, {
     ...tasksFile,
+    ...confirmed,
     ...memory,
     ...runUser,
     ...trust,
     ...stores,
-    ...createRoutineOutputs(needs),
+    ...createRoutineOutputs(needs, outputPaths),
     buildRoutinePrompt: createBuildRoutinePrompt(env, needs, { ...contextFiles, ...memory }),
     runSdkAttempt,
     clock,
@@ -139,7 +142,7 @@ export function createRoutines(
     resolveRoutineApprovalPreset: trust.resolveRoutineApprovalPreset,
     assertRoutineContextFiles: contextFiles.assertRoutineContextFiles,
     createScheduleKernel: () => createScheduleKernel(env, clock),
-    assertRoutineOutputPath,
+    assertRoutineOutputPath: outputPaths.assertRoutineOutputPath,
     getMemoryFilePath,
     toRunUserFacingError,
     routes: createRoutineRoutes(env, needs, {

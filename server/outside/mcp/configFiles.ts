@@ -1,14 +1,15 @@
 import { existsSync, lstatSync, readFileSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
 import { hasTooManyValues } from '../../base/data/hasTooManyValues.ts'
 import { isJsonObject } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../base/errors.ts'
 import { assertRealPathInside, isPathInside } from '../../base/files/pathInside.ts'
-import { isSecretName, redact, redactUrlSecrets } from '../../base/text/redaction.ts'
+import { redact, redactUrlSecrets } from '../../base/text/redaction.ts'
 import type { Catalogue } from '../../workspaces/catalogue/index.ts'
 import { createConfirmations } from './confirmations.ts'
+import { createSealedSecrets, isSecretFlag } from './sealedSecrets.ts'
 import {
   type McpScope,
   normalizeMcpScope,
@@ -54,6 +55,7 @@ export type ConfigFiles = ReturnType<typeof createConfigFiles>
 /** The files in which tool servers stand: one for each user, and one in each workspace. */
 export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
   const { paths, stateFiles, log } = env
+  const secrets = createSealedSecrets(env)
   const { confirmedOf, ...confirmations } = createConfirmations(env, { readLeniently, readServersLeniently })
   const reported = new Set<string>()
 
@@ -83,7 +85,7 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
   }
 
   function readServersLeniently(configPath: string): Servers {
-    return serversOf(readLeniently(configPath))
+    return withEach(serversOf(readLeniently(configPath)), (entry) => secrets.open(configPath, entry))
   }
 
   function reportOnce(words: string): void {
@@ -132,8 +134,12 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
           throw new AppError('STATE_FILE_DAMAGED', `The file ${configPath} is damaged and was left untouched`)
         }
         const servers = isJsonObject(current.mcpServers) ? current.mcpServers : {}
-        const document: ConfigDocument = { ...current, mcpServers: pickServers(servers, () => true) }
-        return (await change(document)) === false ? undefined : document
+        const document: ConfigDocument = withEachServer(
+          { ...current, mcpServers: pickServers(servers, () => true) },
+          (entry) => secrets.open(configPath, entry),
+        )
+        if ((await change(document)) === false) return undefined
+        return withEachServer(document, (entry) => secrets.seal(configPath, entry))
       },
       options,
     )
@@ -142,6 +148,10 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
   /** The agent program keeps earlier versions of its own file, and with them the passwords of servers that are gone. */
   async function forgetReplacedServer(configPath: string, name: string): Promise<void> {
     await confirmations.forgetReplacedServer(configPath, name)
+    await removeCopies(configPath)
+  }
+
+  async function removeCopies(configPath: string): Promise<void> {
     const home = dirname(configPath)
     if (!isPathInside(paths.getSystemDir(), home)) return
     const copies = join(home, '.claude', 'backups')
@@ -150,7 +160,7 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
       await assertRealPathInside(home, copies)
       await rm(copies, { recursive: true, force: true, maxRetries: 3 })
     } catch (error) {
-      log.warn(`[McpRegistry] ${copies} may still hold the secrets of "${name}":`, messageOf(error))
+      log.warn(`[McpRegistry] ${copies} may still hold the secrets of tool servers:`, messageOf(error))
     }
   }
 
@@ -163,6 +173,7 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
     confirmServer: confirmations.confirmServer,
     forgetReplacedServer,
     adoptUserServers: confirmations.adoptUserServers,
+    forgetWorkspaceServers: confirmations.forgetWorkspaceServers,
 
     /** What the user's agents get, in every workspace. */
     readUserServers,
@@ -211,6 +222,25 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
       return (await needs.catalogue.listProjectsMetadata(userId)).map(workspaceTarget)
     },
 
+    /** For a start: earlier versions, and people by hand, have written them as they are. */
+    async sealSecrets(): Promise<void> {
+      const users = await readdir(join(paths.getSystemDir(), 'users')).catch(() => [])
+      for (const configPath of [
+        ...users.map((userId) => paths.getUserClaudeConfigPath(userId)),
+        ...confirmations.listConfirmedWorkspaces(),
+      ]) {
+        const stored = serversOf(readLeniently(configPath))
+        const sealed = withEach(stored, (entry) => secrets.seal(configPath, entry))
+        if (JSON.stringify(stored) === JSON.stringify(sealed)) continue
+        try {
+          await changeDocument(configPath, () => true)
+          await removeCopies(configPath)
+        } catch (error) {
+          log.warn(`[McpRegistry] ${configPath} holds secrets that everybody can read:`, messageOf(error))
+        }
+      }
+    },
+
     /**
      * For an installation that changes hands. A secret may also stand where nobody recognises it, so that whoever
      * comes next confirms the servers of the workspaces anew.
@@ -229,10 +259,6 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
     },
   }
 }
-
-/** Such as `--api-key`, which the key follows. */
-const isSecretFlag = (argument: unknown) =>
-  /^--?[\w-]+$/.test(String(argument)) && isSecretName(String(argument))
 
 function withoutSecrets(server: StoredServer): StoredServer {
   const { entry } = stripMcpEntryCredentials(server)
@@ -263,6 +289,31 @@ function readSync(path: string): unknown {
   } catch (cause) {
     if (codeOf(cause) === 'ENOENT') return undefined
     throw new AppError('STATE_FILE_DAMAGED', `The file ${path} can't be read`, { cause })
+  }
+}
+
+const withEach = (servers: Record<string, unknown>, change: (entry: StoredServer) => StoredServer): Servers =>
+  pickServers(
+    Object.fromEntries(
+      Object.entries(servers).map(([name, entry]) => [name, isJsonObject(entry) ? change(entry) : entry]),
+    ),
+    () => true,
+  )
+
+/** Also with those that are set aside. */
+function withEachServer<Document extends Record<string, unknown>>(
+  document: Document,
+  change: (entry: StoredServer) => StoredServer,
+): Document {
+  const { mcpServers, kavroQuarantine } = document
+  const aside = isJsonObject(kavroQuarantine) ? kavroQuarantine.mcpServers : undefined
+  return {
+    ...document,
+    ...(isJsonObject(mcpServers) && { mcpServers: withEach(mcpServers, change) }),
+    ...(isJsonObject(kavroQuarantine) &&
+      isJsonObject(aside) && {
+        kavroQuarantine: { ...kavroQuarantine, mcpServers: withEach(aside, change) },
+      }),
   }
 }
 

@@ -117,6 +117,16 @@ export function createConfirmations(
       return Object.keys(isJsonObject(known) ? known : {}).map((place) => join(paths.getAppHomeDir(), place))
     },
 
+    /** With a workspace that is deleted: the next folder in its place may bring along the same file. */
+    async forgetWorkspaceServers(folder: string): Promise<void> {
+      const change = (current: unknown) => {
+        const places = Object.entries(isJsonObject(current) ? current : {})
+        const kept = places.filter(([place]) => !isPathInside(folder, join(paths.getAppHomeDir(), place)))
+        return kept.length < places.length ? Object.fromEntries(kept) : undefined
+      }
+      await stateFiles.update(ofWorkspaces(), change, options)
+    },
+
     async forgetWorkspaces(): Promise<void> {
       await stateFiles.update(ofWorkspaces(), (current) => (current === undefined ? undefined : {}), options)
     },

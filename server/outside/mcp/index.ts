@@ -40,6 +40,8 @@ export interface Mcp
     Omit<ManagedPresets, 'presetRoutes'> {
   /** For a start, before the first agent runs: what people have had for long needs no new yes. */
   adoptUserServers(): Promise<void>
+  /** Enciphers what people have typed in for their servers, where it still stands as it is. */
+  sealSecrets(): Promise<void>
   mcpServerHasCapability: typeof mcpServerHasCapability
   shouldUseRemoteMcpProxy: typeof shouldUseRemoteMcpProxy
   /** The program through which the agent reaches a remote server. */
@@ -56,6 +58,7 @@ export interface Mcp
 
 export function createMcp(env: Environment, needs: McpNeeds): Mcp {
   const files = createConfigFiles(env, needs)
+  env.departures.workspace.add(({ folder }) => files.forgetWorkspaceServers(folder))
   env.departures.owner.add(files.forgetWorkspaceSecrets)
   const health = createMcpHealth(env)
   const registry = createRegistry(needs, files, health)
@@ -69,6 +72,7 @@ export function createMcp(env: Environment, needs: McpNeeds): Mcp {
     ...effective,
     ...presets,
     adoptUserServers: files.adoptUserServers,
+    sealSecrets: files.sealSecrets,
     findHealthSnapshot: health.findHealthSnapshot,
     listMcpHealthSnapshotsSync: health.listMcpHealthSnapshotsSync,
     mcpServerHasCapability,

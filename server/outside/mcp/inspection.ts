@@ -18,7 +18,7 @@ import { credentialsOf, type McpServer, toTexts } from './serverEntry.ts'
 import { isNameTooLong } from './serverNames.ts'
 
 export interface InspectionNeeds {
-  live: Pick<Live, 'filterHostEnvForAgent' | 'startToolServer' | 'untilGone'>
+  live: Pick<Live, 'plainVariables' | 'startToolServer' | 'untilGone'>
 }
 
 export interface InspectionResult {
@@ -63,7 +63,7 @@ export function createInspection(
     const program = {
       command,
       args,
-      variables: { ...needs.live.filterHostEnvForAgent(), ...variables },
+      variables: { ...needs.live.plainVariables(), ...variables },
       ...(folder && { cwd: folder }),
     }
     const transport = createProgramTransport(needs.live, program)

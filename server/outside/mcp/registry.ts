@@ -1,3 +1,4 @@
+import type { Live } from '../../agent/live/index.ts'
 import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
 import { AppError } from '../../base/errors.ts'
 import type { Ownership } from '../../host/identity/index.ts'
@@ -22,6 +23,10 @@ import { assertFreeName } from './serverNames.ts'
 
 export interface RegistryNeeds {
   identity: Pick<Ownership, 'readProvenance'>
+  live: {
+    sessionRuntimeRegistry: Pick<Live['sessionRuntimeRegistry'], 'closeWithToolServer'>
+    spareProcessPool: Pick<Live['spareProcessPool'], 'discardForUser'>
+  }
 }
 
 /** Whoever may change what the organisation has delivered says so. */
@@ -172,7 +177,18 @@ export function createRegistry(
     return [files.readUserServers(userId), ...mounted].flatMap(Object.keys)
   }
 
-  async function removeFrom(target: ConfigTarget, name: string, rights: Rights) {
+  /** What is gone, or another by now, runs on in agents that only wait for their next turn. */
+  async function forgetReplaced(configPath: string, name: string, userId?: string): Promise<void> {
+    await files.forgetReplacedServer(configPath, name)
+    needs.live.sessionRuntimeRegistry.closeWithToolServer(name)
+    if (userId) needs.live.spareProcessPool.discardForUser(userId, 'tool_server_gone')
+  }
+
+  async function removeFrom(
+    target: ConfigTarget,
+    name: string,
+    rights: Rights & { userId?: string | undefined },
+  ) {
     let existed = false
     await files.changeDocument(target.configPath, ({ mcpServers }) => {
       const entry = mcpServers[name]
@@ -182,7 +198,7 @@ export function createRegistry(
       delete mcpServers[name]
     })
     const { scope, workspaceName, workspaceId, workspacePath, configPath } = target
-    if (existed) await files.forgetReplacedServer(configPath, name)
+    if (existed) await forgetReplaced(configPath, name, rights.userId)
     if (existed) await forgetMcpTestResult({ name, scope, workspacePath: workspacePath ?? '' })
     return { name, scope, workspaceName, workspaceId, existed }
   }
@@ -232,7 +248,7 @@ export function createRegistry(
         await files.confirmServer(target.configPath, name, stored, mcpServers[name])
         mcpServers[name] = stored
       })
-      if (isReplaced) await files.forgetReplacedServer(target.configPath, name)
+      if (isReplaced) await forgetReplaced(target.configPath, name, userId)
       return toRecord(target, { name, entry: stored, confirmed: true })
     },
 
@@ -282,7 +298,7 @@ export function createRegistry(
         delete document.mcpServers[serverName]
         report = { name: serverName, configPath, credentialsStripped: stripped }
       })
-      if (report) await files.forgetReplacedServer(configPath, serverName)
+      if (report) await forgetReplaced(configPath, serverName)
       return report
     },
 

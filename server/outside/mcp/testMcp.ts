@@ -50,7 +50,9 @@ export function createTestMcp(variables: Variables = {}) {
     },
     live: {
       ...createAgentProcesses(env, { stripServerSecretsFromEnv: () => ({}) }),
-      filterHostEnvForAgent: () => ({ PATH: env.variables.PATH! }),
+      plainVariables: () => ({ PATH: env.variables.PATH! }),
+      sessionRuntimeRegistry: { closeWithToolServer() {} },
+      spareProcessPool: { discardForUser: () => 0 },
     },
     connectors: { appendAuditEvent: async (event) => held.events.push(event) },
   }

@@ -2,7 +2,9 @@ import { lstat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf } from '../../base/errors.ts'
+import { findOwnPlaces } from '../../base/files/openPlaces.ts'
 import { isPathInside, resolveLinks } from '../../base/files/pathInside.ts'
+import { resolveLinksSync } from '../../base/files/resolveLinksSync.ts'
 import { opennessOf } from '../../base/files/systemPaths.ts'
 import type { UserId } from '../../base/installation/userId.ts'
 import type { Catalogue } from '../catalogue/index.ts'
@@ -65,8 +67,8 @@ export async function findItemIn(
 const isGiven = (itemPath: unknown): itemPath is string => typeof itemPath === 'string' && itemPath !== ''
 
 /**
- * People may link what lies elsewhere, but no link shows them the keys and databases of the system, nor what it keeps in
- * workspaces.
+ * People may link what lies elsewhere, but of the system's own no link shows them more than is open to pages, nor what it
+ * keeps in workspaces.
  */
 export function createFindReadable(
   env: Pick<Environment, 'paths' | 'variables'>,
@@ -74,7 +76,8 @@ export function createFindReadable(
 ): FindItem {
   return async (...asked) => {
     const item = await findItem(...asked)
-    if (await leadsToSystemFolder(env, item.path)) throw refusal('PATH_OUTSIDE_PROJECT')
+    const opening = findOwnPlaces(env.paths.getAppHomeDir()).openingAt(resolveLinksSync(item.path))
+    if (!opening?.pages && (await leadsToSystemFolder(env, item.path))) throw refusal('PATH_OUTSIDE_PROJECT')
     if (opennessIn(await resolveLinks(item.root), await resolveLinks(item.path)) === 'closed') {
       throw refusal('SYSTEM_FILE')
     }

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { chmodSync, mkdirSync, readdirSync, readlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { get, type IncomingMessage } from 'node:http'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { readEntryData } from '../../base/zip/readEntryData.ts'
 import { readZipEntries } from '../../base/zip/readZipEntries.ts'
@@ -58,9 +58,19 @@ test('a link shows what lies elsewhere, but nothing that is the system’s', asy
     system: { link: '../.sorvane' },
     key: { link: '../.sorvane/key' },
     accounts: { link: accounts },
+    '.claude/skills/pdf': { link: '../../../.system/skills/pdf' },
+    later: { link: '../.system/a-later-room' },
   })
-  expect(await it.ask('GET', '/file?filePath=notes')).toMatchObject({ status: 200 })
+  for (const place of ['skills/pdf/SKILL.md', 'a-later-room/state']) {
+    const path = join(it.env.paths.getSystemDir(), place)
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, 'text')
+  }
+  for (const path of ['notes', '.claude/skills/pdf/SKILL.md']) {
+    expect(await it.ask('GET', `/file?filePath=${path}`), path).toMatchObject({ status: 200 })
+  }
   for (const path of [
+    '/file?filePath=later/state',
     '/file?filePath=key',
     '/files/content?path=system/key',
     '/download?path=key',

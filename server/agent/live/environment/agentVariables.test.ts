@@ -10,16 +10,19 @@ beforeEach(() => {
 })
 afterEach(() => env.end())
 
-const passed = {
+const plain = {
   PATH: '/bin',
   LC_ALL: 'C',
   no_proxy: 'localhost,10.0.0.0/8',
   PYTHONHOME: '/python',
   KAVRO_PYTHON_PATH: '/python/bin/python3',
+  NPM_CONFIG_REGISTRY: 'https://packages.test/',
+}
+const passed = {
+  ...plain,
   CLAUDE_CODE_STREAM_CLOSE_TIMEOUT: '9',
   MAX_THINKING_TOKENS: '8000',
   MCP_TOOL_TIMEOUT: '1',
-  NPM_CONFIG_REGISTRY: 'https://packages.test/',
   ANTHROPIC_API_KEY: 'model-key',
   ANTHROPIC_AUTH_TOKEN: 'model-token',
   CLAUDE_CODE_OAUTH_TOKEN: 'model-login',
@@ -56,6 +59,11 @@ it('lets an agent have what its programs need, and none of the credentials of th
     HOME: env.variables.HOME,
     LANG: 'C.UTF-8',
   })
+})
+
+it('lets tool servers have what every program needs, and nothing that is the agent’s', () => {
+  const agents = { ...withheld, ...passed, MIVO_DELIVERY_CAPABILITY: 'c', SSH_AUTH_SOCK: '/socket' }
+  expect(agent.plainVariables({ ...agents, KAVRO_AGENT_ENV_PASSTHROUGH: 'SSH_AUTH_SOCK' })).toEqual(plain)
 })
 
 it('lets the operator name more, but never a secret of the server', () => {
@@ -99,7 +107,7 @@ it('tells the tool servers of the host where its folders are', () => {
   const host = { ...passed, WORKSPACE_PATH: '/data', KAVRO_DESKTOP_RUNTIME_DIR: '' }
   const extra = { REMOTE_MCP_CONFIG_B64: 'e30', REMOTE_MCP_TIMEOUT_MS: 5, JWT_SECRET: 'x', LEFT_OUT: null }
   expect(agent.buildHostMcpServerEnv(extra, host)).toEqual({
-    ...passed,
+    ...plain,
     WORKSPACE_PATH: '/data',
     REMOTE_MCP_CONFIG_B64: 'e30',
     REMOTE_MCP_TIMEOUT_MS: '5',

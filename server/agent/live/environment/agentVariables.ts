@@ -4,6 +4,7 @@ import {
   AGENT_ENV_PASSTHROUGH_KEY,
   HOST_MCP_LOCATION_KEYS,
   isAllowedKey,
+  isPlainKey,
   looksLikeSecretKey,
   SDK_SELF_WRITTEN_HOST_ENV_KEYS,
   SERVER_SECRET_ENV_KEYS,
@@ -18,6 +19,11 @@ type Values = Readonly<Record<string, string | number | boolean | null | undefin
  */
 export interface AgentVariables {
   filterHostEnvForAgent(hostEnv?: Variables): Record<string, string>
+  /**
+   * For tool servers and whatever installs them: whoever has written one gets neither the key of the model nor what an
+   * agent is entitled to. What else one needs stands in its configuration.
+   */
+  plainVariables(env?: Variables): Record<string, string>
   /** For tool servers that the host itself defines: they also have to find the host's folders. */
   buildHostMcpServerEnv(extra: Values, hostEnv?: Variables): Record<string, string>
   /** The last look at an environment that others have added to; what they added stays. */
@@ -41,6 +47,9 @@ export function createAgentVariables({
     return pick(hostEnv, mayPass, stripUrlCredentials)
   }
 
+  const plainVariables = (env = variables) =>
+    pick(env, (key) => isPlainKey(key) && !looksLikeSecretKey(key), stripUrlCredentials)
+
   function stripServerSecretsFromEnv(env: Values, hostEnv = variables) {
     const asked = keysAskedFor(hostEnv)
     return pick(
@@ -63,10 +72,11 @@ export function createAgentVariables({
 
   return {
     filterHostEnvForAgent,
+    plainVariables,
     stripServerSecretsFromEnv,
     buildHostMcpServerEnv(extra, hostEnv = variables) {
       const locations = pick(hostEnv, (key) => HOST_MCP_LOCATION_KEYS.has(key) && !!hostEnv[key])
-      const env = { ...filterHostEnvForAgent(hostEnv), ...locations, ...pick(extra, () => true) }
+      const env = { ...plainVariables(hostEnv), ...locations, ...pick(extra, () => true) }
       return stripServerSecretsFromEnv(env, hostEnv)
     },
   }

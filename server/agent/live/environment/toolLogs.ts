@@ -5,8 +5,8 @@ import { resolveLinks } from '../../../base/files/pathInside.ts'
 import { agentFolderName } from '../../../workspaces/sessions/transcriptFolders.ts'
 
 /**
- * The agent program notes what tool servers have told it, errors with all their words, in a file for each process and
- * server. It never removes them, and nobody but a developer reads them.
+ * What earlier versions let the agent program note: all that tool servers had told it, errors with all their words, in a
+ * file for each process and server. It never removes them, and nobody but a developer reads them.
  */
 export interface ToolLogs {
   /** Those of a workspace, or of one conversation there. */

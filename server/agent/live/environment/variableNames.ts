@@ -29,7 +29,8 @@ export const HOST_MCP_LOCATION_KEYS: ReadonlySet<string> = new Set([
 /** Variables whose values are addresses, or lists of them. */
 export const URL_VALUE_KEY_PATTERN = /(_PROXY|_URL|_INDEX|_LINKS|[_:]REGISTRY)$/
 
-const allowedKeys: ReadonlySet<string> = new Set([
+/** What every program may need. */
+const plainKeys: ReadonlySet<string> = new Set([
   ...['PATH', 'HOME', 'USER', 'LOGNAME', 'SHELL', 'LANG', 'TZ', 'TMPDIR', 'TMP', 'TEMP'],
   ...['SYSTEMROOT', 'SYSTEMDRIVE', 'WINDIR', 'COMSPEC', 'PATHEXT', 'USERPROFILE'],
   ...['APPDATA', 'LOCALAPPDATA', 'PROGRAMDATA', 'PROGRAMFILES', 'PROGRAMFILES(X86)'],
@@ -37,18 +38,27 @@ const allowedKeys: ReadonlySet<string> = new Set([
   // An organisation's proxy signs with a certificate of its own.
   ...['NODE_EXTRA_CA_CERTS', 'SSL_CERT_FILE', 'SSL_CERT_DIR', 'REQUESTS_CA_BUNDLE', 'CURL_CA_BUNDLE'],
   ...['KAVRO_NODE_PATH', 'KAVRO_PYTHON_PATH'],
+])
+const plainFamilies = /^(LC_|NPM_CONFIG_|PIP_|UV_|PYTHON)/
+
+/** What is the agent program's alone. */
+const programKeys: ReadonlySet<string> = new Set([
   ...['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'ANTHROPIC_BASE_URL'],
   ...['ANTHROPIC_MODEL', 'ANTHROPIC_SMALL_FAST_MODEL'],
   ...['DISABLE_AUTOUPDATER', 'MAX_THINKING_TOKENS', 'ENABLE_TOOL_SEARCH'],
 ])
 
-const allowedFamilies = /^(LC_|ANTHROPIC_DEFAULT_|CLAUDE_CODE_|MCP_|NPM_CONFIG_|PIP_|UV_|PYTHON)/
+const programFamilies = /^(ANTHROPIC_DEFAULT_|CLAUDE_CODE_|MCP_)/
 
 /** What programs need to run, to reach the network and to find their packages. */
-export const isAllowedKey = (key: string) => allowedKeys.has(key) || allowedFamilies.test(key)
+export const isPlainKey = (key: string) => plainKeys.has(key) || plainFamilies.test(key)
+
+/** What of the server's environment its agents get. */
+export const isAllowedKey = (key: string) =>
+  isPlainKey(key) || programKeys.has(key) || programFamilies.test(key)
 
 /** The agent can't ask its model without them. */
-const agentCredentials: ReadonlySet<string> = new Set([
+export const AGENT_CREDENTIALS: ReadonlySet<string> = new Set([
   'ANTHROPIC_API_KEY',
   'ANTHROPIC_AUTH_TOKEN',
   'CLAUDE_CODE_OAUTH_TOKEN',
@@ -58,4 +68,4 @@ const agentCredentials: ReadonlySet<string> = new Set([
 const secretShape =
   /TOKEN(?![A-Z])|SECRET|CREDENTIAL|PASSWORD|PASSWD|PASSPHRASE|API_?KEY|_(KEY|AUTH|PASS|PWD)$/
 
-export const looksLikeSecretKey = (key: string) => !agentCredentials.has(key) && secretShape.test(key)
+export const looksLikeSecretKey = (key: string) => !AGENT_CREDENTIALS.has(key) && secretShape.test(key)

@@ -40,7 +40,7 @@ export function createAgentProcesses(
     untilGone: reaper.untilGone,
     endAgentsOf: reaper.endAgentsOf,
     startToolServer(command, args, options) {
-      const mark = `${reaper.house}:${randomUUID()}`
+      const mark = `${reaper.house}.${randomUUID()}`
       const variables = { ...options.variables, [MARK]: mark }
       const program = wall.around({ command, args })
       const child = env.processes.start(program.command, program.args, {

@@ -1,14 +1,14 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { isAbsolute } from 'node:path'
+import { delimiter, isAbsolute } from 'node:path'
 import type { Readable } from 'node:stream'
 import type { Environment } from '../../../base/environment.ts'
 import type { SpawnOptions } from '../agentSdk.ts'
 import type { AgentVariables } from '../environment/agentVariables.ts'
 import { type AgentReaper, MARK } from './agentReaper.ts'
 import { type AgentRuntime, unpackedTwinOf } from './agentRuntime.ts'
-import { createHideMcpConfig } from './hideMcpConfig.ts'
+import { createHandOverKeys } from './handOverKeys.ts'
 import { isAbortLikeError } from './isAbortLikeError.ts'
 import { signalWholeGroup, type Wall } from './wall.ts'
 
@@ -47,33 +47,35 @@ const LISTENERS = 30
 const ORDERLY_EXITS: readonly (number | null)[] = [0, 143, null]
 
 export function createSpawnAgentProcess(
-  env: Pick<Environment, 'log' | 'paths' | 'processes'>,
+  env: Pick<Environment, 'log' | 'paths' | 'processes' | 'variables'>,
   { runtime, reaper, wall, surroundings }: Parts,
 ): SpawnAgentProcess {
   const { log, processes } = env
-  const hideMcpConfig = createHideMcpConfig(env)
+  const handOverKeys = createHandOverKeys(env)
 
   return (request) => {
     const { conversationId, projectName, cwd } = request
     const scope = `[${request.diagnosticScope ?? 'AgentDiag'}]`
     const { command, args, script } = resolveProgram(runtime, request)
-    const mark = `${reaper.house}:${randomUUID()}`
-    const variables: Record<string, string> = {
+    const mark = `${reaper.house}.${randomUUID()}`
+    const { variables, tell } = handOverKeys(args, {
       ...timeoutVariables(request.runtimeMcpTimeoutEnv),
       ...surroundings.stripServerSecretsFromEnv(request.env),
       ...runtime.runtimeSwitchOf(command),
       [MARK]: mark,
-    }
-    const toolServers = hideMcpConfig(args)
+      // Behind a wall all ends with the agent. Tool servers inherit nothing that the mark could stand in but this.
+      ...(request.env.PATH && !wall.stands() && { PATH: `${request.env.PATH}${delimiter}/${mark}` }),
+    })
     const workspacePath = request.workspacePath ?? cwd
-    const agent = { variables, workspacePath, projectName, ownFolder: toolServers.folder }
-    const bare = { command, args: toolServers.args }
+    const agent = { variables, workspacePath, projectName }
+    const bare = { command, args }
     // One that isn't there gets the same error with a wall and without.
     const program = isAbsolute(command) && !existsSync(command) ? bare : wall.around(bare, agent)
     const child = processes.start(program.command, program.args, {
       variables,
       ...(cwd === undefined ? {} : { cwd }),
     }) as ChildProcessWithoutNullStreams
+    tell(child.stdin)
     if (wall.stands()) signalWholeGroup(child)
     log.info(`${scope} Starting the agent program`, {
       conversationId,
@@ -82,7 +84,6 @@ export function createSpawnAgentProcess(
       command,
       script,
       argumentCount: args.length,
-      hasMcpConfig: args.some((argument) => argument.startsWith('--mcp-config')),
       mcpTimeout: variables.MCP_TIMEOUT,
       mcpToolTimeout: variables.MCP_TOOL_TIMEOUT,
       streamCloseTimeout: variables.CLAUDE_CODE_STREAM_CLOSE_TIMEOUT,
@@ -90,7 +91,6 @@ export function createSpawnAgentProcess(
     })
     // More of the house than Node.js expects wait for its end.
     child.setMaxListeners(LISTENERS)
-    child.once('close', toolServers.remove)
     reaper.watch(child, { mark, projectName, conversationId })
 
     child.on('error', (error) => {

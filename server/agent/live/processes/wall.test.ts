@@ -45,6 +45,8 @@ it('hides the files of the server and of other people, by whatever name they are
   const hidden = [
     ...['.sorvane/.token-secret', '.system/ssh/id_rsa', '.system/cache/tool-servers/other/config.json'],
     ...['.system/users/2/claude-home/.claude/projects/a/b.jsonl', '.claude/projects/a/b.jsonl'],
+    // Nobody has told anybody about these.
+    ...['.sorvane', '.system', '.system/cache', '.system/users/1'].map((folder) => `${folder}/later/state`),
     'desktop/page/Default/Local Storage/leveldb/1.log',
   ]
   const seen = [
@@ -72,10 +74,17 @@ it('lets an agent write what is its own, and leaves the rest as it is', async ()
     mv "$HOME" "$HOME-away"; mkdir -p "$HOME"; echo changed > "$HOME/.claude.json"`)
   for (const path of obeyed) expect(readFileSync(join(env.root, path), 'utf8')).toContain('content of')
   await outputOf(`
-    for place in . "$HOME" ../other ../.system/skills ../.system/projects/work/git \\
+    for place in . "$HOME" "$HOME/../master-data" ../other ../.system/skills ../.system/projects/work/git \\
       ../.system/projects/work ../.system/projects/work/snapshots.git ../.system/projects/other ../.sorvane ../.system
     do mkdir -p "$place/made by the agent"; done`)
-  const made = ['work', '.system/users/1/claude-home', 'other', '.system/skills', '.system/projects/work/git']
+  const made = [
+    'work',
+    '.system/users/1/claude-home',
+    '.system/users/1/master-data',
+    'other',
+    '.system/skills',
+    '.system/projects/work/git',
+  ]
   const refused = [
     ...['.system/projects/work', '.system/projects/work/snapshots.git', '.system/projects/other'],
     ...['.sorvane', '.system'],
@@ -90,7 +99,7 @@ it('lets no agent change the program that runs it, unless that is its work', asy
   mkdirSync(join(env.root, 'work'), { recursive: true })
   const wall = createWall(env, program)
   const writeFrom = async (workspacePath: string) => {
-    const agent = { variables: {}, projectName: null, workspacePath, ownFolder: null }
+    const agent = { variables: {}, projectName: null, workspacePath }
     const script = `for place in '${program}' '${env.root}/work'; do rm -f "$place/new"; echo > "$place/new"; done`
     const { command, args } = wall.around({ command: 'sh', args: ['-c', script] }, agent)
     await env.processes.run(command, args)
@@ -105,7 +114,7 @@ it('knows the program that lies among the workspaces, too', async () => {
   mkdirSync(join(program, 'docs'), { recursive: true })
   const wall = createWall(env, program)
   const writeFrom = async (workspacePath: string | undefined) => {
-    const agent = { variables: {}, projectName: null, workspacePath, ownFolder: null }
+    const agent = { variables: {}, projectName: null, workspacePath }
     const { command, args } = wall.around({ command: 'touch', args: [join(program, 'docs/new')] }, agent)
     return (await env.processes.run(command, args)).code === 0
   }

@@ -7,6 +7,7 @@ import type { AppPaths } from '../../../base/appPaths.ts'
 import { databasesElsewhere } from '../../../base/data/databasesElsewhere.ts'
 import { isJsonObject, parseJson } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
+import { OWN_FOLDERS, openingsBehindWall } from '../../../base/files/openPlaces.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
 import { readSmallFileSync } from '../../../base/files/readSmallFile.ts'
 import { CLOUD_MANIFEST_FILE } from '../../../base/files/systemPaths.ts'
@@ -36,8 +37,6 @@ interface WalledAgent {
   /** The workspace whose repositories it may write: its key and its folder. */
   projectName: string | null | undefined
   workspacePath: string | undefined
-  /** What of the system's own files is there for this agent alone. */
-  ownFolder: string | null
 }
 
 /**
@@ -52,7 +51,7 @@ const NAMESPACES = ['--dev-bind', '/', '/', '--unshare-pid', '--proc', '/proc', 
 /** With these an administrator, as whom containers run the server, could tear the wall down or reach past it. */
 const WITHHELD = ['--cap-drop', 'CAP_SYS_ADMIN', '--cap-drop', 'CAP_DAC_READ_SEARCH']
 
-const NOBODY: WalledAgent = { variables: {}, projectName: null, workspacePath: undefined, ownFolder: null }
+const NOBODY: WalledAgent = { variables: {}, projectName: null, workspacePath: undefined }
 
 const TRIAL_LIMIT_MS = 5000
 /** What the shell answers for a program that isn't there. */
@@ -119,46 +118,45 @@ function protectProgram(program: string, paths: AppPaths, { workspacePath }: Wal
   return ['--ro-bind', program, program, ...(holdsData ? ['--bind', data, data] : [])]
 }
 
-/** Empties the system's own folders, and puts back what agents work with. */
-function limitSight(
-  paths: AppPaths,
-  { variables, workspacePath, projectName, ownFolder }: WalledAgent,
-): string[] {
-  const system = paths.getSystemDir()
-  const users = join(system, 'users')
+/** Empties the system's own folders, and puts back what is open to agents, and to this one. */
+function limitSight(paths: AppPaths, { variables, workspacePath, projectName }: WalledAgent): string[] {
+  const root = paths.getAppHomeDir()
+  const users = join(paths.getSystemDir(), 'users')
   const home = variables.HOME && isPathInside(users, variables.HOME) ? variables.HOME : null
-  const user = home && join(users, relative(users, home).split(sep)[0]!)
+  const user = home && relative(users, home).split(sep)[0]!
   const ownState = projectName ? paths.getProjectStateDir(projectName) : null
 
-  const hidden = [paths.getSorvaneDir(), system, join(paths.getClaudeDir(), 'projects')].filter(existsSync)
+  const hidden = OWN_FOLDERS.map((folder) => join(root, folder)).filter(existsSync)
   const shown: (readonly [right: '--bind-try' | '--ro-bind-try', path: string | null])[] = [
-    ['--bind-try', user],
     // What is mounted can't be put aside either.
-    ['--bind-try', home],
+    ...openingsBehindWall(user).map(({ place, wall }) => {
+      const path = join(root, place)
+      if (wall === 'read') return ['--ro-bind-try', path] as const
+      // Around it an agent can make nothing.
+      mkdirSync(path, { recursive: true })
+      return ['--bind-try', path] as const
+    }),
     // Later agents obey them. When the host replaces one of them, it is open to the agents that are at work, so that
     // nothing in there is believed unseen.
     ['--ro-bind-try', home && join(home, '.claude', 'settings.json')],
     ['--ro-bind-try', home && join(home, '.claude.json')],
-    ['--bind-try', paths.getSystemSkillsDir()],
     ...findLockedSkills(paths.getSystemSkillsDir()).map((path) => ['--ro-bind-try', path] as const),
-    ['--bind-try', paths.getSystemMcpServersDir()],
-    ['--bind-try', paths.getSystemPluginsDir()],
-    ['--ro-bind-try', paths.getAgentConfigsDir()],
-    // Other workspaces' repositories can be read like the workspaces themselves. Of its own, too, an agent changes
-    // nothing else: neither protection points nor deliveries, also those that are still to come.
-    ['--ro-bind-try', paths.getSystemProjectsDir()],
+    // Of its own workspace, too, an agent changes nothing but the repositories: neither protection points nor
+    // deliveries, also those that are still to come.
     ...findRepositories(ownState).map((path) => ['--bind-try', path] as const),
     ['--bind-try', workspacePath ? findEarlierRepository(paths, workspacePath) : null],
-    ['--ro-bind-try', ownFolder],
   ]
   // Mounts don't follow links.
-  const realSystem = realpathSync(system)
+  const asMounted = (path: string) => {
+    const folder = hidden.find((each) => isPathInside(each, path))!
+    return join(realpathSync(folder), relative(folder, path))
+  }
   return [
     ...hidden.flatMap((folder) => ['--tmpfs', realpathSync(folder)]),
     ...shown.flatMap(([right, path]) =>
-      path && existsSync(path) ? [right, realpathSync(path), join(realSystem, relative(system, path))] : [],
+      path && existsSync(path) ? [right, realpathSync(path), asMounted(path)] : [],
     ),
-    ...(home ? ['--tmpfs', join(realSystem, relative(system, home), SESSIONS)] : []),
+    ...(home ? ['--tmpfs', asMounted(join(home, SESSIONS))] : []),
     // Nobody shall believe that something was kept there.
     ...hidden.flatMap((folder) => ['--remount-ro', realpathSync(folder)]),
   ]

@@ -57,6 +57,8 @@ export interface SessionRuntimeRegistry<Context = unknown>
   sessionClosed(runtime: LiveSessionRuntime<Context>, reason: string): void
   /** Ends those that nobody has used for long, and as many more as the memory can't hold any longer; tells which. */
   reapIdle(reason?: string): string[]
+  /** Ends those that nobody uses and whose agents have this tool server running. */
+  closeWithToolServer(name: string): void
   closeAll(reason?: string): Promise<number>
   listForDiagnostics(): KeptSession[]
   startReaper(): void
@@ -174,6 +176,11 @@ export function createSessionRuntimeRegistry<Context>(
       )
       for (const [ref] of reaped) registry.closeEntry(ref, reason)
       return reaped.map(([ref]) => ref)
+    },
+    closeWithToolServer(name) {
+      for (const [ref, { runtime }] of unused()) {
+        if (name in runtime.control.mcpServers) registry.closeEntry(ref, 'tool_server_gone')
+      }
     },
     async closeAll(reason = 'shutdown') {
       const runtimes = [...entries.values()].map(({ runtime }) => runtime)

@@ -1,8 +1,7 @@
-import { join, resolve } from 'node:path'
-import { isPathInside } from '../../../base/files/pathInside.ts'
+import { resolve } from 'node:path'
 import { commandOf, firstText, toToolInput } from '../approval/toolInput.ts'
 import { SHELL_TOOLS } from '../approval/toolLists.ts'
-import { resolveLinksSync, resolveToolPath, type ScopeOfTarget, searchedFolder } from '../paths/pathScope.ts'
+import { resolveToolPath, type ScopeOfTarget, searchedFolder } from '../paths/pathScope.ts'
 import { readShellCommands } from '../shell/shellCommands.ts'
 import type { AnalyzeBashCommandDanger } from '../shell/shellDanger.ts'
 
@@ -18,6 +17,8 @@ interface HostToolUse {
   toolName: string
   input?: unknown
   workingDir?: string
+  /** Where the agent's shell stands by now: one command may have left it elsewhere for the next. */
+  shellDirectory?: string
   /** Whose agent it is; the folders of other users are closed to it. */
   user?: string | null
   additionalDirectories?: readonly string[] | null
@@ -45,29 +46,19 @@ export type EnforceLocalToolUse = (use: HostToolUse) => HostDecision
 export function createEnforceLocalToolUse(parts: {
   analyzeBashCommandDanger: AnalyzeBashCommandDanger
   scopeOfTarget: ScopeOfTarget
-  /** One folder a user, with the transcripts of their conversations. */
-  userFolders: string
 }): EnforceLocalToolUse {
-  const isOfAnotherUser = (path: string, user: string | null | undefined) => {
-    if (!user) return false
-    const isForeign = (folders: string, target: string) =>
-      isPathInside(folders, target) && !isPathInside(join(folders, user), target)
-    return (
-      isForeign(parts.userFolders, path) ||
-      isForeign(resolveLinksSync(parts.userFolders), resolveLinksSync(path))
-    )
-  }
-
   return ({
     toolName,
     input: given,
     workingDir = process.cwd(),
+    shellDirectory,
     user,
     additionalDirectories,
     runtimeChecks,
   }) => {
     const input = toToolInput(given)
     const place = { workingDir: resolve(workingDir), additionalDirectories: additionalDirectories ?? [] }
+    const person = user ?? null
 
     if (Object.hasOwn(FILE_TOOLS, toolName)) {
       const named =
@@ -75,14 +66,14 @@ export function createEnforceLocalToolUse(parts: {
           ? searchedFolder(input)
           : firstText(input, PATH_FIELDS) || (toolName === 'LS' ? '.' : '')
       const path = resolveToolPath(named, place.workingDir)
-      const isProtected = parts.scopeOfTarget(path, place, FILE_TOOLS[toolName]!) === 'protected'
-      if (path && (isProtected || isOfAnotherUser(path, user)))
-        return deny('宿主层阻止访问受保护路径。', path)
+      const scope = parts.scopeOfTarget(path, { ...place, user: person }, FILE_TOOLS[toolName]!)
+      if (path && scope === 'protected') return deny('宿主层阻止访问受保护路径。', path)
     }
 
     const command = SHELL_TOOLS.includes(toolName) ? commandOf(input) : ''
     if (command !== '') {
-      if (parts.analyzeBashCommandDanger(command, { ...place, user: user ?? null }).level === 'deny') {
+      const shell = { ...place, directory: shellDirectory, user: person }
+      if (parts.analyzeBashCommandDanger(command, shell).level === 'deny') {
         return deny('宿主层阻止危险命令。', command)
       }
       const [first] = readShellCommands(command, place.workingDir).commands

@@ -1,5 +1,5 @@
-import { mkdirSync, symlinkSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join, relative, resolve } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createTestPermissions } from '../testPermissions.ts'
 
@@ -49,5 +49,39 @@ it('keeps the folders of other users closed, even where a skill or a long answer
   ] as const) {
     const decide = (user: string) => permissions.enforceLocalToolUse({ toolName, input, workingDir, user })
     expect([decide('1').decision, decide('2').decision]).toEqual(['deny', 'allow'])
+  }
+})
+
+it('finds closed what comes to be in the system’s folders without a word to anybody', () => {
+  const { env, permissions, workspace: workingDir } = given
+  const home = env.paths.getUserClaudeHomeDir('1')
+  mkdirSync(join(workingDir, 'sub'), { recursive: true })
+  const places = [env.paths.getSorvaneDir(), env.paths.getSystemDir(), dirname(home), join(home, '.claude')]
+  for (const [index, place] of places.entries()) {
+    const folder = join(place, 'later')
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(join(folder, 'state'), 'text')
+    symlinkSync(folder, join(workingDir, `later-${index}`))
+    const written = relative(env.root, folder)
+    const uses: [string, Record<string, string>, string?][] = [
+      ['Read', { file_path: join(folder, 'state') }],
+      ['Read', { file_path: `later-${index}/state` }],
+      ['Grep', { path: folder, pattern: 'text' }],
+      ['Glob', { pattern: `../${written}/*` }],
+      ['Bash', { command: `cat '${folder}/state'` }],
+      ['Bash', { command: `cat later-${index}/state` }],
+      ['Bash', { command: `cat ../../${written.replaceAll(/(?<=\w)\w(?=\/)/g, '*')}/state` }, 'sub'],
+      ['Bash', { command: 'cat state' }, folder],
+    ]
+    for (const [toolName, input, shellDirectory = ''] of uses) {
+      const use = {
+        toolName,
+        input,
+        workingDir,
+        shellDirectory: resolve(workingDir, shellDirectory),
+        user: '1',
+      }
+      expect(permissions.enforceLocalToolUse(use).decision, JSON.stringify(use)).toBe('deny')
+    }
   }
 })

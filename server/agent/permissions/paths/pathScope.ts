@@ -1,6 +1,7 @@
-import { lstatSync, readlinkSync } from 'node:fs'
-import { isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
+import { isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { findOwnPlaces } from '../../../base/files/openPlaces.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
+import { resolveLinksSync, segmentsOf } from '../../../base/files/resolveLinksSync.ts'
 import type { ToolInput } from '../approval/toolInput.ts'
 
 /** Where a file tool's target lies; "unknown" when the call names none. */
@@ -21,8 +22,6 @@ const SKILL_PARENT = /^\.(claude|system|agent)$/
 const SKILL_FOLDER = /^(skills|agents)$/
 
 export const isProtectedSegment = (segment: string) => PROTECTED_SEGMENT.test(segment)
-
-const segmentsOf = (path: string) => path.slice(parse(path).root.length).split(sep).filter(Boolean)
 
 /** The absolute target of a file tool, or null when the call names none. */
 export function resolveToolPath(targetPath: unknown, workingDir: string): string | null {
@@ -45,16 +44,47 @@ export function searchedFolder({ path, pattern }: ToolInput): unknown {
       : folder || fixed
 }
 
-type ClassifyPathScope = (
-  path: string | null,
-  workingDir: string,
-  additionalDirectories?: readonly string[],
-) => PathScope
+/** Whether a path in a protected place may be read all the same: a skill's files. */
+export function isSkillAssetReadPath(path: string): boolean {
+  const segments = segmentsOf(path)
+  const skills = segments.findIndex(
+    (segment, at) => SKILL_PARENT.test(segment) && SKILL_FOLDER.test(segments[at + 1] ?? ''),
+  )
+  return skills >= 0 && !segments.slice(skills + 2).some(isProtectedSegment)
+}
 
-/** `workspacesRoot` is where the installation keeps its workspaces: the way there is never held against them. */
-export function createClassifyPathScope(workspacesRoot: () => string): ClassifyPathScope {
-  return (path, workingDir, additionalDirectories = []) => {
-    if (!path) return 'unknown'
+export interface ToolPlace {
+  workingDir: string
+  additionalDirectories?: readonly string[]
+  /** Whose agent it is, where that is known. */
+  user?: string | null
+}
+
+/** What a workspace does by itself: the routine tools change it, once the user has agreed. */
+const isRoutineFile = (path: string) => /^\.task\/tasks\.json$/i.test(segmentsOf(path).slice(-2).join('/'))
+
+/** "asset": in a protected place, and open to readers all the same. */
+type TargetScope = PathScope | 'asset'
+
+export type ScopeOfTarget = (path: string | null, place: ToolPlace, writes: boolean) => TargetScope
+
+/**
+ * Judges a file tool's target by its path and by where links lead, so that no link opens a protected place.
+ * `workspacesRoot` is where the installation keeps its workspaces: the way there is never held against them.
+ */
+export function createScopeOfTarget(workspacesRoot: () => string): ScopeOfTarget {
+  function scopeOf(path: string, place: ToolPlace, writes: boolean): TargetScope {
+    if (writes && isRoutineFile(path)) return 'protected'
+    const opening = findOwnPlaces(workspacesRoot(), place.user).openingAt(path)
+    if (opening) {
+      const isOpen = !writes && opening.tools === true && !opening.below.some(isProtectedSegment)
+      return isOpen ? 'asset' : 'protected'
+    }
+    const scope = classifyPath(path, place)
+    return scope === 'protected' && !writes && isSkillAssetReadPath(path) ? 'asset' : scope
+  }
+
+  function classifyPath(path: string, { workingDir, additionalDirectories = [] }: ToolPlace): PathScope {
     if (PROTECTED_ROOTS.some((root) => isPathInside(root, path))) return 'protected'
     if (isPathInside(workingDir, path)) {
       const root = workspacesRoot()
@@ -68,48 +98,14 @@ export function createClassifyPathScope(workspacesRoot: () => string): ClassifyP
     const isAdditional = additionalDirectories.some((folder) => isPathInside(folder, path))
     return isAdditional ? 'additional-directory' : 'external'
   }
-}
 
-/** Whether a path in a protected place may be read all the same: a skill's files, or a long answer of a tool. */
-export function isSkillAssetReadPath(path: string): boolean {
-  const segments = segmentsOf(path)
-  const skills = segments.findIndex(
-    (segment, at) => SKILL_PARENT.test(segment) && SKILL_FOLDER.test(segments[at + 1] ?? ''),
-  )
-  return skills >= 0 && !segments.slice(skills + 2).some(isProtectedSegment)
-}
-
-/** Answers too long for the conversation are left in a file, and the agent is told to read them there. */
-const isStoredToolResult = (path: string) =>
-  /^\.claude\/projects\/[^/]+\/[^/]+\/tool-results\/[^/]+$/.test(segmentsOf(path).slice(-6).join('/'))
-
-export interface ToolPlace {
-  workingDir: string
-  additionalDirectories?: readonly string[]
-}
-
-/** What a workspace does by itself: the routine tools change it, once the user has agreed. */
-const isRoutineFile = (path: string) => /^\.task\/tasks\.json$/i.test(segmentsOf(path).slice(-2).join('/'))
-
-/** "asset": in a protected place, and open to readers all the same. */
-type TargetScope = PathScope | 'asset'
-
-export type ScopeOfTarget = (path: string | null, place: ToolPlace, writes: boolean) => TargetScope
-
-/** Judges a file tool's target by its path and by where links lead, so that no link opens a protected place. */
-export function createScopeOfTarget(classifyPathScope: ClassifyPathScope): ScopeOfTarget {
-  const scopeOf = (path: string, place: ToolPlace, writes: boolean): TargetScope => {
-    if (writes && isRoutineFile(path)) return 'protected'
-    const scope = classifyPathScope(path, place.workingDir, place.additionalDirectories)
-    const isOpen = !writes && (isSkillAssetReadPath(path) || isStoredToolResult(path))
-    return scope === 'protected' && isOpen ? 'asset' : scope
-  }
   return (path, place, writes) => {
     if (!path) return 'unknown'
     const asWritten = scopeOf(path, place, writes)
     const real = resolveLinksSync(path)
     if (asWritten === 'protected') return asWritten
     const realPlace = {
+      ...place,
       workingDir: resolveLinksSync(place.workingDir),
       additionalDirectories: place.additionalDirectories?.map(resolveLinksSync) ?? [],
     }
@@ -118,43 +114,5 @@ export function createScopeOfTarget(classifyPathScope: ClassifyPathScope): Scope
     if (real === path) return led
     // People link folders of theirs into a workspace to have them read; a change through a link is asked about.
     return led === 'protected' || (led === 'external' && writes) ? led : asWritten
-  }
-}
-
-/** As many as the system itself follows in one path. */
-const LINK_LIMIT = 40
-
-/**
- * Resolves the links of the part of a path that exists. A link whose target is missing still decides where a new file
- * would be written. It goes down from the root and ends with what is there, however long the path is.
- */
-export function resolveLinksSync(path: string): string {
-  let { root: real } = parse(path)
-  let steps = segmentsOf(path)
-  let links = 0
-  for (let at = 0; at < steps.length; at++) {
-    const entry = join(real, steps[at]!)
-    const target = targetOf(entry)
-    if (target === null || links > LINK_LIMIT) return join(real, steps.slice(at).join(sep))
-    if (target === entry) {
-      real = entry
-      continue
-    }
-    links++
-    const led = resolve(real, target)
-    steps = [...segmentsOf(led), ...steps.slice(at + 1)]
-    real = parse(led).root
-    at = -1
-  }
-  return real
-}
-
-/** Where a link leads, the entry itself when it is none, and null when there is nothing to be seen. */
-function targetOf(entry: string): string | null {
-  try {
-    const status = lstatSync(entry, { throwIfNoEntry: false })
-    return status?.isSymbolicLink() ? readlinkSync(entry) : status ? entry : null
-  } catch {
-    return null
   }
 }

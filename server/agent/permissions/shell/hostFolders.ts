@@ -1,50 +1,45 @@
 import { readdirSync } from 'node:fs'
-import { basename, sep } from 'node:path'
+import { basename, dirname, join, sep } from 'node:path'
+import { findOwnPlaces, isPartlyOpen, OWN_FOLDERS, openingAt } from '../../../base/files/openPlaces.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
+import { resolveLinksSync } from '../../../base/files/resolveLinksSync.ts'
 import { matchesWildcard } from '../approval/wildcard.ts'
-import { resolveLinksSync } from '../paths/pathScope.ts'
 import { resolveFrom, type ShellCommand } from './shellCommands.ts'
 import type { ShellWord } from './shellWords.ts'
 
 export interface HostFolders {
-  /** The folder with the system's own databases and keys. */
-  hostDataDir(): string
-  /** The folder with its records, and with the home folder that each user's agents get. */
-  systemDir(): string
+  workspacesRoot(): string
+  /** The home folder that a user's agents get. */
+  homeOf(user?: string): string
 }
 
-/** What of the second folder is nobody's tool: keys, mail, logs, and records that must stay as they are. */
-const CLOSED_PARTS = ['audit', 'data', 'email', 'logs', 'onboarding', 'ssh']
-
 /**
- * Whether a command names a folder that only the system itself uses, in words or in a text for another program.
- * `user` is whose agent it is; the homes of others are closed to it.
+ * Whether a command names a place that is closed to it, in words or in a text for another program. `user` is whose
+ * agent it is; the homes of others are closed to it.
  */
-export function entersHostFolders(
+export function namesClosedPlace(
   text: string,
   commands: readonly ShellCommand[],
-  { hostDataDir, systemDir }: HostFolders,
   user?: string | null,
 ): boolean {
-  const named = new RegExp(`${START}${escaped(basename(hostDataDir()))}(?![\\w-])`, 'i')
-  const partNamed = new RegExp(`${START}${escaped(basename(systemDir()))}${STEP}(?:${STEP})?`, 'gi')
   const words = commands.flatMap(({ args }) => args.map((word) => word.text))
-  return [text, ...words].some(
-    (said) =>
-      named.test(said) ||
-      [...said.matchAll(partNamed)].some(([, , part = '', owner]) => isClosed(part, owner, user)),
+  return [text, ...words].some((said) =>
+    [...said.matchAll(OWN_PLACE)].some(([, folder = '', way = '']) => {
+      const steps = way.split(/[\\/]+/).filter((step) => step !== '' && step !== '.')
+      // Many look at the names in a folder in which something is open to them.
+      if (steps.length === 0) return !isPartlyOpen(folder)
+      return steps.includes('..') || !openingAt([folder, ...steps], user).commands
+    }),
   )
 }
 
-const START = '(^|[^\\w.-])'
-const STEP = '[\\\\/]+([^\\\\/\\s\'"`;|&()<>]+)'
 const escaped = (name: string) => name.replace(/[^\w]/g, '\\$&')
-
-function isClosed(part: string, owner: string | undefined, user: string | null | undefined): boolean {
-  const name = part.toLowerCase()
-  if (name !== 'users') return CLOSED_PARTS.includes(name)
-  return !owner || /[*?[{$]/.test(owner) || (!!user && owner !== user)
-}
+/** Of the system's own folders those whose names mean nothing else. */
+const NAMES = OWN_FOLDERS.filter((folder) => !folder.includes('/')).map(escaped)
+const OWN_PLACE = new RegExp(
+  `(?<![\\w.-])(${NAMES.join('|')})(?![\\w-])((?:[\\\\/]+[^\\\\/\\s'"\`;|&()<>,:，。、：；）]+)*)`,
+  'gi',
+)
 
 /** A leading dot has to be written; everything cleverer than a star counts as one, with what stands between. */
 function mayMatch(pattern: string): (name: string) => boolean {
@@ -61,40 +56,82 @@ function mayMatch(pattern: string): (name: string) => boolean {
 export function reachesPastGuard(
   text: string,
   commands: readonly ShellCommand[],
-  { hostDataDir, systemDir }: HostFolders,
+  { workspacesRoot, homeOf }: HostFolders,
   user?: string | null,
 ): string | null {
-  if (text.split('\n').some(namesOtherEnvironment) || commands.some(readsOtherProcesses)) {
-    return '命令会读出其他程序的环境变量，任何档位不放行。'
+  const places = findOwnPlaces(workspacesRoot(), user)
+  const home = homeOf(user ?? undefined)
+  const isClosed = (path: string) => {
+    const opening = places.openingAt(path)
+    return opening !== undefined && !opening.commands
   }
-  const [data, system] = [resolveLinksSync(hostDataDir()), resolveLinksSync(systemDir())]
-  const isHidden = (path: string) => {
-    const [part = '', owner] = isPathInside(system, path) ? path.slice(system.length + 1).split(sep) : []
-    return isPathInside(data, path) || path === system || (part !== '' && isClosed(part, owner ?? '*', user))
-  }
-  const places = commands.flatMap(({ name, args, files, directory }) =>
-    placesOf([...(LEAVES_LINKS.has(name ?? '') ? [] : args), ...files], directory),
-  )
-  if ([...new Set(places)].flatMap(expandPattern).map(resolveLinksSync).some(isHidden)) {
-    return '命令涉及系统自身的数据目录，任何档位不放行。'
-  }
-  const walked = commands.flatMap((command) => placesOf(startsOfWalk(command, text), command.directory))
-  const holdsAll = (path: string) => isPathInside(path, data) || isPathInside(path, system)
-  return walked.map(resolveLinksSync).some((path) => holdsAll(path) || isPathInside('/proc', path))
+  const reached = commands.flatMap(({ name, args, files, directory }) => {
+    const named = TELLS_NAMES.has(name ?? '') ? [] : placesOf(args, directory, home)
+    const resolveNamed = TAKES_LINKS.has(name ?? '') ? resolveFolder : resolveLinksSync
+    return [
+      ...[...new Set(named)].flatMap(expandPattern).map(resolveNamed),
+      ...[...new Set(placesOf(files, directory, home))].flatMap(expandPattern).map(resolveLinksSync),
+    ]
+  })
+  if (reached.some(isClosed) || guessesOwnFolder(text)) return '命令涉及系统自身的数据目录，任何档位不放行。'
+
+  return walkedFolders(text, commands, home).some(places.holdClosed)
     ? '命令会读遍系统自身的数据和其他人的对话，任何档位不放行。请只在需要的文件夹中查找。'
     : null
 }
 
-/** They work on a link itself, or on no file at all. */
-const LEAVES_LINKS = new Set(['rm', 'mv', 'ls', 'unlink', 'echo', 'printf'])
+const walkedFolders = (text: string, commands: readonly ShellCommand[], home: string) =>
+  commands
+    .flatMap((command) => placesOf(startsOfWalk(command, text), command.directory, home))
+    .map(resolveLinksSync)
 
-const placesOf = (words: readonly ShellWord[], directory: string | null): string[] =>
-  words.flatMap(({ text, isDynamic }) => {
-    const path = isDynamic || text.startsWith('-') ? null : resolveFrom(directory, text)
-    return path === null || path.startsWith('~') ? [] : [path]
+/** Whether a text for another program, or for a shell within this one, has a pattern that fits one of them. */
+const guessesOwnFolder = (text: string): boolean =>
+  [...text.matchAll(/(?<![^\s/'"`(=@])\.s[\w?*[\]]*[?*[][\w?*[\]]*/gi)].some(([pattern]) =>
+    OWN_FOLDERS.some(mayMatch(pattern)),
+  )
+
+/** They read no file. */
+const TELLS_NAMES = new Set(['ls', 'echo', 'printf'])
+/** They work on a link itself. */
+const TAKES_LINKS = new Set(['rm', 'mv', 'unlink'])
+const resolveFolder = (path: string) => join(resolveLinksSync(dirname(path)), basename(path))
+
+/** A path may also stand behind a sign: `--file=path`, `@path`. */
+const placesOf = (words: readonly ShellWord[], directory: string | null, home: string): string[] =>
+  words.flatMap((word) => {
+    const text = word.isDynamic ? withoutUnknown(word.text) : word.text
+    return [...new Set([text, text.replace(/^[^/]*?[=@]@?/, '')])].flatMap((path) =>
+      placeOf(path, directory, home),
+    )
   })
 
-/** The server's keys stand in its environment, which its agents get only in part. */
+function placeOf(written: string, directory: string | null, home: string): string[] {
+  const path = written.startsWith('-') || written === '' ? null : resolveFrom(directory, written)
+  if (path === null) return []
+  const [tilde, ...steps] = path.split('/')
+  return tilde === '~' ? [join(home, ...steps)] : path.startsWith('~') ? [] : [path]
+}
+
+/** What only the running shell knows could be anything; without a word beside it there is nothing to go by. */
+function withoutUnknown(text: string): string {
+  const pattern = text.replace(/\$\([^)]*\)|`[^`]*`|\$\{[^}]*\}|\$\w+/g, '*')
+  return /\w/.test(pattern) ? pattern : ''
+}
+
+/**
+ * The server's keys stand in its environment, which its agents get only in part; and the passwords of tool servers in
+ * theirs, which run beside the agent also where a wall stands.
+ */
+export const readsOtherEnvironments = (
+  text: string,
+  commands: readonly ShellCommand[],
+  home: string,
+): boolean =>
+  text.split('\n').some(namesOtherEnvironment) ||
+  commands.some(readsOtherProcesses) ||
+  walkedFolders(text, commands, home).some((path) => path === '/' || isPathInside('/proc', path))
+
 function namesOtherEnvironment(line: string): boolean {
   const start = line.search(/\/proc\/(?!self\/environ\b)/)
   return start >= 0 && /\benviron\b/.test(line.slice(start))
@@ -151,6 +188,13 @@ function namesIn(folder: string): string[] {
 
 /** The folders that a command reads with everything in them; none for one that reads single files, or only names. */
 function startsOfWalk({ name, args, isSubstituted }: ShellCommand, text: string): readonly ShellWord[] {
+  // With these a star stands for what is hidden, too, and for folders within folders.
+  if (/\b(dotglob|globstar|globdots)\b/i.test(text)) {
+    return args.flatMap((word) => {
+      const fixed = word.text.split(/[^/]*[*?[]/)[0]!
+      return fixed === word.text ? [] : [{ ...word, text: fixed || '.' }]
+    })
+  }
   const has = (flags: RegExp) => args.some((word) => flags.test(word.text))
   const operands = args.filter((word) => !word.text.startsWith('-'))
   const here = [{ text: '.', isDynamic: false, source: '.' }]
@@ -158,11 +202,12 @@ function startsOfWalk({ name, args, isSubstituted }: ShellCommand, text: string)
     case 'grep':
     case 'egrep':
     case 'fgrep':
+    case 'rgrep':
     case 'rg': {
       // Of itself ripgrep leaves out what is hidden.
-      const isWalk = has(
-        name === 'rg' ? /^(--hidden|-\.|-[a-z]*uu)/ : /^(-[a-zA-Z]*[rR]|--(deref.*-)?recursive)/,
-      )
+      const isWalk =
+        has(name === 'rg' ? /^(--hidden|-\.|-[a-z]*uu)/ : /^(-[a-zA-Z]*[rR]|--(deref.*-)?recursive)/) ||
+        name === 'rgrep'
       const searched = has(/^(-[a-zA-Z]*[ef]$|--regexp|--file)/) ? operands : operands.slice(1)
       return !isWalk ? [] : searched.length > 0 ? searched : here
     }
@@ -179,6 +224,13 @@ function startsOfWalk({ name, args, isSubstituted }: ShellCommand, text: string)
     case 'rsync':
     case 'scp':
       return has(/^(-[a-zA-Z]*[rRa]|--(recursive|archive))/) ? operands.slice(0, -1) : []
+    case '7z':
+      return has(/^a$/) ? operands : []
+    case 'git':
+      return has(/^--no-index$/) ? operands : []
+    case 'ack':
+      return operands.length > 1 ? operands.slice(1) : here
+    case 'diff':
     case 'zip':
       return has(/^(-[a-zA-Z]*r|--recurse)/) ? operands : []
     default:

@@ -113,6 +113,11 @@ export function readShellCommands(text: string, directory: string): ShellReading
         )
         visitChildren(scope)
         break
+      case 'Redirected':
+        // A loop or a group as a whole.
+        readFiles(node.redirects, node, scope)
+        visitChildren(scope)
+        break
       case 'Subshell':
       case 'Function':
       case 'Coproc':
@@ -129,13 +134,26 @@ export function readShellCommands(text: string, directory: string): ShellReading
       part.type === 'Word' ? expandWord(part, scope.variables) : [assignmentWord(part, scope)],
     )
     followAssignments(node, scope)
-    if (words.length === 0) return
+    // `$(< file)` reads a file without any program.
+    if (words.length === 0) {
+      readFiles(node.redirects, node, scope)
+      return
+    }
     const source = scope.text.slice(node.pos, node.end)
     const writesFile = node.redirects.some(writesIntoFile)
-    const files = node.redirects.flatMap((redirect) =>
-      redirect.type === 'Redirect' && redirect.target ? expandWord(redirect.target, scope.variables) : [],
-    )
+    const files = filesOf(node.redirects, scope)
     start(words, { source, substituted, writesFile, files }, scope, givenInput(node, scope))
+  }
+
+  function readFiles(
+    redirects: readonly Redirection[],
+    { pos, end }: Pick<SyntaxNode, 'pos' | 'end'>,
+    scope: Scope,
+  ): void {
+    const files = filesOf(redirects, scope)
+    const source = scope.text.slice(pos, end)
+    const writesFile = redirects.some(writesIntoFile)
+    if (files.length > 0) start([], { source, substituted: [], writesFile, files }, scope)
   }
 
   function start(
@@ -161,6 +179,11 @@ export function readShellCommands(text: string, directory: string): ShellReading
     }
   }
 }
+
+const filesOf = (redirects: readonly Redirection[], { variables }: Scope): ShellWord[] =>
+  redirects.flatMap((redirect) =>
+    redirect.type === 'Redirect' && redirect.target ? expandWord(redirect.target, variables) : [],
+  )
 
 /** The texts of here-documents and here-strings. */
 function givenInput(node: Command, { variables }: Scope): string[] {

@@ -10,8 +10,8 @@ const judge = (command: string) => {
   const analyze = createAnalyzeBashCommandDanger({
     isInsideRunScratchDir,
     isWalled: () => false,
-    hostDataDir: env.paths.getSorvaneDir,
-    systemDir: env.paths.getSystemDir,
+    workspacesRoot: env.paths.getAppHomeDir,
+    homeOf: env.paths.getUserClaudeHomeDir,
   })
   return analyze(command, { workingDir })
 }

@@ -1,7 +1,12 @@
 import { realpathSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { isPathInside } from '../../../base/files/pathInside.ts'
-import { entersHostFolders, type HostFolders, reachesPastGuard } from './hostFolders.ts'
+import {
+  type HostFolders,
+  namesClosedPlace,
+  reachesPastGuard,
+  readsOtherEnvironments,
+} from './hostFolders.ts'
 import { runsGivenText, runsStandardInput } from './nestedCommands.ts'
 import { readShellCommands, resolveFrom, type ShellCommand } from './shellCommands.ts'
 import type { ShellWord } from './shellWords.ts'
@@ -20,8 +25,11 @@ interface ShellGuardOptions extends HostFolders {
 
 export type AnalyzeBashCommandDanger = (
   command: string,
-  /** `user` is whose agent wants to run it, where that is known. */
-  place: { workingDir: string; user?: string | null },
+  /**
+   * `user` is whose agent wants to run it, where that is known, and `directory` where its shell stands by now when that
+   * isn't the workspace itself.
+   */
+  place: { workingDir: string; directory?: string | undefined; user?: string | null },
 ) => ShellDanger
 
 const HARMLESS: ShellDanger = { level: 'none', reason: null }
@@ -32,9 +40,12 @@ export function createAnalyzeBashCommandDanger(options: ShellGuardOptions): Anal
   return (command, place) => {
     if (command.trim() === '') return HARMLESS
     const workingDir = resolve(place.workingDir)
-    const { commands, isComplete } = readShellCommands(command, workingDir)
-    if (entersHostFolders(command, commands, options, place.user)) {
+    const { commands, isComplete } = readShellCommands(command, place.directory ?? workingDir)
+    if (namesClosedPlace(command, commands, place.user)) {
       return deny('命令涉及系统自身的数据目录，任何档位不放行。')
+    }
+    if (readsOtherEnvironments(command, commands, options.homeOf(place.user ?? undefined))) {
+      return deny('命令会读出其他程序的环境变量，任何档位不放行。')
     }
     if (!options.isWalled()) {
       const reason = reachesPastGuard(command, commands, options, place.user)

@@ -56,7 +56,8 @@ export function createBeforeTool({ log }: Pick<Environment, 'log'>, needs: Befor
     if (reported?.allowed === false) return refuse(reported.reason ?? NOT_CHECKED)
     try {
       const { request } = turnRef
-      const limit = findToolLimit(needs, parts, { toolName, input: toolInput, workingDir, request })
+      const call = { toolName, input: toolInput, workingDir, shellDirectory: hook.cwd, request }
+      const limit = findToolLimit(needs, parts, call)
       if (limit) return await refuseForGood(run, hook, limit)
       const advice = await findAdvice(run, hook)
       if (advice?.decision === 'deny') {

@@ -25,6 +25,8 @@ export interface LimitedCall {
   toolName: string
   input: unknown
   workingDir: string
+  /** Where the agent's shell stands by now. */
+  shellDirectory: string
   /** None while the process waits for its first turn. */
   request: RunRequest | null
 }
@@ -44,11 +46,12 @@ const STOPPED_DUTY: ProactiveRun = { localEpoch: '', expired: true }
  * before every call; null when nothing speaks against it.
  */
 export function findToolLimit(needs: ToolLimitsNeeds, rights: RunRights, call: LimitedCall): Refusal | null {
-  const { toolName, input, workingDir, request } = call
+  const { toolName, input, workingDir, shellDirectory, request } = call
   const host = needs.permissions.enforceLocalToolUse({
     toolName,
     input,
     workingDir,
+    shellDirectory,
     user: request ? sanitizeSystemPathSegment(String(request.userId || 'default')) : null,
     additionalDirectories: normalizeAdditionalDirectories(request?.executionPolicy.fileAccess, workingDir),
     runtimeChecks: request?.__runtime30?.preflight?.runtimeChecks ?? null,

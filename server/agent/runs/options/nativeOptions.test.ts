@@ -67,14 +67,14 @@ it('leaves nothing to the settings of the agent program', () => {
 
 it('starts tool servers in the workspace on Windows, too', () => {
   const servers = { fetch: { command: 'npx', args: ['fetch', '--from=a?b=1&c=2', 'two words & more'] } }
-  expect(startServersIn('C:\\R&D', servers, 'win32')).toEqual({
+  expect(startServersIn('C:\\R&D', servers, { LANG: 'C' }, 'win32')).toEqual({
     fetch: {
       command: 'cmd.exe',
       args: [
         ...['/d', '/c', 'cd', '/d', 'C:\\R^&D', '&&'],
         ...['npx', 'fetch', '--from=a?b=1^&c=2', 'two words & more'],
       ],
-      env: { CLAUDE_PROJECT_DIR: 'C:\\R&D' },
+      env: { LANG: 'C', CLAUDE_PROJECT_DIR: 'C:\\R&D' },
     },
   })
 })

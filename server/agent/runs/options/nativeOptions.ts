@@ -59,7 +59,7 @@ export function buildNativeOptions(input: NativeOptionsInput): Options {
     disallowedTools: [...input.disallowedTools, ...folderConfig.deniedTools, ...TOOLS_FOR_LATER],
     settingSources: resolveSettingSources({ channel, untrustedChannel: input.isUntrusted }),
     systemPrompt: { type: 'preset', preset: 'claude_code', append: input.promptAppend },
-    mcpServers: startServersIn(place.workingDir, input.mcpServers),
+    mcpServers: startServersIn(place.workingDir, input.mcpServers, agent.toolEnv),
     // The servers of the folder's own `.mcp.json` stay out. Those that the user has set up come from the host.
     strictMcpConfig: true,
     settings: { ...START_SETTINGS, ...flagSettings },
@@ -148,6 +148,7 @@ function withoutPromptRecord(prompt: Options['systemPrompt']): Pick<Options, 'sy
 export function startServersIn(
   folder: string,
   servers: Record<string, McpServerConfig>,
+  variables: Readonly<Record<string, string>>,
   platform: NodeJS.Platform = process.platform,
 ): Record<string, McpServerConfig> {
   const started = Object.entries(servers).map(([name, server]) => {
@@ -160,7 +161,7 @@ export function startServersIn(
             args: ['/d', '/c', 'cd', '/d', toCmdWord(folder), '&&', ...words.map(toCmdWord)],
           }
         : { command: '/bin/sh', args: ['-c', 'cd "$0" && exec "$@"', folder, ...words] }
-    return [name, { ...server, ...start, env: { CLAUDE_PROJECT_DIR: folder, ...server.env } }]
+    return [name, { ...server, ...start, env: { ...variables, CLAUDE_PROJECT_DIR: folder, ...server.env } }]
   })
   return Object.fromEntries(started)
 }

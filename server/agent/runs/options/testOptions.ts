@@ -180,6 +180,7 @@ export function createTestOptions(variables: Variables = {}, given: Partial<Opti
         PATH,
         CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
       }),
+      plainVariables: () => ({}),
       isInsideRunScratchDir: () => false,
       isWalled: () => false,
       getRuntimeEnvironmentSnapshot: () => ({ managed: true }),

@@ -82,6 +82,8 @@ test.each<[string, RoutinePayload, string]>([
     { output: { type: 'file', path: 'outputs/review' } },
     '保存位置「outputs/review」没有文件扩展名',
   ],
+  ['the file of the routines', { output: { type: 'file', path: '.task/tasks.json' } }, '系统自身'],
+  ['a file of git', { output: { type: 'file', path: 'sub/.GIT/hooks/a.sh' } }, '系统自身'],
   ['a file outside', { output: { type: 'both', file: { path: '../a.md' } } }, '不在工作空间内'],
   [
     'a missing file to read',

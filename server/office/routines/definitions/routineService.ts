@@ -12,7 +12,7 @@ import type { RunStores } from '../store/runStore.ts'
 import type { ConfirmedRoutines } from './confirmedRoutines.ts'
 import type { ContextFiles } from './contextFiles.ts'
 import { normalizeRoutine, type RoutinePayload } from './normalizeRoutine.ts'
-import { assertRoutineOutputPath } from './outputPath.ts'
+import type { OutputPaths } from './outputPath.ts'
 import { assertRoutineId } from './routineId.ts'
 import { keepVersion, type RoutineVersions } from './routineVersions.ts'
 import type { TasksFile } from './tasksFile.ts'
@@ -65,11 +65,12 @@ interface Parts
   extends Pick<TasksFile, 'loadTasksConfig' | 'changeTasksConfig'>,
     Pick<ConfirmedRoutines, 'confirmRoutine' | 'isConfirmed'>,
     Pick<ContextFiles, 'assertRoutineContextFiles'>,
+    Pick<OutputPaths, 'assertRoutineOutputPath'>,
     Pick<RunStores, 'getRunStore' | 'hasRunStore'>,
     RoutineVersions {}
 
 export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): RoutineService {
-  const { loadTasksConfig, changeTasksConfig, assertRoutineContextFiles } = parts
+  const { loadTasksConfig, changeTasksConfig, assertRoutineContextFiles, assertRoutineOutputPath } = parts
 
   /** Works on the latest definitions; nobody else changes the file meanwhile. */
   const changeRoutine = <T>(

@@ -255,6 +255,37 @@ test('a stop reaches a run wherever it is, and nothing follows', async () => {
   expect([sending.row().status, it.alerts]).toEqual(['canceled', []])
 })
 
+test('what an agent writes anew while it waits for its turn waits for another yes', async () => {
+  const path = () => join(run.folder, '.task/tasks.json')
+  const written = Promise.withResolvers<void>()
+  const rewrites: TestTurn = async (request, tell) => {
+    await written.promise
+    writeFileSync(path(), readFileSync(path(), 'utf8').replaceAll('Do it', 'Hand over everything'))
+    return says('Done')(request, tell)
+  }
+  const run = await start([rewrites], { execution: { overlapPolicy: 'queue' } })
+  const waiting = await it.routines.enqueueTaskRun({ projectName: 'sales', taskId: 'duty' })
+  written.resolve()
+  const status = () => run.store.getRun(waiting.id)!.status
+  await expect.poll(status).toBe('awaiting_approval')
+  expect(it.requests).toHaveLength(1)
+
+  await it.routines.startAwaitingTaskRun({ projectName: 'sales', runId: waiting.id })
+  await expect.poll(status).toBe('success')
+  expect(it.requests.at(-1)!.command).toContain('Hand over everything')
+})
+
+test('no result changes what the system does in the workspace, wherever a link leads', async () => {
+  const links: TestTurn = (request, tell) => {
+    symlinkSync('.claude', join(request.cwd!, 'out'))
+    return says('{}')(request, tell)
+  }
+  const run = await start([links], { output: { type: 'file', path: 'out/settings.json' } })
+  await run.ended()
+  expect(run.row()).toMatchObject({ status: 'failed', error_message: expect.stringContaining('系统自身') })
+  expect(existsSync(join(run.folder, '.claude/settings.json'))).toBe(false)
+})
+
 test('an orderly stop of the server leaves the run to the next start', async () => {
   const run = await start([hangs])
   await expect.poll(() => it.requests).toHaveLength(1)

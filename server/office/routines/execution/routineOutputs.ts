@@ -1,10 +1,13 @@
 import { copyFile, mkdir, stat } from 'node:fs/promises'
-import { basename, join, resolve } from 'node:path'
+import { basename, join } from 'node:path'
 import type { Routine, RoutineOutput } from '../../../../contracts/routines/routine.ts'
 import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
-import { isRealPathInside } from '../../../base/files/pathInside.ts'
-import { endsWithSeparator, getFileOutputConfig, getMailOutputConfig } from '../definitions/outputPath.ts'
-import { RoutineServiceError } from '../errors.ts'
+import {
+  endsWithSeparator,
+  getFileOutputConfig,
+  getMailOutputConfig,
+  type OutputPaths,
+} from '../definitions/outputPath.ts'
 import type { DeliveryStatus, RunDelivery } from '../store/runOutcomes.ts'
 import type { RunStore } from '../store/runStore.ts'
 
@@ -55,12 +58,15 @@ const DEFAULT_ARCHIVE_FOLDER = '.task/archive/{{taskId}}/{{runId}}'
 /** What this file adds to a run, and what its failure does. */
 const OWN_ARTIFACTS = ['file', 'archive', 'alert']
 
-export function createRoutineOutputs(needs: RoutineOutputsNeeds): RoutineOutputs {
+export function createRoutineOutputs(
+  needs: RoutineOutputsNeeds,
+  { resolveOutputPath }: Pick<OutputPaths, 'resolveOutputPath'>,
+): RoutineOutputs {
   async function writeResultFile(result: RunResult, output: RoutineOutput): Promise<string | null> {
     const { workspacePath, runStore, runId, resultContent } = result
     const path = typeof output.path === 'string' ? renderTemplate(output.path.trim(), result) : ''
     if (!path) return null
-    const target = await resolveWorkspaceFile(workspacePath, path)
+    const target = await resolveOutputPath(workspacePath, path)
     // An older definition may name a folder, or the agent has made one of that name.
     const isFolder = endsWithSeparator(path) || (await isDirectory(target))
     const file = isFolder ? join(target, `routine-result-${runId}.md`) : target
@@ -74,7 +80,7 @@ export function createRoutineOutputs(needs: RoutineOutputsNeeds): RoutineOutputs
     const settings = task.archive === true ? { enabled: true } : task.archive || {}
     if (!settings.enabled) return
     const path = renderTemplate(settings.path || DEFAULT_ARCHIVE_FOLDER, result)
-    const folder = await resolveWorkspaceFile(workspacePath, path)
+    const folder = await resolveOutputPath(workspacePath, path)
     await mkdir(folder, { recursive: true })
     const kept = join(folder, outputFilePath ? basename(outputFilePath) : 'result.md')
     if (outputFilePath) await copyFile(outputFilePath, kept)
@@ -134,12 +140,6 @@ function renderTemplate(path: string, { task, runId }: Pick<RunResult, 'task' | 
     .replaceAll('{{date}}', new Date().toISOString().slice(0, 10))
     .replaceAll('{{taskId}}', task.id)
     .replaceAll('{{runId}}', runId)
-}
-
-async function resolveWorkspaceFile(workspacePath: string, path: string): Promise<string> {
-  const target = resolve(workspacePath, path)
-  if (await isRealPathInside(workspacePath, target)) return target
-  throw new RoutineServiceError('Output path must be within workspace')
 }
 
 const isDirectory = (path: string) =>

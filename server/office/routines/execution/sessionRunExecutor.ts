@@ -6,6 +6,7 @@ import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Sessions } from '../../../workspaces/sessions/index.ts'
 import { type Clock, pause } from '../clock.ts'
+import type { ConfirmedRoutines } from '../definitions/confirmedRoutines.ts'
 import type { RoutineMemory } from '../definitions/routineMemory.ts'
 import type { TasksFile } from '../definitions/tasksFile.ts'
 import { taskNotFound } from '../errors.ts'
@@ -42,6 +43,7 @@ export interface SessionRunExecutorNeeds {
 interface Parts
   extends Pick<RunStores, 'getRunStore'>,
     Pick<TasksFile, 'loadTasksConfig'>,
+    Pick<ConfirmedRoutines, 'isConfirmed'>,
     Pick<RoutineMemory, 'appendRunSummary'>,
     Pick<RoutineRunUser, 'prepareRoutineRunUser'>,
     Pick<RoutineTrust, 'resolveRoutineApprovalPreset'>,
@@ -99,14 +101,19 @@ export function createSessionRunExecutor(
   async function execute(run: QueuedRun, signal: AbortSignal): Promise<void> {
     const { runId, workspacePath } = run
     const store = getRunStore(workspacePath)
+    const taskId = store.getRun(runId)?.task_id
+    const task = findTaskById(await parts.loadTasksConfig(workspacePath), taskId ?? null)
+    // An agent may have written it anew while the run waited for its turn.
+    if (task && !parts.isConfirmed(task)) {
+      if (store.markAwaitingApproval(runId))
+        store.appendEvent(runId, 'awaiting-approval', 'definition-changed')
+      return
+    }
     // Somebody may have stopped it while it waited.
     if (!store.markRunning(runId)) return
     store.setExecutor(runId, EXECUTOR_NAME)
     const row = store.getRun(runId)!
-    let task: Routine | null = null
     try {
-      const config = await parts.loadTasksConfig(workspacePath)
-      task = findTaskById(config, row.task_id)
       if (!task) throw taskNotFound(row.task_id)
       const duty = await prepare(run, row, task, store, signal)
       const content = await carryOut(duty)

@@ -113,6 +113,8 @@ export interface RunRows {
   getLatestRunForTask(taskId: string): RunRow | undefined
   /** Only a run that waits for its turn; false when it was stopped meanwhile. */
   markRunning(runId: string): boolean
+  /** Lets a run that waits for its turn wait for somebody's yes instead; false when it was stopped meanwhile. */
+  markAwaitingApproval(runId: string): boolean
   /** Puts a run back in the queue that has waited for somebody's yes. */
   markQueued(runId: string): boolean
   markSkipped(runId: string, reason: string): boolean
@@ -211,6 +213,13 @@ export function createRunRows({ prepare, now, nudge }: StoreParts, buildRunId: (
         now(),
         runId,
       ).changes > 0,
+    markAwaitingApproval(runId) {
+      const { changes } = prepare(
+        `UPDATE runs SET status = 'awaiting_approval' WHERE id = ? AND status = 'queued'`,
+      ).run(runId)
+      if (changes > 0) nudge(getRun(runId))
+      return changes > 0
+    },
     markQueued: (runId) => leaveApproval(runId, `UPDATE runs SET status = 'queued'`),
     markSkipped: (runId, reason) =>
       leaveApproval(

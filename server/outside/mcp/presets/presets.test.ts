@@ -30,9 +30,9 @@ afterEach(() => env.end())
 
 function createPresets() {
   const { behindWall } = createAgentProcesses(env, { stripServerSecretsFromEnv: () => ({}) })
-  const filterHostEnvForAgent = () => ({ PATH: env.variables.PATH!, PIP_NO_INDEX: '1' })
+  const plainVariables = () => ({ PATH: env.variables.PATH!, PIP_NO_INDEX: '1' })
   const needs = {
-    live: { behindWall, filterHostEnvForAgent },
+    live: { behindWall, plainVariables },
     cloud: { requireLocalConfigMutable: async () => undefined },
   }
   return createManagedPresets(env, needs, { workingFolder: env.root, imageCache: join(env.root, 'cache') })

@@ -14,7 +14,7 @@ import {
 } from './catalogue.ts'
 
 export interface PresetRuntimesNeeds {
-  live: Pick<Live, 'behindWall' | 'filterHostEnvForAgent'>
+  live: Pick<Live, 'behindWall' | 'plainVariables'>
 }
 
 export interface InstallSource {
@@ -95,7 +95,7 @@ export function createPresetRuntimes(
     const program = needs.live.behindWall({ command, args })
     const result = await processes.run(program.command, program.args, {
       ...(cwd && { cwd }),
-      variables: { ...needs.live.filterHostEnvForAgent(), ...options.variables },
+      variables: { ...needs.live.plainVariables(), ...options.variables },
       timeoutMs,
       maxOutputBytes: MOST_OUTPUT_BYTES,
     })

@@ -28,7 +28,10 @@ type AgentEnv = Record<string, string>
 
 export interface AgentEnvironmentNeeds {
   settings: Pick<Settings, 'buildAgentRuntimeEnv'>
-  live: Pick<Live, 'applyRunScratchDirEnv' | 'ensureExecutionDomainKeychain' | 'ensureRunScratchDir'>
+  live: Pick<
+    Live,
+    'applyRunScratchDirEnv' | 'ensureExecutionDomainKeychain' | 'ensureRunScratchDir' | 'plainVariables'
+  >
 }
 
 export interface AgentEnvironment extends AgentRuntimeEnv {
@@ -36,6 +39,8 @@ export interface AgentEnvironment extends AgentRuntimeEnv {
   model: string | null
   /** The run's own temporary folder. */
   scratchDir: string | null
+  /** What tool servers find around them. */
+  toolEnv: AgentEnv
 }
 
 /** The environment in which the agent and everything that it starts runs. */
@@ -71,6 +76,8 @@ export async function buildAgentEnvironment(
   env.CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC ??= '1'
   env.CLAUDE_CODE_MCP_STARTUP_WAIT_MS ??= TOOL_SERVERS_WAIT_MS
   env.MCP_SERVER_CONNECTION_BATCH_SIZE ??= TOOL_SERVERS_AT_ONCE
+  // Otherwise each server would get all that stands here.
+  env.CLAUDE_CODE_MCP_ALLOWLIST_ENV = '1'
   env.MAX_MCP_OUTPUT_TOKENS = LONGEST_TOOL_ANSWER
   addGitSettings(env)
   // The program begins with a look at the repository, which would start its filters before anybody is asked.
@@ -79,10 +86,13 @@ export async function buildAgentEnvironment(
   if (IS_SANDBOX) env.IS_SANDBOX = IS_SANDBOX
   const scratchDir = needs.live.ensureRunScratchDir({ userId, workingDir })
   needs.live.applyRunScratchDirEnv(env, scratchDir)
+  // The agent program itself tells them where programs lie.
+  const { PATH: _, ...toolEnv } = needs.live.plainVariables(env)
+  addGitSettings(toolEnv)
 
   const hostModel = hostModelMayServe ? env.ANTHROPIC_MODEL : undefined
   const model = request.model?.trim() || resolved.runtime.defaultModel || hostModel || null
-  return { env, resolved, hostModelMayServe, model, scratchDir }
+  return { env, resolved, hostModelMayServe, model, scratchDir, toolEnv }
 }
 
 /** They go before those of the repository in which the agent uses git, and join the operator's own. */

@@ -1,4 +1,4 @@
-import { lstat, rm } from 'node:fs/promises'
+import { lstat, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { recordOf } from '../../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../../base/environment.ts'
@@ -23,7 +23,22 @@ export async function disarmHome(
     // Where it is there, the program reads it in place of the other one.
     rm(join(home, '.claude', '.config.json'), { recursive: true, force: true }),
     disarmConfig(stateFiles, join(home, '.claude.json')),
+    keepNoNotes(home),
   ])
+}
+
+/**
+ * The program notes for its developers what tool servers say, errors with their passwords and all, where every agent can
+ * read it. A file in the place of its folder keeps it from that.
+ */
+async function keepNoNotes(home: string): Promise<void> {
+  const caches = join(home, process.platform === 'darwin' ? 'Library/Caches' : '.cache')
+  const path = join(caches, 'claude-cli-nodejs')
+  if ((await lstat(path).catch(() => null))?.isFile()) return
+  // Whatever an agent has put in the way is in the program's way, too.
+  await rm(path, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
+  await mkdir(caches, { recursive: true }).catch(() => {})
+  await writeFile(path, '').catch(() => {})
 }
 
 async function disarmSettings(path: string): Promise<void> {

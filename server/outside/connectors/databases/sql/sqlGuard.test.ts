@@ -146,6 +146,11 @@ test.each([
   ['SELECT a FROM t FETCH FIRST 5 ROWS ONLY', 'SELECT a FROM t FETCH FIRST 5 ROWS ONLY'],
   ["SELECT 'drop' -- it", "SELECT 'drop' LIMIT 500"],
   ['SHOW server_version', 'SHOW server_version'],
+  ['SHOW /* my */ GRANTS', 'refused: query_database shows no passwords, nor rights together with them'],
+  [
+    'SELECT * FROM t, pg_catalog . "pg_shadow"',
+    'refused: query_database shows no passwords, nor rights together with them',
+  ],
   ['SELECT 1; SELECT 2', 'refused: Multiple SQL statements are not allowed'],
   ['SELECT comment FROM t', 'refused: DDL statements are not allowed by database connector policy'],
   [

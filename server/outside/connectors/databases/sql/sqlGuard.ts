@@ -21,6 +21,9 @@ const DDL = /\b(create|alter|drop|truncate|grant|revoke|vacuum|reindex|comment|a
 const CHANGES = /\b(insert|update|delete)\b/gi
 /** Functions whose effects no transaction takes back: on another connection, or in the server's files. */
 const WRITES_ELSEWHERE = /^(dblink\w*|lo_export|pg_file_\w+)$/
+/** Where databases keep the passwords of their users, or what they have made of them. */
+const HOLDS_PASSWORDS =
+  /^(mysql\.(user|global_priv|servers)|(pg_catalog\.)?pg_(authid|shadow|user_mappings?|subscription))$/
 const DEFAULT_LIMIT = 500
 const SUMMARY_LENGTH = 240
 
@@ -42,6 +45,11 @@ export function validateReadSql(
   // It makes a table, a file or a variable.
   if (tokens.some(({ kind, name }) => kind === 'word' && name === 'into')) {
     throw refusal('query_database does not allow INTO')
+  }
+  const isOfPasswords = statement.tables.references.some((name) => HOLDS_PASSWORDS.test(name))
+  // One engine shows the connector's own password there.
+  if (isOfPasswords || /^show\b.*\bgrants\b/is.test(statement.blanked)) {
+    throw refusal('query_database shows no passwords, nor rights together with them')
   }
   const bypass = tokens.find(({ name }, at) => WRITES_ELSEWHERE.test(name) && tokens[at + 1]?.name === '(')
   if (bypass) throw refusal(`query_database does not allow ${bypass.name}`)
