@@ -70,6 +70,10 @@ const START: Step[] = [
     'end the jobs that the assistant had taken over in the last process',
     ({ work }) => work.settleTakeovers(),
   ],
+  [
+    'end the tasks that other programs had given to the last process',
+    ({ clients }) => clients.failInterruptedTasks(),
+  ],
   ['let the assistant answer in the rooms', ({ assistant }) => assistant.answerInRooms()],
   [
     'end what the agents of the last process had in the background',

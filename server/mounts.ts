@@ -6,7 +6,7 @@ export function mountRoutes(system: System): Mounts {
   return {
     // The way in for scripts refuses every page by itself.
     beforeOriginGate: [system.deliveries.previewRoutes, system.deliveries.runtimeRoutes],
-    open: [system.chat.openRoutes, system.artifacts.openRoutes],
+    open: [system.chat.openRoutes, system.artifacts.openRoutes, system.clients.clientRoutes],
     signIn: [system.accounts.openRoutes, system.cloud.openRoutes],
     signedIn: [
       system.accounts.routes,
@@ -31,6 +31,7 @@ export function mountRoutes(system: System): Mounts {
       system.plugins.routes,
       system.routines.routes,
       system.work.routes,
+      system.clients.routes,
     ],
   }
 }

@@ -21,6 +21,7 @@ import { createPlaybooks, type Playbooks } from './office/playbooks/index.ts'
 import { createRoutines, type Routines } from './office/routines/index.ts'
 import { createSkills, type Skills } from './office/skills/index.ts'
 import { createWork, type Work } from './office/work/index.ts'
+import { type Clients, createClients } from './outside/clients/index.ts'
 import { type Cloud, createCloud } from './outside/cloud/index.ts'
 import { type Connectors, createConnectors } from './outside/connectors/index.ts'
 import { createMcp, type Mcp } from './outside/mcp/index.ts'
@@ -75,6 +76,7 @@ export interface System extends NotBuilt {
   connectors: Connectors
   mcp: Mcp
   plugins: Plugins
+  clients: Clients
 }
 
 /**
@@ -117,6 +119,7 @@ export function createSystem(env: Environment): System {
   system.connectors = createConnectors(env, system)
   system.mcp = createMcp(env, system)
   system.plugins = createPlugins(env, system)
+  system.clients = createClients(env, system)
   system.sockets = createSockets(env, system)
   system.chat = createChat(env, system)
   system.http = createHttp(env, system)

@@ -19,6 +19,12 @@ export const SYSTEM_STATE_DIRS: readonly string[] = Object.freeze([
   '.cache',
 ])
 
+/**
+ * What others have handed in to a workspace, and by which codes they may: uploads of other programs, mails, services.
+ * The agent reads it, but it is nobody's work here, and a rollback leaves it alone.
+ */
+export const HANDED_IN_DIRS = Object.freeze(['.client-files', '.email-inbox', '.workspace'] as const)
+
 export const SYSTEM_STATE_FILES: readonly string[] = Object.freeze(['.claude.json'])
 
 /** Folders of the assistant's control plane, inside the assistant's folder. */
@@ -42,6 +48,7 @@ export const CLOUD_MANIFEST_FILE = '.kavro-cloud.json'
 
 /** Folders in which programs keep what they need, beside the platform's own. */
 const PROGRAM_DIRS: readonly string[] = ['.git', '.venv', '__pycache__', 'node_modules']
+const NO_RESULTS = new Set([...SYSTEM_STATE_DIRS, ...HANDED_IN_DIRS, ...PROGRAM_DIRS])
 const RUNTIME_SUFFIX = /\.(?:lock|log|pid|pyc|swp|temp|tmp)$/i
 
 /** Whether a file of a workspace can't be anybody's result, so that it is never shown as one nor registered. */
@@ -50,7 +57,7 @@ export function isExcludedPath(path: unknown): boolean {
   const name = segments.at(-1)!
   return (
     name === '' ||
-    segments.some((segment) => SYSTEM_STATE_DIRS.includes(segment) || PROGRAM_DIRS.includes(segment)) ||
+    segments.some((segment) => NO_RESULTS.has(segment)) ||
     SYSTEM_STATE_FILES.includes(name) ||
     OS_JUNK_FILES.includes(name) ||
     RUNTIME_SUFFIX.test(name)

@@ -12,28 +12,55 @@ const SHAPES = {
   settings: (_code: string, error: string) => ({ success: false, error }),
   /** Routes whose callers act on the code. */
   contract: (code: string, error: string) => ({ ok: false, code, error }),
+  /** Those for other programs, whose libraries know this one. */
+  client: (code: string, message: string, status: number, details?: object) => ({
+    error: { message, type: clientErrorType(status), code: code.toLowerCase(), ...details },
+  }),
+}
+
+function clientErrorType(status: number): string {
+  if (status === 429) return 'rate_limit_error'
+  return status < 500 ? 'invalid_request_error' : 'api_error'
 }
 
 /** People can help themselves there, once they know. */
 const NO_ROOM = ['ENOSPC', 'EDQUOT', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE']
 export const DISK_FULL = 'The disk is full. Delete files that are no longer needed, and try again.'
 
-/**
- * Turns what the routes of one plugin throw into answers. An `AppError`, and a refusal of the framework,
- * is told as it is; anything else is our fault: it is logged, and its text, which may name paths or SQL,
- * stays here.
- */
+interface ErrorAnswer {
+  status: number
+  body: object
+  /** Our fault: its words stay here. */
+  isUnexpected: boolean
+}
+
+/** An `AppError`, and a refusal of the framework, is told as it is; anything else may name paths or SQL. */
+export function errorAnswer(shape: keyof typeof SHAPES, error: unknown): ErrorAnswer {
+  const given = (error ?? {}) as Partial<FastifyError & AppError>
+  const status = given.statusCode ?? 500
+  const answer = (
+    status: number,
+    code: string,
+    message: string,
+    isUnexpected: boolean,
+    details?: object,
+  ) => ({
+    status,
+    body: SHAPES[shape](code, message, status, details),
+    isUnexpected,
+  })
+  if (error instanceof AppError || status < 500) {
+    return answer(status, given.code ?? 'BAD_REQUEST', given.message ?? '', false, given.details)
+  }
+  if (NO_ROOM.includes(codeOf(error) ?? '')) return answer(507, 'DISK_FULL', DISK_FULL, true)
+  return answer(500, 'INTERNAL_ERROR', 'Internal server error', true)
+}
+
+/** Turns what the routes of one plugin throw into answers, and logs what is our fault. */
 export function answerErrors(app: FastifyInstance, shape: keyof typeof SHAPES, log: Log): void {
   app.setErrorHandler<FastifyError | AppError | Error>(async (error, request, reply) => {
-    const status = 'statusCode' in error ? (error.statusCode ?? 500) : 500
-    if (error instanceof AppError || status < 500) {
-      const code = 'code' in error ? error.code : 'BAD_REQUEST'
-      return reply.code(status).send(SHAPES[shape](code, error.message))
-    }
-    log.error(`${request.method} ${request.url} failed:`, error)
-    if (NO_ROOM.includes(codeOf(error) ?? '')) {
-      return reply.code(507).send(SHAPES[shape]('DISK_FULL', DISK_FULL))
-    }
-    return reply.code(500).send(SHAPES[shape]('INTERNAL_ERROR', 'Internal server error'))
+    const { status, body, isUnexpected } = errorAnswer(shape, error)
+    if (isUnexpected) log.error(`${request.method} ${request.url} failed:`, error)
+    return reply.code(status).send(body)
   })
 }

@@ -47,6 +47,9 @@ function runKavroAuthMigration(database: Database): void {
       display_name: 'TEXT',
     })
     runScripts(database, ['migrate-kavro-auth.sql'])
+    for (const table of ['client_api_keys', 'client_tasks', 'client_files']) {
+      addMissingColumns(database, table, { user_id: 'INTEGER' })
+    }
     addMissingColumns(database, 'kavro_entitlements', {
       context_plane: 'TEXT',
       skills: 'TEXT',

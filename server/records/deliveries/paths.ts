@@ -1,11 +1,16 @@
-import { OS_JUNK_FILES, SYSTEM_STATE_DIRS, SYSTEM_STATE_FILES } from '../../base/files/systemPaths.ts'
+import {
+  HANDED_IN_DIRS,
+  OS_JUNK_FILES,
+  SYSTEM_STATE_DIRS,
+  SYSTEM_STATE_FILES,
+} from '../../base/files/systemPaths.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError, type DeliveryErrorCode } from './deliveryError.ts'
 
 const MAX_PATH_LENGTH = 1024
 const MAX_SEGMENT_LENGTH = 255
 
 /** Nothing below them is anybody's result, at any depth. */
-const SYSTEM_DIRECTORIES = new Set([...SYSTEM_STATE_DIRS, '.git', 'node_modules'])
+const SYSTEM_DIRECTORIES = new Set<string>([...SYSTEM_STATE_DIRS, ...HANDED_IN_DIRS, '.git', 'node_modules'])
 
 /**
  * A path from outside in its one form: relative to the workspace, parted by "/", without "." or "..".

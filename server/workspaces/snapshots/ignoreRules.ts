@@ -5,6 +5,7 @@ import { codeOf, messageOf } from '../../base/errors.ts'
 import { writeFileAtomic } from '../../base/files/atomicFile.ts'
 import { isPathInside } from '../../base/files/pathInside.ts'
 import {
+  HANDED_IN_DIRS,
   MIVO_SYSTEM_STATE_DIRS,
   MIVO_SYSTEM_STATE_FILES,
   SYSTEM_STATE_DIRS,
@@ -15,7 +16,7 @@ import { temporaryUploadPattern } from '../files/temporaryFile.ts'
 const asFolder = (name: string) => `${name}/`
 
 const BASE_DEFAULT_IGNORE = [
-  ...SYSTEM_STATE_DIRS.map(asFolder),
+  ...[...SYSTEM_STATE_DIRS, ...HANDED_IN_DIRS].map(asFolder),
   ...SYSTEM_STATE_FILES,
   'logs/',
   // What can be installed again would only fill the repository.

@@ -30,6 +30,8 @@ export interface StreamedText {
   text: string
   /** The piece stands in the place of all that came before of this text; an empty one takes it back. */
   replaces?: boolean
+  /** The text before it was cut off in the middle, and goes on here. */
+  continues?: boolean
 }
 
 /** What happens in a run, by the names under which the pipeline reports it. */

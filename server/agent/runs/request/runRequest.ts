@@ -54,6 +54,9 @@ export interface RunDetails extends ChannelRequest {
   clientSessionId?: Maybe<string>
   capabilities?: Maybe<ProgressCapabilities>
 
+  /** Its words aren't its user's own: they call up no memories and leave none. */
+  isFromProgram?: Maybe<boolean>
+
   /** An employee's id, "none", or nothing for whoever is responsible. */
   employeeId?: Maybe<string>
   taskIntent?: Maybe<string>

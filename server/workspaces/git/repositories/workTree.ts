@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
-import { SYSTEM_STATE_DIRS, SYSTEM_STATE_FILES } from '../../../base/files/systemPaths.ts'
+import { HANDED_IN_DIRS, SYSTEM_STATE_DIRS, SYSTEM_STATE_FILES } from '../../../base/files/systemPaths.ts'
 import { runGit } from '../../../base/git/runGit.ts'
 import { gitIn, type RunGit } from './gitIn.ts'
 
@@ -30,7 +30,7 @@ export async function ensureGitUserConfig(git: RunGit): Promise<void> {
 const PRIVATE_STATE = [
   ...SYSTEM_STATE_FILES,
   ...SYSTEM_STATE_DIRS.filter((name) => name !== '.claude'),
-  ...['.workspace', '.claude/settings.local.json'],
+  ...[...HANDED_IN_DIRS, '.claude/settings.local.json'],
 ]
 
 /** A repository's own list of what git is to overlook, with that added. */

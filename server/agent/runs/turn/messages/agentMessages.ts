@@ -269,6 +269,10 @@ interface Answer {
   forwarded: number
   /** The texts that the page has seen a part of. */
   unfinished: Set<string>
+  /** The connection to the model broke behind a text, and the next answer goes on with it. */
+  isCutOff: boolean
+  /** Until its first words have been told. */
+  continues: boolean
 }
 
 export function createAssistantBlocks({ tellPage }: RunReports): AssistantBlocks {
@@ -284,21 +288,31 @@ export function createAssistantBlocks({ tellPage }: RunReports): AssistantBlocks
     const before = answers.get(run)
     // The connection to the model broke in the middle of a sentence, and it begins anew.
     for (const blockKey of before?.unfinished ?? []) tellText(run, { blockKey, text: '', replaces: true })
-    const answer = { id, index: before ? before.index + 1 : 0, forwarded: 0, unfinished: new Set<string>() }
+    const answer = {
+      id,
+      index: before ? before.index + 1 : 0,
+      forwarded: 0,
+      unfinished: new Set<string>(),
+      isCutOff: false,
+      continues: before?.isCutOff === true,
+    }
     answers.set(run, answer)
     return answer
   }
 
   return {
-    stream(run, { event, parent_tool_use_id: parent }) {
+    stream(run, { event, parent_tool_use_id: parent, ...about }) {
+      const { abandoned_blocks: abandoned } = about as { abandoned_blocks?: { from_block_index: number } }
       // What sub-agents write among themselves is told when it is finished.
       if (!isWanted(run) || parent) return
       if (event.type === 'message_start') beginAnswer(run, event.message.id)
       const answer = answers.get(run)
+      if (answer && abandoned?.from_block_index) answer.isCutOff = true
       if (event.type !== 'content_block_delta' || event.delta.type !== 'text_delta' || !answer) return
       const blockKey = keyOf(run, answer, event.index)
       answer.unfinished.add(blockKey)
-      tellText(run, { blockKey, text: event.delta.text })
+      tellText(run, { blockKey, text: event.delta.text, ...(answer.continues && { continues: true }) })
+      answer.continues = false
     },
 
     prepare(run, message) {

@@ -1,0 +1,119 @@
+import type { Progress } from '../../../agent/progress/index.ts'
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import { firstCharacters } from '../../../base/text/clipText.ts'
+import type { Deliveries } from '../../../records/deliveries/index.ts'
+import type { Client } from '../access.ts'
+import type { FileStorage } from '../files/fileStorage.ts'
+import type { ClientAnswer, RunClaudeCommand } from '../runClaudeCommand.ts'
+import type { ClientTasks, TaskUpdates } from '../store/tasks.ts'
+import type { TaskEvents } from './taskEvents.ts'
+
+export interface TaskRunsNeeds {
+  progress: Pick<Progress, 'awaitRunDeliveryFinalization'>
+  deliveries: Pick<
+    Deliveries,
+    'getDeliveryRevisionContent' | 'listRunDeliveryRefs' | 'openArchive' | 'openMemberStream'
+  >
+}
+
+interface Parts {
+  tasks: ClientTasks
+  events: TaskEvents
+  storage: FileStorage
+  runClaudeCommand: RunClaudeCommand
+}
+
+interface TaskRun {
+  taskId: string
+  prompt: string
+  clientInstanceId: string | null
+}
+
+const LONGEST_SUMMARY = 100_000
+
+/** Carries tasks out while their programs do other things. */
+export interface TaskRuns {
+  scheduleTaskExecution(client: Client, run: TaskRun): void
+  /** Holds also for a task whose run hasn't begun yet. */
+  stopTask(taskId: string): void
+}
+
+export function createTaskRuns({ log }: Environment, needs: TaskRunsNeeds, parts: Parts): TaskRuns {
+  const { tasks, events, storage } = parts
+  const running = new Map<string, AbortController>()
+
+  /** What the run has delivered, as files that the program can fetch. */
+  async function collectArtifacts(client: Client, { runId }: ClientAnswer): Promise<object[]> {
+    const { name: projectName } = client.workspace
+    await needs.progress.awaitRunDeliveryFinalization(runId)
+    const artifacts: object[] = []
+    for (const { deliveryId, revision, title, path } of needs.deliveries.listRunDeliveryRefs(
+      projectName,
+      runId,
+    )) {
+      const { index } = await needs.deliveries.getDeliveryRevisionContent(projectName, deliveryId, revision)
+      const [first, ...others] = index.members
+      if (!first) continue
+      const name = path.split('/').at(-1)!
+      const isSingle = others.length === 0 && first.path.split('/').at(-1) === name
+      const content = isSingle
+        ? (await needs.deliveries.openMemberStream(first))?.stream
+        : await needs.deliveries.openArchive(needs.deliveries, index, { folderName: name })
+      if (!content) continue
+      const filename = isSingle ? name : `${name}.zip`
+      const arrived = await storage.takeIn(client, filename, content)
+      const mimeType = isSingle ? '' : 'application/zip'
+      const file = await storage.keepFile(client, arrived, { mimeType, purpose: 'output' })
+      artifacts.push({ type: 'file', title, path, file_id: file.fileId, filename, bytes: file.size })
+    }
+    return artifacts
+  }
+
+  function finish({ place }: Client, taskId: string, updates: TaskUpdates): void {
+    if (!tasks.updateRunningTask(taskId, updates)) return
+    const about = { taskId, workspaceId: place.workspaceId }
+    events.publishTaskEvent({
+      ...about,
+      event: 'task.status',
+      data: { status: updates.status, stage: 'task' },
+    })
+    const { summary } = updates
+    if (summary) events.publishTaskEvent({ ...about, event: 'task.summary', data: { summary } })
+  }
+
+  async function carryOut(client: Client, run: TaskRun, signal: AbortSignal): Promise<void> {
+    const { taskId } = run
+    const answer = await parts.runClaudeCommand({
+      ...client,
+      ...run,
+      signal,
+      clientSessionId: taskId,
+      onSession: (sessionId) => tasks.updateRunningTask(taskId, { sessionId }),
+    })
+    const artifacts = await collectArtifacts(client, answer).catch((error) => {
+      log.warn('[Clients] The results of a task could not be collected:', taskId, messageOf(error))
+      return []
+    })
+    finish(client, taskId, {
+      status: 'completed',
+      sessionId: answer.sessionId,
+      summary: firstCharacters(answer.text, LONGEST_SUMMARY),
+      artifacts,
+    })
+  }
+
+  return {
+    scheduleTaskExecution(client, run) {
+      const controller = new AbortController()
+      running.set(run.taskId, controller)
+      carryOut(client, run, controller.signal)
+        .catch((error) => finish(client, run.taskId, { status: 'failed', failureReason: messageOf(error) }))
+        .catch((error) =>
+          log.error('[Clients] The end of a task could not be written down:', run.taskId, error),
+        )
+        .finally(() => running.delete(run.taskId))
+    },
+    stopTask: (taskId) => running.get(taskId)?.abort(),
+  }
+}
