@@ -41,7 +41,7 @@ async function run(key: string, command: string, from = { server, socket }) {
 async function cardsOf(
   { json }: RunningServer,
   session: string,
-): Promise<{ undone: boolean; backupRef: string }[]> {
+): Promise<{ runId: string; preRef: string; undone: boolean; backupRef: string }[]> {
   const { messages } = await json('GET', `${session}/messages`)
   return messages.flatMap(({ runChangeSummary: card }: { runChangeSummary?: object }) => card ?? [])
 }
@@ -104,6 +104,16 @@ test('what a run has declared is delivered, taken back, brought back and taken b
   const later = await run(key, 'echo two > out/w/a.html')
   const isLaterUndone = async () => (await cardsOf(server, later.session)).map(({ undone }) => undone)
 
+  // Not while somebody works there, whose half of a file would go.
+  const command = 'echo begin > t.csv; while [ ! -f go ]; do sleep 0.1; done; echo end >> t.csv; rm go'
+  const atWork = openConversation(socket, key).say(`run \`${command}\``)
+  await expect.poll(() => existsSync(join(folder, 't.csv'))).toBe(true)
+  expect((await server.request('POST', `${session}/runs/${runId}/undo`, { preRef })).status).toBe(423)
+  expect((await server.request('POST', at(key, `/snapshots/${preRef}/rollback`), {})).status).toBe(423)
+  writeFileSync(join(folder, 'go'), '')
+  await atWork.ended
+  expect([readFileSync(join(folder, 't.csv'), 'utf8'), isThere()]).toEqual(['begin\nend\n', true])
+
   const first = await undo()
   expect([isThere(), await state(), first.runChangeSummary.undone]).toEqual([false, 'withdrawn', true])
   expect(await isLaterUndone()).toEqual([true])
@@ -160,7 +170,7 @@ test('after a kill in the middle of an undo the workspace is free, and its cards
   await again.stop()
 })
 
-test('a run whose end was cut off gets its card at the next start, and one that was not over gets none', async () => {
+test('a run that was cut off gets its card at the next start, and delivers if it was over', async () => {
   const git = createHoldableGit()
   const variables = { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key', PATH: git.PATH }
   let own = await startServer(variables)
@@ -200,5 +210,12 @@ test('a run whose end was cut off gets its card at the next start, and one that 
   await next.say('hello again').ended
   const cards = () => cardsOf(own, at(underWay.key, `/sessions/${next.sessionId}`))
   await expect.poll(cards).toMatchObject([{ deliveryRefs: [{ path: 'out/v' }] }])
+
+  // What the killed run has written can be taken back like that of any other.
+  const killed = at(underWay.key, `/sessions/${other.sessionId}`)
+  const [card, ...others] = await cardsOf(own, killed)
+  expect([card, others]).toMatchObject([{ stat: { totalFiles: 2 }, undone: false }, []])
+  await own.json('POST', `${killed}/runs/${card!.runId}/undo`, { preRef: card!.preRef })
+  expect(existsSync(join(underWay.folder, 'out'))).toBe(false)
   await own.stop()
 })

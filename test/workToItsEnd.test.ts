@@ -47,6 +47,20 @@ test('a work is done, and its result stands where it was asked for', async () =>
   expect(await house.cards(talk)).toMatchObject([{ messageKind: 'work_result' }])
   expect(house.runs()).toMatchObject([{ trigger_type: 'delegated', status: 'success' }])
   expect(house.socket.frames.filter(({ type }) => type === 'work-result-published')).toHaveLength(1)
+
+  // Undone like any other run, it is no longer called done.
+  const { execution } = await house.work(workId)
+  const session = `/api/projects/${encodeURIComponent(execution.projectName)}/sessions/${execution.sessionId}`
+  const cardsOfRuns = async () =>
+    (await house.server.json('GET', `${session}/messages`)).messages.flatMap(
+      ({ runChangeSummary: card }: { runChangeSummary?: object }) => card ?? [],
+    )
+  await poll(cardsOfRuns).toHaveLength(1)
+  const [{ runId, preRef }] = await cardsOfRuns()
+  await house.server.json('POST', `${session}/runs/${runId}/undo`, { preRef })
+  expect((await house.work(workId)).displayLabel).toBe('成果已撤销')
+  const workResult = { phaseLabel: '成果已撤销', deliveries: [{ state: 'withdrawn' }] }
+  expect(await house.cards(talk)).toMatchObject([{ workResult }])
 })
 
 test('a server that dies while the employee works asks before it goes on, and forgets no word', async () => {

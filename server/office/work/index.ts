@@ -22,6 +22,7 @@ import { createIsOthersRun, type IsOthersRun } from './othersRuns.ts'
 import { parseWorkBlockerCard, renderWorkBlockerText } from './reports/blockerCard.ts'
 import { createNoticeWriter, type NoticeWriterNeeds } from './reports/noticeWriter.ts'
 import { parseWorkResultCard, renderWorkResultText } from './reports/resultCard.ts'
+import { createWithdrawnResults } from './reports/withdrawnResults.ts'
 import { createResolveWorkNames, type WorkNamesNeeds } from './reports/workNames.ts'
 import { parseWorkNotice, projectHandoffConfirmNotice, renderWorkNoticeText } from './reports/workNotice.ts'
 import { createWorkReporter, type WorkReporterNeeds } from './reports/workReporter.ts'
@@ -108,6 +109,7 @@ export function createWork(
 ): Work {
   const store = createWorkStore(env, needs, clock)
   const notices = createNoticeWriter(needs)
+  const withdrawn = createWithdrawnResults(needs)
   const namesOf = createResolveWorkNames(needs)
   const execution = createExecution(env, needs, { store, clock })
   const directory = createCapabilityDirectory(env.log, needs, store)
@@ -133,6 +135,7 @@ export function createWork(
 
   return {
     ...pureFunctions,
+    parseWorkResultCard: (content) => withdrawn.inCard(parseWorkResultCard(content)),
     ...background,
     ...createExecutionSessions(env.log, needs, { store, service }),
     continuousWorkStore: store,

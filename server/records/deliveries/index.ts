@@ -27,6 +27,7 @@ import { createProcessing, type ProcessingNeeds } from './requests/processing.ts
 import { createStorageGuard, type StorageGuardNeeds } from './requests/storageGuard.ts'
 import { createSubmission, type Submission } from './requests/submission.ts'
 import { createDeliveryRoutes, type RoutesNeeds } from './routes.ts'
+import { createTellLateDeliveries, type LateDeliveriesNeeds } from './runCard/lateDeliveries.ts'
 import { aggregateProjectDeliverables } from './runCard/projectDeliverables.ts'
 import {
   applyDeliveryRefsToSummary,
@@ -53,6 +54,7 @@ export type DeliveriesNeeds = MemberIndexNeeds &
   RunEndNeeds &
   UndoNeeds &
   RecoveryNeeds &
+  LateDeliveriesNeeds &
   RevisionContentNeeds &
   ReadRevisionNeeds &
   RoutesNeeds
@@ -119,7 +121,8 @@ export function createDeliveries(env: Environment, needs: DeliveriesNeeds): Deli
   const reads = createRunReads(stores)
   const runEnd = createRunEnd(env, needs, { ...parts, ...processing, ...submission, reads })
   const undo = createUndo(env, needs, parts)
-  const recovery = createRecovery(env, needs, { ...parts, ...processing, ...undo })
+  const tellLateDeliveries = createTellLateDeliveries(needs, { stores, reads })
+  const recovery = createRecovery(env, needs, { ...parts, ...processing, ...undo, tellLateDeliveries })
   const listings = createListings(stores)
   const contents = createRevisionContents(needs, stores, indexes)
   const capabilities = createCapabilities()

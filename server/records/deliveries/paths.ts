@@ -69,3 +69,7 @@ export function isBelow(path: string, folder: string): boolean {
 export function isSameOrBelow(path: string, folder: string): boolean {
   return path === folder || isBelow(path, folder)
 }
+
+/** `a/b/c` lies in `a` and `a/b`. */
+export const foldersAbove = (path: string): string[] =>
+  [...path.matchAll(/\/(?!$)/g)].map(({ index }) => path.slice(0, index))

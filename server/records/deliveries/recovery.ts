@@ -1,8 +1,10 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import { pathExists } from '../../base/files/pathExists.ts'
 import type { Catalogue } from '../../workspaces/catalogue/index.ts'
 import type { DeliveryEvents } from './events.ts'
 import type { Processing } from './requests/processing.ts'
+import type { TellLateDeliveries } from './runCard/lateDeliveries.ts'
 import type { DeliveryStore, DeliveryStores } from './store/deliveryStores.ts'
 import { isWithOtherServer } from './store/owner.ts'
 import type { Undo } from './undo/undoRun.ts'
@@ -21,6 +23,8 @@ export interface Recovery {
 
 const FIRST_PASS_MS = 2000
 const INTERVAL_MS = 30_000
+/** How far back a pass looks for runs whose cards still wait; the first one also finds what a kill has left. */
+const LATE_MS = { first: 24 * 3_600_000, further: 600_000 }
 
 export function createRecovery(
   { log, closing }: Pick<Environment, 'log' | 'closing'>,
@@ -31,10 +35,18 @@ export function createRecovery(
     owner,
     processDeliveryRequest,
     resumeUndoOps,
-  }: { owner: string; stores: DeliveryStores; events: DeliveryEvents } & Processing & Undo,
+    tellLateDeliveries,
+  }: {
+    owner: string
+    stores: DeliveryStores
+    events: DeliveryEvents
+    tellLateDeliveries: TellLateDeliveries
+  } & Processing &
+    Undo,
 ): Recovery {
   let timer: NodeJS.Timeout | undefined
   let isOver = false
+  const known = new Set<string>()
 
   /** The scripts that were to complete them ended with the process that had started them. */
   function endHandlesOfEarlierProcesses(store: DeliveryStore): void {
@@ -46,7 +58,9 @@ export function createRecovery(
 
   async function recover(projectName: string): Promise<number> {
     const workspacePath = await needs.catalogue.resolveProjectFullPath(projectName)
-    if (workspacePath) await resumeUndoOps({ projectName, workspacePath })
+    // Somebody has archived it, or its disk is away: everything waits until the folder is back.
+    if (!workspacePath || !(await pathExists(workspacePath))) return 0
+    await resumeUndoOps({ projectName, workspacePath })
     // The workspace may have gone meanwhile, and its file must not come back.
     const store = stores.existing(projectName)
     if (store) endHandlesOfEarlierProcesses(store)
@@ -56,6 +70,9 @@ export function createRecovery(
       events.countDeliveryEvent('recovered', { phase })
     }
     events.dispatchDeliveryOutbox(projectName)
+    const lateMs = known.has(projectName) ? LATE_MS.further : LATE_MS.first
+    await tellLateDeliveries(projectName, new Date(Date.now() - lateMs).toISOString())
+    known.add(projectName)
     return requests.length
   }
 

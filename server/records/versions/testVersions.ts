@@ -19,6 +19,7 @@ export function createTestVersions(variables: Variables = {}) {
   }
   const snapshots = createSnapshots(env, {
     catalogue: { ...catalogue, findProjectByName: async () => null },
+    runs: { listActiveConversations: () => [] },
     deliveries: { capturePublicationBaseline: () => null, isHeldByUndo: () => false },
   } as unknown as SnapshotsNeeds)
   const versions = createVersions(env, { ledger, catalogue, snapshots })

@@ -39,6 +39,14 @@ export interface RunChangeSummaries {
     summary: Mark,
     userId?: UserId,
   ): Promise<boolean>
+  /** The changed summary. Null, and nothing changes, when there is none or the change answers so. */
+  changeSessionRunChangeSummary(
+    projectName: string,
+    sessionId: string,
+    runId: string,
+    change: (summary: RunChangeSummary) => RunChangeSummary | null,
+    userId?: UserId,
+  ): Promise<RunChangeSummary | null>
   /** The updated summary, or null when the session has none of this run. */
   markSessionRunChangeSummaryUndone(
     projectName: string,
@@ -105,6 +113,9 @@ export function createRunChangeSummaries({
         return { ...entry, runChangeSummaries: summaries.slice(-MAX_SUMMARIES) }
       })
     },
+
+    changeSessionRunChangeSummary: (projectName, sessionId, runId, change, userId) =>
+      changeSummary([projectName, sessionId, userId], runId, change),
 
     markSessionRunChangeSummaryUndone: (projectName, sessionId, runId, mark, userId) =>
       changeSummary([projectName, sessionId, userId], runId, (summary) => ({

@@ -19,6 +19,10 @@ export const systemStatePath = () =>
     'filePath belongs to internal state and is outside snapshot restore scope',
   )
 
+/** Somebody writes what a rollback would replace. Nothing was touched. */
+export const filesChanging = () =>
+  new AppError('SNAPSHOT_FILES_CHANGING', '文件正在被修改，没有撤销任何内容，请稍后再试', { statusCode: 409 })
+
 /** The file could not be put back; the message says why. */
 export const restoreFailed = (path: string, reason: string) =>
   new AppError('SNAPSHOT_RESTORE_FAILED', `${path} could not be restored: ${reason}`)

@@ -20,11 +20,17 @@ import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
 import { readSnapshotCaptureContext } from './captureContext.ts'
 import { ABSENT, type Change, isNestedRepository } from './changes.ts'
-import { onDisk } from './gitPaths.ts'
+import { foldersOf, onDisk } from './gitPaths.ts'
 import { listNotes } from './largeFiles.ts'
 import { pruneEmptyParentDirs } from './pruneEmptyParentDirs.ts'
 import type { SnapshotRepository } from './repository.ts'
-import { noteDown, restoringFolder, type UnfinishedWork } from './unfinished.ts'
+import {
+  forgetUnfinished,
+  noteDown,
+  noteFilesInPlace,
+  restoringFolder,
+  type UnfinishedWork,
+} from './unfinished.ts'
 import { getIgnoredSnapshotPaths } from './workspacePaths.ts'
 
 const AT_ONCE = 16
@@ -33,8 +39,15 @@ export interface PutBackResult {
   /** How many paths the protection point has a say in. */
   wanted: number
   failures: { path: string; reason: string }[]
-  /** Forgets the note, once nothing of the work is left to do. */
+  /** Forgets the note, once nothing of the work is left to do. Never fails: the next look at it ends it as well. */
   settle(): Promise<void>
+}
+
+interface PutBackOptions {
+  /** Further folders that stay as they are. */
+  untouched?: string[]
+  /** The last moment to refuse, told which of the files somebody has changed since the backup. */
+  beforeFirstFile?: ((changedSince: string[]) => void) | undefined
 }
 
 /**
@@ -42,14 +55,14 @@ export interface PutBackResult {
  * of the present state. Whatever that backup doesn't hold is never written over and never removed: files
  * that are ignored, and what lies in nested repositories. All contents are read before the first file
  * changes, and a server that stops waits until the last one has; should it be killed, a note of the work stays.
- * Further folders can be named to stay untouched.
+ * Whatever fails has changed nothing.
  */
 export async function putBack(
-  env: Pick<Environment, 'closing'>,
+  env: Pick<Environment, 'closing' | 'log'>,
   repository: SnapshotRepository,
   target: string,
   changes: Change[],
-  { untouched = [], ...work }: UnfinishedWork & { untouched?: string[] },
+  { untouched = [], beforeFirstFile, ...work }: UnfinishedWork & PutBackOptions,
 ): Promise<PutBackResult> {
   const nested = [...untouched, ...changes.filter(isNestedRepository).map(({ path }) => path)]
   const own = changes.filter(
@@ -65,21 +78,67 @@ export async function putBack(
   const toRemove = removals.filter((path) => !kept.has(path))
   const toWrite = own.filter(({ path, after }) => after !== ABSENT && !ignored.has(path))
 
+  const { workspacePath, stateDir } = repository
+  const settle = () =>
+    forgetUnfinished(stateDir).catch((error) =>
+      env.log.warn('[Snapshots] the note of a finished rollback stays:', messageOf(error)),
+    )
+
   return withFilesOf(repository, target, toWrite, async (source) => {
-    const busy = await findChangedSince(repository)
-    const settle = await noteDown(repository.stateDir, work)
-    const { workspacePath } = repository
-    const replacing = replaceFiles({ workspacePath, source, toRemove, toWrite, busy })
-    const forget = env.closing.add('the files being put back', () => replacing.then(() => {}))
+    const concerned = [...toRemove, ...toWrite.map(({ path }) => path)]
+    const stamps = await stampEach(workspacePath, concerned)
+    const changedSince = await findChangedSince(repository)
+    const busy = concerned.filter((path) => changedSince.has(path))
+    beforeFirstFile?.(busy)
     try {
-      return { wanted: toRemove.length + toWrite.length, failures: await replacing, settle }
+      await noteDown(stateDir, work)
+      await makeFolders(workspacePath, toWrite)
     } catch (error) {
       await settle()
       throw error
-    } finally {
-      forget()
     }
+    const replacing = replaceFiles({ workspacePath, source, toRemove, toWrite, busy: new Set(busy), stamps })
+    const forget = env.closing.add('the files being put back', () => replacing.then(() => {}))
+    const failures = await replacing.finally(forget)
+    await noteFilesInPlace(stateDir).catch((error) =>
+      env.log.warn('[Snapshots] the note of a rollback could not follow:', messageOf(error)),
+    )
+    return { wanted: concerned.length, failures, settle }
   })
+}
+
+/** How each file looks: what somebody changes from now on stays. */
+async function stampEach(workspacePath: string, paths: string[]): Promise<Map<string, string>> {
+  const stamps = new Map<string, string>()
+  await forEach(paths, async (path) => void stamps.set(path, await stampOf(workspacePath, path)))
+  return stamps
+}
+
+async function stampOf(workspacePath: string, path: string): Promise<string> {
+  const status = await lstat(onDisk(workspacePath, path), { bigint: true }).catch(() => null)
+  return status?.isDirectory() === false ? [status.ino, status.size, status.mtimeNs].join(' ') : ''
+}
+
+/** Once the first file has gone, a full disk must not keep the others from their folders. */
+async function makeFolders(workspacePath: string, files: Change[]): Promise<void> {
+  const paths = files.map(({ path }) => path)
+  const present = new Set<string>()
+  const folders = foldersOf(paths)
+  for (const folder of folders) {
+    if (await lstat(onDisk(workspacePath, folder)).catch(() => null)) present.add(folder)
+  }
+  const makeWay = createWay(workspacePath, { makeMissing: true })
+  try {
+    for (const folder of folders.difference(present)) {
+      await makeWay(folder).catch((error) => {
+        // One that can't be made for another reason costs only its own files.
+        if (codeOf(error) === 'ENOSPC' || codeOf(error) === 'EDQUOT') throw error
+      })
+    }
+  } catch (error) {
+    await pruneEmptyParentDirs(workspacePath, paths, present)
+    throw error
+  }
 }
 
 interface Replacement {
@@ -89,6 +148,7 @@ interface Replacement {
   toRemove: string[]
   toWrite: Change[]
   busy: Set<string>
+  stamps: Map<string, string>
 }
 
 async function replaceFiles({
@@ -97,11 +157,19 @@ async function replaceFiles({
   toRemove,
   toWrite,
   busy,
+  stamps,
 }: Replacement): Promise<PutBackResult['failures']> {
   const failures: PutBackResult['failures'] = []
   const attempt = async (path: string, work: () => Promise<void>) => {
-    if (busy.has(path)) failures.push({ path, reason: 'it was changed in the meantime' })
-    else await work().catch((error) => failures.push({ path, reason: messageOf(error) }))
+    const stamp = await stampOf(workspacePath, path)
+    if (busy.has(path) || (stamp && stamp !== stamps.get(path))) {
+      failures.push({ path, reason: 'it was changed in the meantime' })
+      return
+    }
+    // A disk may fail once, and half a rollback is hard to tell from a whole one.
+    await work()
+      .catch(work)
+      .catch((error) => failures.push({ path, reason: messageOf(error) }))
   }
 
   const removed: string[] = []
@@ -113,7 +181,8 @@ async function replaceFiles({
       removed.push(path)
     }),
   )
-  await pruneEmptyParentDirs(workspacePath, removed)
+  const needed = foldersOf(toWrite.map(({ path }) => path))
+  await pruneEmptyParentDirs(workspacePath, removed, needed)
 
   const makeWay = createWay(workspacePath, { makeMissing: true })
   await forEach(toWrite, (change) =>
@@ -183,6 +252,7 @@ function createWay(root: string, { makeMissing }: { makeMissing: boolean }) {
     if (folder === '.') return Promise.resolve(true)
     const answer = known.get(folder) ?? look(folder)
     known.set(folder, answer)
+    answer.catch(() => known.delete(folder))
     return answer
   }
   return way
@@ -216,7 +286,8 @@ async function withFilesOf<T>(
     }
     return await use(folder)
   } finally {
-    await rm(temporary, { recursive: true, force: true })
+    // What can't be removed goes before the next ones come, and is no failure of the work.
+    await rm(temporary, { recursive: true, force: true }).catch(() => {})
   }
 }
 

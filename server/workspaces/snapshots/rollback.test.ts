@@ -257,19 +257,45 @@ test('a server that stops lets the files be put back to the last one', async () 
   await rollback
 })
 
-test('leaves alone what somebody else writes while the rollback runs', async () => {
+/** Lets something happen when git is about to do this. */
+function meanwhile(command: string, act: () => void): void {
+  const { processes } = it.env
+  const { run } = processes
+  processes.run = async (program, args, options) => {
+    if (args.includes(command)) act()
+    return run(program, args, options)
+  }
+}
+
+test('goes back nowhere while somebody writes what it would replace', async () => {
   it.write({ a: '1', b: '1', c: '1' })
   const target = await it.take()
   it.write({ a: '2', b: '2', c: null, added: 'x', other: 'x' })
-  const { processes } = it.env
-  const { run } = processes
-  processes.run = async (command, args, options) => {
-    if (args.includes('checkout-index')) it.write({ a: 'the latest', added: 'the latest', c: 'the latest' })
-    return run(command, args, options)
-  }
-  const result = await it.snapshots.rollbackSnapshot(it.name, target)
-  expect(it.read()).toEqual({ a: 'the latest', b: '1', c: 'the latest', added: 'the latest' })
-  expect(result).toMatchObject({ rolledBack: true, partial: true, remainingPaths: ['a', 'added', 'c'] })
+  meanwhile('checkout-index', () => it.write({ a: 'the latest' }))
+  const changing = { statusCode: 409 }
+  await expect(it.snapshots.rollbackSnapshot(it.name, target)).rejects.toMatchObject(changing)
+  expect(it.read()).toEqual({ a: 'the latest', b: '2', added: 'x', other: 'x' })
+  expect(readdirSync(it.stateDir)).not.toContain('unfinished-rollback.json')
+})
+
+test('goes back nowhere while an agent works there, but for the one that goes back itself', async () => {
+  it.write({ a: '1' })
+  const target = await it.take()
+  it.write({ a: '2' })
+  const atWork: { projectName: string; aliases: string[] }[] = []
+  it.needs.runs.listActiveConversations = () => atWork
+  const begins = (sessionId: string) => atWork.push({ projectName: it.name, aliases: [sessionId] })
+  const busy = { code: 'SNAPSHOT_LOCK_TIMEOUT', statusCode: 423 }
+  // It begins in the last moment.
+  meanwhile('checkout-index', () => atWork.length === 0 && begins('s-1'))
+  await expect(it.snapshots.rollbackSnapshot(it.name, target)).rejects.toMatchObject(busy)
+  await expect(it.snapshots.assertNobodyAtWork(it.name)).rejects.toMatchObject(busy)
+  expect(it.read()).toEqual({ a: '2' })
+
+  const own = { origin: 'agent', sessionId: 's-1' }
+  expect(await it.snapshots.rollbackSnapshot(it.name, target, own)).toMatchObject({ partial: false })
+  begins('s-2')
+  await expect(it.snapshots.rollbackSnapshot(it.name, target, own)).rejects.toMatchObject(busy)
 })
 
 test('files that are back are no failure, though the disk has no room for the closing point', async () => {
@@ -284,10 +310,18 @@ test('files that are back are no failure, though the disk has no room for the cl
     return { code: 128, stdout: Buffer.alloc(0), stderr, timedOut: false, truncated: false }
   }
   const result = await it.snapshots.rollbackSnapshot(it.name, target)
-  expect(result).toMatchObject({ rolledBack: true, partial: false })
+  expect(result).toMatchObject({ rolledBack: true, partial: false, isUnrecorded: true })
   expect(result).not.toHaveProperty('commitId')
+  // No other point may come before it, and what is written by then is new work.
+  it.write({ later: 'x' })
+  await expect(it.take()).rejects.toMatchObject({ code: 'SNAPSHOT_DISK_FULL' })
   processes.run = run
-  await it.take('the next point')
+  await it.snapshots.createSnapshot(it.name)
+  expect((await it.snapshots.listSnapshots(it.name))[0]).toMatchObject({
+    type: 'rollback',
+    targetRef: target,
+  })
+  expect(it.read()).toEqual({ a: '1', later: 'x' })
   await it.snapshots.rollbackSnapshot(it.name, result.backupRef)
   expect(it.read()).toEqual({ a: '2' })
 })

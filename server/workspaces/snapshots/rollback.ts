@@ -3,7 +3,7 @@ import { messageOf } from '../../base/errors.ts'
 import { pathExists } from '../../base/files/pathExists.ts'
 import { type Change, readChanges } from './changes.ts'
 import { HALFWAY, type SnapshotSubject } from './commitSubject.ts'
-import { isDiskFull } from './errors.ts'
+import { filesChanging, isDiskFull } from './errors.ts'
 import { foldersOf, onDisk } from './gitPaths.ts'
 import { listSnapshotSteps } from './history.ts'
 import { findGitRepos, getRepoStatus, type RepositoryStatus } from './nestedRepositories.ts'
@@ -20,6 +20,8 @@ const REMAINING_PATHS_SHOWN = 20
 export interface RollbackResult {
   /** False only when files should have changed and none could. */
   rolledBack: boolean
+  /** The files are back, and no protection point holds that yet: the next one can't be taken before it. */
+  isUnrecorded?: true
   /** Absent when the workspace was in that state already. */
   commitId?: string
   /** The protection point that holds the state before; rolling back to it undoes this. */
@@ -32,7 +34,7 @@ export interface RollbackResult {
   warnings: RepositoryStatus[]
 }
 
-/** Brings all user files of the workspace back to their state at a protection point. */
+/** Brings all user files of the workspace back to their state at a protection point. A failure has touched none. */
 export async function rollbackWorkspaceSnapshot(
   env: Environment,
   repository: SnapshotRepository,
@@ -41,10 +43,13 @@ export async function rollbackWorkspaceSnapshot(
     reason,
     projectName,
     isResumed = false,
+    beforeFirstFile,
     ...cause
   }: SnapshotCause & {
     reason?: string | null | undefined
     projectName?: string | undefined
+    /** The last moment to refuse. */
+    beforeFirstFile?: () => void
     /** Files of both states lie in the workspace. */
     isResumed?: boolean
   } = {},
@@ -56,27 +61,39 @@ export async function rollbackWorkspaceSnapshot(
   })
   const changes = await readChanges(repository, backupRef, target)
   const untouched = [...leftOut, ...(await findNewRepositories(repository, target, changes))]
-  const work = { projectName, ref: targetRef, backupRef, cause: { ...cause, reason }, untouched }
-  const { wanted, failures, settle } = await putBack(env, repository, target, changes, work)
+  const { wanted, failures, settle } = await putBack(env, repository, target, changes, {
+    projectName,
+    ref: targetRef,
+    backupRef,
+    cause: { ...cause, reason },
+    untouched,
+    beforeFirstFile(changedSince) {
+      // Half of the files are of another state already.
+      if (isResumed) return
+      beforeFirstFile?.()
+      if (changedSince.length > 0) throw filesChanging()
+    },
+  })
   if (failures.length > 0) {
     env.log.warn(`[Snapshots] ${failures.length} paths could not be rolled back:`, failures.slice(0, 5))
   }
 
   const warnings = await listRepositories(env, repository.workspacePath)
-  const subject = { ...cause, type: 'rollback', targetRef, reason: reason || 'rollback' }
-  const { commitId, remaining } = await recordResult(repository, subject, {
+  const subject = describeRollback(targetRef, { ...cause, reason })
+  const recorded = await recordResult(repository, subject, {
     target,
     backupRef,
     expectNested: warnings.length > 0,
     isResumed,
   }).catch((error) => {
-    // The files are back, which nobody should hear is a failure. The next protection point holds them.
     env.log.warn('[Snapshots] a rollback is in no protection point yet:', messageOf(error))
-    return { commitId: undefined, remaining: failures }
+    return null
   })
-  await settle()
+  if (recorded) await settle()
+  const { commitId, remaining } = recorded ?? { remaining: failures }
   return {
     rolledBack: wanted === 0 || failures.length < wanted,
+    ...(!recorded && { isUnrecorded: true }),
     ...(commitId && { commitId }),
     backupRef,
     partial: remaining.length > 0,
@@ -84,6 +101,11 @@ export async function rollbackWorkspaceSnapshot(
     warnings,
   }
 }
+
+const describeRollback = (
+  targetRef: string,
+  { reason, ...cause }: SnapshotCause & { reason?: string | null | undefined },
+): SnapshotSubject => ({ ...cause, type: 'rollback', targetRef, reason: reason || 'rollback' })
 
 async function recordResult(
   repository: SnapshotRepository,
@@ -124,29 +146,43 @@ export async function findRollback(
   return backup ? { commitId: since[place]!.commitId, backupRef: backup.commitId } : null
 }
 
-/** Ends what a killed server has left half done, so that the files are all of one state again; true if there was. */
+/**
+ * Ends what a killed server or a full disk has left, so that the files are all of one state again, and a protection
+ * point says so; true if there was. Fails where the next point would come too early.
+ */
 export async function finishRollback(env: Environment, repository: SnapshotRepository): Promise<boolean> {
   const { stateDir, workspacePath } = repository
   const unfinished = await readUnfinished(stateDir)
   if (!unfinished) return false
-  const { ref, path, backupRef, cause, projectName } = unfinished
+  const { ref, path, backupRef, cause, projectName, areFilesInPlace } = unfinished
+  const [newest] = path ? [] : await listSnapshotSteps(repository)
+  const isRecorded = backupRef && newest?.rolledBackTo === ref && newest.commitId !== backupRef
+  // Nothing but the note was left to do. Another such point would hide what the files were like before.
+  if (isRecorded || (path && areFilesInPlace)) {
+    await forgetUnfinished(stateDir)
+    return false
+  }
+  if (areFilesInPlace) {
+    const before = backupRef ?? ref
+    const options = { target: before, backupRef: before, expectNested: true, isResumed: true }
+    await recordResult(repository, describeRollback(ref, cause), options)
+    await forgetUnfinished(stateDir)
+    return true
+  }
   const options = { ...cause, projectName: projectName ?? undefined }
   try {
-    const [newest] = path ? [] : await listSnapshotSteps(repository)
-    if (backupRef && newest?.rolledBackTo === ref && newest.commitId !== backupRef) {
-      // Nothing but the note was left to do. Another such point would hide what the files were like before.
-      await forgetUnfinished(stateDir)
-      return false
-    }
     if (path) await restoreFileFromSnapshot(env, repository, ref, path, options)
     else await rollbackWorkspaceSnapshot(env, repository, ref, { ...options, isResumed: true })
-    env.log.warn('[Snapshots] finished a rollback that had been cut off:', workspacePath, ref)
+    env.log.warn('[Snapshots] put back what a rollback had been cut off from:', workspacePath, ref)
   } catch (error) {
-    // With room on the disk it can still be done; otherwise it must not stand in the way of every later point.
-    if (!isDiskFull(error)) await forgetUnfinished(stateDir)
     const message = '[Snapshots] a rollback was cut off, and files of two states lie in the workspace:'
     env.log.error(message, workspacePath, ref, messageOf(error))
+    // With room on the disk it can still be done; otherwise it must not stand in the way of every later point.
+    if (isDiskFull(error)) throw error
+    await forgetUnfinished(stateDir)
   }
+  // Only its point can be missing now.
+  await finishRollback(env, repository)
   return true
 }
 

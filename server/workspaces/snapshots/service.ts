@@ -10,7 +10,7 @@ import type { Catalogue } from '../catalogue/index.ts'
 import type { Files } from '../files/index.ts'
 import { RUN_REASONS, sanitizeLabel } from './commitSubject.ts'
 import { type DiffSummary, diffWorkspaceSnapshot, type FilePatch, getSnapshotFilePatch } from './diff.ts'
-import { diskFull, projectNotFound, targetRefRequired } from './errors.ts'
+import { diskFull, lockTimeout, projectNotFound, targetRefRequired } from './errors.ts'
 import { describeListed, describeRecord, getFileHistory, type RunWords, readHistory } from './history.ts'
 import type { Maintenance } from './maintenance.ts'
 import { type FileBytes, type FileText, getFileAtRef, getFileBytesAtRef } from './readFiles.ts'
@@ -44,7 +44,11 @@ export interface ServiceNeeds {
   catalogue: Pick<Catalogue, 'resolveProjectFullPath' | 'findProjectByName'>
   runs: {
     /** The agent runs of this process, with the workspace that each belongs to. */
-    listActiveConversations(): { projectName?: string | null; projectPath?: string | null }[]
+    listActiveConversations(): {
+      aliases?: readonly string[]
+      projectName?: string | null
+      projectPath?: string | null
+    }[]
   }
   deliveries: Pick<
     Deliveries,
@@ -131,6 +135,9 @@ export interface WorkspaceSnapshotService {
   rotateIfNeeded(projectName: string, options?: RotationOptions): Promise<RotationResult>
   /** For the end of every run: looks only once a day, and never fails. */
   rotateDaily(projectName: string): Promise<void>
+  /** Refuses like a busy workspace while an agent works there: whoever takes files back would take its latest, too. */
+  assertNobodyAtWork(projectName: string): Promise<void>
+  /** Refuses in the same way, but for the agent that goes back itself. What fails has changed no file. */
   rollbackSnapshot(
     projectName: string,
     targetRef: string,
@@ -176,6 +183,8 @@ export function createSnapshotService(
 ): WorkspaceSnapshotService {
   /** The day on which each workspace's repository was last looked at. */
   const lastRotations = new Map<string, string>()
+  /** The folders whose files are being put back, with the end of that. */
+  const puttingBack = new Map<string, Promise<unknown>>()
 
   async function getProjectByName(projectName: string): Promise<SnapshotProject> {
     const { catalogue } = needs
@@ -187,9 +196,10 @@ export function createSnapshotService(
     return { name: projectName, fullPath: resolve(fullPath) }
   }
 
-  const isAtWork = ({ name, fullPath }: SnapshotProject) =>
+  const isAtWork = ({ name, fullPath }: SnapshotProject, except?: string | null) =>
     needs.runs
       .listActiveConversations()
+      .filter(({ aliases }) => !except || !aliases?.includes(except))
       .some((run) => run.projectName === name || run.projectPath === fullPath)
 
   const optionsOf = (projectName: string) => ({ snapshotStateDir: env.paths.getProjectStateDir(projectName) })
@@ -307,7 +317,9 @@ export function createSnapshotService(
 
     async createRunSnapshot(projectName, { phase, ...options }) {
       const isEnd = phase === 'post'
-      await getProjectByName(projectName)
+      const { fullPath } = await getProjectByName(projectName)
+      // A run that doesn't get its point in time begins without it, and would write among those files.
+      if (!isEnd) await puttingBack.get(fullPath)
       return measured(isEnd ? 'run_post' : 'run_pre', () =>
         service.createSnapshot(projectName, {
           ...options,
@@ -401,14 +413,28 @@ export function createSnapshotService(
       }
     },
 
+    async assertNobodyAtWork(projectName) {
+      if (isAtWork(await getProjectByName(projectName))) throw lockTimeout()
+    },
+
     async rollbackSnapshot(projectName, targetRef, options = {}) {
       if (!targetRef) throw targetRefRequired()
+      const project = await getProjectByName(projectName)
+      const ownSession = options.origin === 'agent' ? options.sessionId : null
       return writing(projectName, 'rollback', async (repository) => {
+        const end = Promise.withResolvers<void>()
         const result = await rollbackWorkspaceSnapshot(env, repository, targetRef, {
           ...options,
           projectName,
           actor: sanitizeLabel(options.actor) || 'system',
           reason: sanitizeLabel(options.reason) || 'rollback',
+          beforeFirstFile() {
+            if (isAtWork(project, ownSession)) throw lockTimeout()
+            puttingBack.set(project.fullPath, end.promise)
+          },
+        }).finally(() => {
+          puttingBack.delete(project.fullPath)
+          end.resolve()
         })
         const warnings = result.warnings.map(({ path, dirty, error = null }) => ({
           path: relative(repository.workspacePath, path) || '.',

@@ -1,4 +1,4 @@
-import { readFile, rm } from 'node:fs/promises'
+import { readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { parseJson } from '../../base/data/jsonValues.ts'
@@ -21,23 +21,39 @@ const UnfinishedWork = z.object({
 export type UnfinishedWork = z.infer<typeof UnfinishedWork>
 
 const pathOf = (stateDir: string) => join(stateDir, 'unfinished-rollback.json')
+/** The same note once every file is in its place: only the protection point is missing. */
+const unrecordedPathOf = (stateDir: string) => join(stateDir, 'unrecorded-rollback.json')
 
 /** Where the contents lie ready meanwhile. */
 export const restoringFolder = (stateDir: string) => join(stateDir, 'restoring')
 
-/** The note stays only when the server is killed before the last file is in its place. */
-export async function noteDown(stateDir: string, work: UnfinishedWork): Promise<() => Promise<void>> {
+/** The note stays only when the server is killed before all is done, or when the disk has no room for the rest. */
+export async function noteDown(stateDir: string, work: UnfinishedWork): Promise<void> {
   await writeJsonFileAtomic(pathOf(stateDir), UnfinishedWork.parse(work), { mode: 0o600 })
-  return () => forgetUnfinished(stateDir)
+}
+
+/** From now on nobody touches the files again for it: what is changed in them is new work. */
+export async function noteFilesInPlace(stateDir: string): Promise<void> {
+  await rename(pathOf(stateDir), unrecordedPathOf(stateDir))
 }
 
 export async function forgetUnfinished(stateDir: string): Promise<void> {
   await rm(pathOf(stateDir), { force: true })
+  await rm(unrecordedPathOf(stateDir), { force: true })
 }
 
 /** Null when nothing is left to finish. */
-export async function readUnfinished(stateDir: string): Promise<UnfinishedWork | null> {
-  const note = await readFile(pathOf(stateDir), 'utf8').catch((error) => {
+export async function readUnfinished(
+  stateDir: string,
+): Promise<(UnfinishedWork & { areFilesInPlace: boolean }) | null> {
+  const work = await readNote(pathOf(stateDir))
+  if (work) return { ...work, areFilesInPlace: false }
+  const unrecorded = await readNote(unrecordedPathOf(stateDir))
+  return unrecorded && { ...unrecorded, areFilesInPlace: true }
+}
+
+async function readNote(path: string): Promise<UnfinishedWork | null> {
+  const note = await readFile(path, 'utf8').catch((error) => {
     if (codeOf(error) === 'ENOENT') return null
     throw error
   })

@@ -58,6 +58,7 @@ export function createHooks(
         switch (hook.hook_event_name) {
           case 'PreToolUse':
             declarations.noteToolCall(run.turnRef, hook.tool_name)
+            await run.turnRef.beforeFirstTool?.(hook.session_id)
             return beforeTool(run, hook)
           case 'PostToolUse':
             return afterTool(run, hook)

@@ -44,6 +44,8 @@ export interface TurnValues {
   deliveryContractSkillNames: readonly string[]
   /** Artifacts whose own result opened this turn: they are there already. */
   returnedArtifactTypes: readonly string[]
+  /** Waited for before any tool runs: from then on the turn may leave something behind. */
+  beforeFirstTool: ((sessionId: string) => Promise<void>) | null
   /** Tool calls that started work in the background, until its end has been reported. */
   backgroundLaunches: Set<string> | null
 }
@@ -76,6 +78,7 @@ const initialValues = (): TurnValues => ({
   skillEngagementLedger: null,
   deliveryContractSkillNames: [],
   returnedArtifactTypes: [],
+  beforeFirstTool: null,
   backgroundLaunches: null,
 })
 

@@ -46,6 +46,7 @@ it('secures the workspace while the agent is at rest, and tells it nothing befor
     joinConversation: nothing,
     leaveLostSession: nothing,
     progress: { begin: nothing },
+    writeDownAtFirstTool: nothing,
     async prepareTurn(run: OpenRun) {
       present = run
       return { turn: Object.assign(run, { built: turn.built }), words: async () => 'do it' }

@@ -3,6 +3,7 @@ import type { ToolHooks } from '../hooks/index.ts'
 import type { ConversationRegistry } from '../request/conversationRegistry.ts'
 import type { RunPayload, RunRequest } from '../request/runRequest.ts'
 import type { ActiveRuns } from './activeRuns.ts'
+import type { EndedRuns } from './completion/endedRuns.ts'
 import type { FinishRun } from './completion/finishRun.ts'
 import { endOfRun, markAsTold } from './completion/outcome.ts'
 import type { HeldSessions } from './dispatch/heldSession.ts'
@@ -25,6 +26,7 @@ interface Parts
     Pick<Decisions, 'createBridgeImplementations'>,
     Pick<ToolHooks, 'appendMediaAttachmentPromptHint'>,
     Pick<HeldSessions, 'reserveHeldSession'>,
+    Pick<EndedRuns, 'writeDownAtFirstTool'>,
     Pick<ProtectionPoints, 'captureRunPreSnapshot'> {
   isServerEnding(): boolean
   throwIfBarred(run: OpenRun): void
@@ -72,6 +74,7 @@ export function createExecuteTurn(needs: RunPromptNeeds, parts: Parts): ExecuteT
     await place.isReached(turn.built.livenessTimeoutMs)
     await parts.leaveLostSession(turn)
     parts.progress.begin(turn)
+    parts.writeDownAtFirstTool(turn, () => parts.activeRuns.hasConcurrentSnapshotRun(turn))
     const handler = parts.createTurnMessageHandler(turn)
     const held = await parts.reserveHeldSession(turn)
 

@@ -168,6 +168,7 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
     throwIfBarred,
     ...parts,
     ...protection,
+    ...endedRuns,
     ...heldSessions,
     progress,
     finishRun,

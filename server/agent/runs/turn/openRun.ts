@@ -5,6 +5,7 @@ import type { AgentApiError, UpstreamFailureSignal } from '../agentErrors.ts'
 import { buildMeta, type RunEventSink } from '../request/runEvents.ts'
 import type { RunPayload, RunRequest } from '../request/runRequest.ts'
 import type { ClaudeRunOptions, RunState } from '../types.ts'
+import type { RunNote } from './completion/endedRuns.ts'
 import type { DispatchedRequest } from './runCommand.ts'
 import { createRunHandle } from './runHandle.ts'
 
@@ -71,6 +72,8 @@ export interface OpenRun extends Omit<RunState, 'built' | 'progressRuntime' | 'f
   endedByShutdown: boolean
   /** Its conversation is being deleted: nobody writes about it any more. */
   isForgotten: boolean
+  /** What the next start knows of it, should the server be killed; none until it uses a tool. */
+  note: Promise<RunNote> | null
   /** Settles when everything that its end brings is written. */
   readonly finished: PromiseWithResolvers<void>
   /** Whatever has waited is told here, such as the watchdog. */
@@ -129,6 +132,7 @@ export function openRun(
     finalResult: null,
     endedByShutdown: false,
     isForgotten: false,
+    note: null,
     finished: Promise.withResolvers(),
     sessionId: providerConversationRef,
     approvalPreset: request.approvalPreset,

@@ -23,6 +23,12 @@ const PHASE_LABELS: Readonly<Record<string, string>> = {
   interrupted: '已中断',
 }
 
+/** Instead of the phase, once the user has undone all that the work had published. */
+export const WITHDRAWN_LABEL = '成果已撤销'
+export const isAllWithdrawn = (deliveries: readonly Pick<DeliveryEntry, 'state'>[] = []): boolean =>
+  deliveries.some(({ state }) => state === 'withdrawn') &&
+  !deliveries.some(({ state }) => state === 'published')
+
 /** For ends that nobody has put into words. */
 const REASONS: Readonly<Record<string, string>> = {
   wait_expired: '一直没有等到补充，按已有的部分收尾',
@@ -37,6 +43,8 @@ const STOPPED_BY: Readonly<Record<string, string>> = {
 const NEW_VERSION_TEXT = '这是按你的修改出的新版'
 const REVISE_HINT = '想改哪里，在这里 @Oza 说一声，会在这一版上改。'
 const MOST_UNITS = 20
+
+const OPENABLE: readonly DeliveryEntry['state'][] = ['published', 'reference', 'withdrawn']
 
 export type WorkResultCard = ReturnType<typeof buildWorkResultCard>
 
@@ -65,7 +73,9 @@ export function buildWorkResultCard({
     resultId: result.outcomeId,
     title: work.title,
     phase: body.phase,
-    phaseLabel: PHASE_LABELS[body.phase] ?? PHASE_LABELS.incomplete!,
+    phaseLabel: isAllWithdrawn(body.deliveries)
+      ? WITHDRAWN_LABEL
+      : (PHASE_LABELS[body.phase] ?? PHASE_LABELS.incomplete!),
     ...placesOf(work, names),
     reasonText:
       body.message ?? REASONS[body.reason ?? ''] ?? STOPPED_BY[body.stoppedBy ?? body.source ?? ''] ?? null,
@@ -81,7 +91,7 @@ export function buildWorkResultCard({
     openIssues: { count: openIssues.length, items: openIssues.slice(0, MOST_UNITS) },
     deliveries: (body.deliveries ?? []).map(({ title, state, required, ...version }) => {
       // Nobody may be led to a version that isn't this work's.
-      const ref = state === 'published' || state === 'reference' ? linkOf(work, version) : null
+      const ref = OPENABLE.includes(state) ? linkOf(work, version) : null
       return { title, state, required, ...(ref && { ref }) }
     }),
     inputRevisionMismatch: body.inputRevisionMismatch ?? [],
@@ -123,7 +133,8 @@ export function renderWorkResultText(card: WorkResultCard, { maxChars = 1200 } =
             ? `，缺 ${coverage.missingCount} 项：${listed(coverage.missingUnits, 5, 30)}`
             : ''),
       openIssues.count > 0 && `待处理 ${openIssues.count} 项：${listed(openIssues.items, 3, 60, '；')}`,
-      line('正式成果：', versions(opened.filter(({ state }) => state !== 'reference'))),
+      line('正式成果：', versions(opened.filter(({ state }) => state === 'published'))),
+      line('已撤销：', versions(opened.filter(({ state }) => state === 'withdrawn'))),
       line('中断前已发布、仅供核对：', versions(opened.filter(({ state }) => state === 'reference'))),
       line('未形成的产出：', describeMissing(deliveries.filter(({ required, ref }) => required && !ref))),
       (card.inputChanged || card.inputRevisionMismatch.length > 0) &&

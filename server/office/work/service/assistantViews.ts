@@ -49,7 +49,7 @@ export function createAssistantViews(parts: {
       // A change that waits for the result is what the next one builds on.
       const pending = revisions.find(({ revision }) => revision === work.pendingRevision)
       const contract = pending?.contract ?? work.contract
-      const result = results.resultOf(work.resultOutcomeId)?.body
+      const result = results.resultOf(work)?.body
       return {
         ok: true,
         asOf: isoOf(clock.now()),

@@ -133,7 +133,7 @@ export function createClientViews(
       const names = await parts.namesOf(work, { projects })
       const labels = parts.directory.datasetLabels()
       const blocker = views.blockerOf(work)
-      const result = results.resultOf(work.resultOutcomeId)
+      const result = results.resultOf(work)
       const supplements = listSupplements(workId)
       return {
         ok: true,

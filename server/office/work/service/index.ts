@@ -7,6 +7,7 @@ import type { StopProof } from '../execution/stopProof.ts'
 import type { WorkRuns } from '../execution/workRuns.ts'
 import { createResolveWorkInputs, type WorkInputsNeeds } from '../inputs/workInputs.ts'
 import type { NoticeWriter } from '../reports/noticeWriter.ts'
+import { createWithdrawnResults, type WithdrawnResultsNeeds } from '../reports/withdrawnResults.ts'
 import type { ResolveWorkNames } from '../reports/workNames.ts'
 import type { WorkStore } from '../store/index.ts'
 import { type Acceptance, type AcceptanceNeeds, createAcceptance } from './acceptance.ts'
@@ -36,6 +37,7 @@ export type WorkServiceNeeds = AcceptanceNeeds &
   RevisingNeeds &
   SteeringNeeds &
   SupplyingNeeds &
+  WithdrawnResultsNeeds &
   WorkInputsNeeds &
   WorkResultsNeeds &
   WorkViewsNeeds
@@ -75,8 +77,9 @@ export function createWorkService(
 ): WorkService {
   const { store } = given
   const callers = createCallers(needs, store)
-  const views = createWorkViews(needs, store)
-  const parts = { ...given, callers, views, resolveInputs: createResolveWorkInputs(needs) }
+  const withdrawn = createWithdrawnResults(needs)
+  const views = createWorkViews(needs, store, withdrawn)
+  const parts = { ...given, callers, views, withdrawn, resolveInputs: createResolveWorkInputs(needs) }
   const results = createWorkResults(needs, parts)
   const { stopAttempt, ...steering } = createSteering(log, needs, parts)
   const { publishRevisionNotice, ...revising } = createRevising(log, needs, {

@@ -15,6 +15,7 @@ export async function createTestService(variables: Record<string, string> = {}) 
   const notices: string[] = []
   const gone: string[] = []
   const closed: string[] = []
+  const undone = new Set<string>()
   const epoch = { current: { localEpoch: it.state.localEpoch } as { localEpoch: string } | null }
 
   const needs = {
@@ -25,6 +26,7 @@ export async function createTestService(variables: Record<string, string> = {}) 
     deliveries: {
       ...it.needs.deliveries,
       getDeliveryRevisionPublishedAt: () => null,
+      isDeliveryRevisionUndone: (_project: string, deliveryId: string) => undone.has(deliveryId),
       readDeliveryRevision: async () => ({
         kind: 'text',
         text: '一共 42 笔',
@@ -104,6 +106,7 @@ export async function createTestService(variables: Record<string, string> = {}) 
     /** Conversations that were deleted. */
     gone,
     closed,
+    undone,
     epoch,
     ctx,
     /** A job that a user has asked the assistant to take over from a conversation. */

@@ -62,6 +62,26 @@ test('of a work’s results only its own are read, by its user, and as what they
   })
 })
 
+test('a result that its user has undone is no longer called done', async () => {
+  const { service, ctx } = it
+  const { workId, runId } = await finish('s1')
+  const look = async () => {
+    const { work } = (await service.getWork(ctx(), workId)) as { work: Record<string, unknown> }
+    const { work: shown } = (await service.getWorkForClient(ctx(), workId)) as typeof asClient
+    return [work.displayLabel, work.deliveries, shown.displayLabel, shown.result.phaseLabel]
+  }
+  const asClient = { work: { displayLabel: '', result: { phaseLabel: '' } } }
+  const delivery = { deliveryId: `d-${runId}`, deliveryRevision: 1 }
+  const published = [expect.objectContaining({ ...delivery, state: 'published' })]
+  const before = await look()
+  expect(before).toEqual([before[0], published, before[0], '已完成'])
+  it.undone.add(delivery.deliveryId)
+  const withdrawn = [expect.objectContaining({ ...delivery, state: 'withdrawn' })]
+  expect(await look()).toEqual(['成果已撤销', withdrawn, '成果已撤销', '成果已撤销'])
+  it.undone.clear()
+  expect(await look()).toEqual(before)
+})
+
 test('a room knows the work that is done in it, and those that it has given away', async () => {
   const { service, ctx, store } = it
   const snapshotOf = async (conversationId: string, workspaceId: string) => {

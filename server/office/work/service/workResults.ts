@@ -1,6 +1,7 @@
 import { WorkError } from '../../../../contracts/work/workError.ts'
 import type { Deliveries } from '../../../records/deliveries/index.ts'
 import type { DeliveryLink } from '../reports/cardParts.ts'
+import type { WithdrawnResults } from '../reports/withdrawnResults.ts'
 import { describeContractDiff } from '../reports/workNotice.ts'
 import type { Outcome, ResultBody, Revision, SupplementSource, Work, WorkStore } from '../store/index.ts'
 import type { Callers } from './callers.ts'
@@ -16,7 +17,7 @@ export interface WorkResultsNeeds {
 export interface DeliveredVersion {
   title: string | null
   /** "reference" is there to be compared, and is no result. */
-  state: 'published' | 'reference'
+  state: 'published' | 'reference' | 'withdrawn'
   publishedAt: string | null
   ref: DeliveryLink
 }
@@ -41,7 +42,7 @@ export interface ContractChangeView {
 
 /** What works have brought about, version by version. Only what a work has made itself can be read through it. */
 export interface WorkResults {
-  resultOf(outcomeId: string | null): Outcome<'result'> | null
+  resultOf(work: Work, outcomeId?: string | null): Outcome<'result'> | null
   /** Those that have come to anything, or have ended. */
   listVersions(work: Work): ContractVersion[]
   /** Of versions a page speaks only when there are several. */
@@ -63,6 +64,7 @@ const keyOf = ({ deliveryId, revision }: { deliveryId: string | null; revision: 
 /** As a result names them; "not_owned" belongs to somebody else. */
 const STATES: Readonly<Record<string, DeliveredVersion['state']>> = {
   published: 'published',
+  withdrawn: 'withdrawn',
   reference: 'reference',
   earlier: 'reference',
   superseded: 'reference',
@@ -70,11 +72,13 @@ const STATES: Readonly<Record<string, DeliveredVersion['state']>> = {
 
 export function createWorkResults(
   needs: WorkResultsNeeds,
-  { store, callers }: { store: WorkStore; callers: Callers },
+  { store, callers, withdrawn }: { store: WorkStore; callers: Callers; withdrawn: WithdrawnResults },
 ): WorkResults {
-  const resultOf: WorkResults['resultOf'] = (outcomeId) => {
+  const resultOf: WorkResults['resultOf'] = (work, outcomeId = work.resultOutcomeId) => {
     const outcome = outcomeId ? store.getOutcome(outcomeId) : null
-    return outcome?.kind === 'result' ? (outcome as Outcome<'result'>) : null
+    if (outcome?.kind !== 'result') return null
+    const result = outcome as Outcome<'result'>
+    return { ...result, body: result.body && withdrawn.inBody(work, result.body) }
   }
 
   /** What the runs of a version have really published; a run that can't be read adds nothing. */
@@ -141,9 +145,9 @@ export function createWorkResults(
   }
 
   function versionOf(work: Work, revision: Revision): ContractVersion[] {
-    const result = resultOf(revision.resultOutcomeId)
+    const result = resultOf(work, revision.resultOutcomeId)
     const deliveries = merge([
-      ...namedIn(work, result?.body ?? null, ['published', 'reference']),
+      ...namedIn(work, result?.body ?? null, ['published', 'reference', 'withdrawn']),
       ...publishedByRevision(work, revision.revision),
     ])
     // Still under way, or replaced before it came to anything.
@@ -169,7 +173,7 @@ export function createWorkResults(
     const revisions = store.listRevisions(work.workId)
     const results = [...revisions.map((revision) => revision.resultOutcomeId), work.resultOutcomeId]
     const found = merge([
-      ...results.flatMap((id) => namedIn(work, resultOf(id)?.body ?? null, Object.keys(STATES))),
+      ...results.flatMap((id) => namedIn(work, resultOf(work, id)?.body ?? null, Object.keys(STATES))),
       ...revisions.flatMap(({ revision }) => publishedByRevision(work, revision)),
     ])
     return new Map(found.map((delivery) => [keyOf(delivery.ref), delivery]))

@@ -9,7 +9,9 @@ import type { Permissions } from '../../../agent/permissions/index.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { CapabilityCard } from '../directory/capabilityCard.ts'
 import { isAway } from '../execution/blockers.ts'
-import type { Blocker, Work, WorkStore } from '../store/index.ts'
+import { isAllWithdrawn, WITHDRAWN_LABEL } from '../reports/resultCard.ts'
+import type { WithdrawnResults } from '../reports/withdrawnResults.ts'
+import type { Blocker, Outcome, Work, WorkStore } from '../store/index.ts'
 
 /** How far a work is, as its user reads it. */
 export interface Display {
@@ -66,7 +68,16 @@ export const AWAY_NOTE = '处理这件工作的空间已经归档或移走；放
 export const continueTrigger = (blocker: Pick<Blocker, 'kind'> | null) =>
   blocker?.kind === 'paused' ? 'continue_after_pause' : 'continue_after_interrupt'
 
-export function createWorkViews(needs: WorkViewsNeeds, store: WorkStore): WorkViews {
+export function createWorkViews(
+  needs: WorkViewsNeeds,
+  store: WorkStore,
+  withdrawn: WithdrawnResults,
+): WorkViews {
+  function hasBeenUndone(work: Work): boolean {
+    const result = work.resultOutcomeId ? (store.getOutcome(work.resultOutcomeId) as Outcome<'result'>) : null
+    return Boolean(result?.body && isAllWithdrawn(withdrawn.inBody(work, result.body).deliveries))
+  }
+
   const blockerOf = ({ workId, phase }: Work) =>
     phase === 'waiting_input' ? store.getOpenBlocker(workId) : null
 
@@ -74,7 +85,9 @@ export function createWorkViews(needs: WorkViewsNeeds, store: WorkStore): WorkVi
     const { phase, stopReason, report } = work
     const blockerKind = blockerOf(work)?.kind ?? null
     const displayStatus = deriveDisplayStatus({ phase, stopReason, blockerKind, reportState: report.state })
-    return { phase, displayStatus, displayLabel: DISPLAY_STATUS_LABELS[displayStatus] }
+    const isUndone = isTerminalWorkPhase(phase) && hasBeenUndone(work)
+    const displayLabel = isUndone ? WITHDRAWN_LABEL : DISPLAY_STATUS_LABELS[displayStatus]
+    return { phase, displayStatus, displayLabel }
   }
 
   return {

@@ -187,9 +187,18 @@ export type DeliveryEntry = {
   required: boolean
   /**
    * "not_owned" was made by another run. The last three are versions of attempts that were cut off, came before or
-   * were replaced: shown, never counted.
+   * were replaced: shown, never counted. "withdrawn" is never stored: it was published, and undone since.
    */
-  state: 'published' | 'pending' | 'failed' | 'missing' | 'not_owned' | 'reference' | 'earlier' | 'superseded'
+  state:
+    | 'published'
+    | 'pending'
+    | 'failed'
+    | 'missing'
+    | 'not_owned'
+    | 'reference'
+    | 'earlier'
+    | 'superseded'
+    | 'withdrawn'
   deliveryId: string | null
   revision: number | null
   title: string | null

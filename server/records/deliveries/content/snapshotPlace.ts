@@ -32,6 +32,8 @@ export interface SnapshotPlaceNeeds extends MemberStoreNeeds {
 }
 
 export interface SnapshotPlace extends Place {
+  /** For whoever will read many scopes one after the other: to start git for each takes far longer. */
+  readAhead(scopePaths: readonly string[]): Promise<void>
   /** Also of a scope that the protection point holds in part, or not at all. */
   readHeld(declaration: Pick<DeliveryDeclaration, 'source'>): Promise<HeldScope>
 }
@@ -51,6 +53,10 @@ interface StoredFile extends Candidate {
 
 /** A few files are read by one git; more are shared out. */
 const FILES_PER_READER = 64
+/** A large workspace isn't listed as a whole for fewer paths. */
+const FEW_PATHS = 24
+/** The most that is held in memory of what was read ahead. */
+const MOST_AHEAD_BYTES = 32 * 1024 * 1024
 
 /** The workspace as a protection point holds it; whatever happens to the folder since then changes nothing. */
 export function snapshotPlace(
@@ -59,16 +65,33 @@ export function snapshotPlace(
   extraSystemPrefixes: readonly string[],
 ): SnapshotPlace {
   const options = { snapshotStateDir }
-  const listTree = (path: string) =>
+  const ahead = new Map<string, Buffer>()
+  let lookedUp = 0
+  let whole: Promise<TreeEntry[]> | undefined
+  let context: ReturnType<Snapshots['readSnapshotCaptureContext']> | undefined
+
+  const list = (path: string | null) =>
     needs.snapshots.listSnapshotTree(workspacePath, ref, path, options).catch(throwPointGone)
+
+  async function listTree(path: string): Promise<TreeEntry[]> {
+    if (!whole && ++lookedUp <= FEW_PATHS) return list(path)
+    whole ??= list(null).then((entries) => entries.sort((a, b) => (a.path < b.path ? -1 : 1)))
+    return selectBelow(await whole, path)
+  }
 
   /** Reads the files in any order, several at a time. */
   async function read<T>(
     files: readonly StoredFile[],
     work: (file: StoredFile, blob: StoredBlob) => Promise<T>,
   ): Promise<T[]> {
-    const readers = Math.min(MEMBERS_AT_ONCE, Math.ceil(files.length / FILES_PER_READER))
     const done: T[] = []
+    const unread: StoredFile[] = []
+    for (const file of files) {
+      const bytes = ahead.get(file.oid)
+      if (bytes) done.push(await work(file, { size: bytes.length, bytes: Readable.from([bytes]) }))
+      else unread.push(file)
+    }
+    const readers = Math.min(MEMBERS_AT_ONCE, Math.ceil(unread.length / FILES_PER_READER))
     let hasFailed = false
     const readShare = async (share: readonly StoredFile[]) => {
       const ids = share.map(({ oid }) => oid)
@@ -81,7 +104,7 @@ export function snapshotPlace(
       }
     }
     const shares = Array.from({ length: readers }, (_, reader) =>
-      files.filter((_, index) => index % readers === reader),
+      unread.filter((_, index) => index % readers === reader),
     )
     await mapInOrder(shares, readers, (share) =>
       readShare(share).catch((error) => {
@@ -94,10 +117,8 @@ export function snapshotPlace(
 
   /** What the ignore rules kept out of a scope when the point was taken: folders end with a slash. */
   async function listKeptOut(scopePath: string): Promise<string[]> {
-    const context = await needs.snapshots
-      .readSnapshotCaptureContext(workspacePath, ref, options)
-      .catch(throwPointGone)
-    return context.ignoredPaths.filter((ignored) => {
+    context ??= needs.snapshots.readSnapshotCaptureContext(workspacePath, ref, options).catch(throwPointGone)
+    return (await context).ignoredPaths.filter((ignored) => {
       const isFolder = ignored.endsWith('/')
       const path = isFolder ? ignored.slice(0, -1) : ignored
       if (isSystemMemberPath(isFolder ? `${path}/_` : path, { extraSystemPrefixes })) return false
@@ -118,6 +139,20 @@ export function snapshotPlace(
   }
 
   return {
+    async readAhead(scopePaths) {
+      let left = MOST_AHEAD_BYTES
+      const files: StoredFile[] = []
+      for (const scopePath of scopePaths) {
+        for (const entry of (await listTree(scopePath)).filter(isRegularFile)) {
+          const file = toFile(entry.path, entry)
+          if (file.size > Math.min(SMALL_MEMBER_BYTES, left)) continue
+          left -= file.size
+          files.push(file)
+        }
+      }
+      await read(files, async ({ oid }, blob) => void ahead.set(oid, await collect(blob)))
+    },
+
     async readManifest(root) {
       const path = `${root}/${DELIVERY_MANIFEST_NAME}`
       const entry = (await listTree(path)).find((each) => each.path === path)
@@ -176,6 +211,26 @@ export function snapshotPlace(
       }
     },
   }
+}
+
+/** What lies at a path or below it, in a list that is sorted by paths. */
+function selectBelow(entries: readonly TreeEntry[], path: string): TreeEntry[] {
+  const placeOf = (wanted: string) => {
+    let from = 0
+    let to = entries.length
+    while (from < to) {
+      const middle = (from + to) >> 1
+      if (entries[middle]!.path < wanted) from = middle + 1
+      else to = middle
+    }
+    return from
+  }
+  const itself = entries[placeOf(path)]
+  if (itself?.path === path) return [itself]
+  const start = placeOf(`${path}/`)
+  let end = start
+  while (entries[end]?.path.startsWith(`${path}/`)) end++
+  return entries.slice(start, end)
 }
 
 function toMember(entry: TreeEntry, root: string, extraSystemPrefixes: readonly string[]): StoredFile[] {

@@ -36,6 +36,8 @@ export interface RunReads {
   /** Null for a withdrawal. */
   getDeliveryRevisionPublishedAt(projectName: string, deliveryId: string, revision: unknown): string | null
   getDeliveryRequestStatus(projectName: string, requestId: string): DeliveryReceipt | null
+  /** Whether the revision was taken back since, by an undo for instance, and not brought back. */
+  isDeliveryRevisionUndone(projectName: string, deliveryId: string, revision: number): boolean
 }
 
 const UNPUBLISHED = ['failed', 'pending', 'superseded', 'cancelled']
@@ -105,5 +107,8 @@ export function createRunReads({ existing }: Pick<DeliveryStores, 'existing'>): 
       const request = store?.getRequest(requestId)
       return store && request ? describeDeliveryRequest(store, request) : null
     },
+
+    isDeliveryRevisionUndone: (projectName, deliveryId, revision) =>
+      existing(projectName)?.listUndoneRevisions(deliveryId).has(revision) ?? false,
   }
 }

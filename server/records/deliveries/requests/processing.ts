@@ -7,6 +7,7 @@ import type { Versions } from '../../versions/index.ts'
 import { type Capture, type Captured, entryOf } from '../content/capture.ts'
 import { findMember, type MemberIndexes } from '../content/memberIndexes.ts'
 import type { Places } from '../content/places.ts'
+import type { SnapshotPlace } from '../content/snapshotPlace.ts'
 import { revisionDigestOf } from '../declaration/declaration.ts'
 import { scopeOf } from '../declaration/scopes.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError, type DeliveryErrorCode } from '../deliveryError.ts'
@@ -42,10 +43,11 @@ export interface Processing {
     requestId: string,
     options?: { workspacePath?: string },
   ): Promise<DeliveryRequest | null>
-  /** The same for whoever has the workspace's turn already. */
+  /** The same for whoever has the workspace's turn already, and perhaps the protection point at hand. */
   processInTurn(
     workspace: { projectName: string; workspacePath: string | null },
     requestId: string,
+    place?: SnapshotPlace,
   ): Promise<DeliveryRequest>
   /** Keeps what was captured with its request, unless another one stands for the same. False when it has ended. */
   seal(
@@ -75,6 +77,7 @@ export function createProcessing(
     workspacePath: string | null,
     { requestId, input, declaration }: DeliveryRequest,
     fence: number,
+    known: SnapshotPlace | undefined,
   ): Promise<void> {
     const { projectName } = store
     if (!workspacePath || input?.mode !== 'snapshot' || !declaration) {
@@ -88,12 +91,24 @@ export function createProcessing(
       }
     }, LEASE_MS / 3)
     try {
-      const place = places.snapshot({ projectName, workspacePath }, input.ref)
+      const place = known ?? places.snapshot({ projectName, workspacePath }, input.ref)
       const captured = await capture(place, declaration, storageGuard(store))
       seal(store, requestId, captured, { fence })
     } finally {
       clearInterval(renewal)
     }
+  }
+
+  /** The outputs of a run follow each other between the same two points. */
+  let lastCompared = { refs: '', isEarlier: false }
+  async function isEarlier(store: DeliveryStore, workspacePath: string, earlier: string, later: string) {
+    const refs = `${store.projectName} ${earlier} ${later}`
+    if (lastCompared.refs !== refs) {
+      const options = places.pointsOf(store.projectName)
+      const answer = await needs.snapshots.isEarlierSnapshot(workspacePath, earlier, later, options)
+      lastCompared = { refs, isEarlier: answer }
+    }
+    return lastCompared.isEarlier
   }
 
   const seal: Processing['seal'] = (store, requestId, { indexHash, totalBytes }, only) =>
@@ -155,15 +170,12 @@ export function createProcessing(
     const ref = pointOf(request)
     if (!workspacePath || !delivery || !ref || !isFoundAtRunEnd(request)) return
     let expected = request.expectedStateSeq ?? 0
-    const options = places.pointsOf(store.projectName)
     for (const { kind, stateSeq, createdByRequest } of store.listRevisions(delivery.id)) {
       if (stateSeq <= expected) continue
       const before = store.getRequest(createdByRequest)
       const refBefore = before && pointOf(before)
       if (kind !== 'publish' || !refBefore || !isFoundAtRunEnd(before)) break
-      const isOlder =
-        refBefore === ref || (await needs.snapshots.isEarlierSnapshot(workspacePath, refBefore, ref, options))
-      if (!isOlder) break
+      if (refBefore !== ref && !(await isEarlier(store, workspacePath, refBefore, ref))) break
       expected = stateSeq
     }
     store.updateRequest(request.requestId, { expectedStateSeq: expected }, { fence })
@@ -270,7 +282,8 @@ export function createProcessing(
     store.updateRequest(requestId, { leaseOwner: null, leaseUntil: null }, { fence, phases: CLAIMABLE })
   }
 
-  const processInTurn: Processing['processInTurn'] = async ({ projectName, workspacePath }, requestId) => {
+  const processInTurn: Processing['processInTurn'] = async (workspace, requestId, place) => {
+    const { projectName, workspacePath } = workspace
     const store = stores.of(projectName)
     takeFromTheDead(store, requestId)
     const fence = store.claimRequest(requestId, owner)
@@ -278,7 +291,7 @@ export function createProcessing(
     const request = store.getRequest(requestId)!
     try {
       await catchUp(store, workspacePath, request, fence)
-      if (!request.indexHash) await captureFromPoint(store, workspacePath, request, fence)
+      if (!request.indexHash) await captureFromPoint(store, workspacePath, request, fence, place)
       const { phase, indexHash } = store.getRequest(requestId)!
       if (indexHash && phase !== 'merged') await publish(store, requestId, fence)
     } catch (error) {

@@ -2,6 +2,7 @@ import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import type { Capture } from '../content/capture.ts'
 import type { Places, Workspace } from '../content/places.ts'
+import type { SnapshotPlace } from '../content/snapshotPlace.ts'
 import { type ContractValidation, contractBindingFromValidation } from '../declaration/contractBinding.ts'
 import {
   type DeliveryDeclaration,
@@ -50,7 +51,7 @@ export interface SubmitInput extends Requester {
   /** What the skills' contracts say of this output. */
   contract?: { validation: ContractValidation; artifactType: string } | undefined
   /** Reads from a protection point, and goes by how far the deliveries were then. */
-  snapshot?: { ref: string; baseline: PublicationBaseline } | undefined
+  snapshot?: { place: SnapshotPlace; ref: string; baseline: PublicationBaseline } | undefined
 }
 
 /** The way into the deliveries, for scripts, tools and the end of a run. */
@@ -88,7 +89,7 @@ export function createSubmission({ log }: Pick<Environment, 'log'>, parts: Parts
     let known: RequestPatch = {}
     try {
       if (handle) assertSameSource(handle, input)
-      const place = input.snapshot ? places.snapshot(input, input.snapshot.ref) : places.workspace(input)
+      const place = input.snapshot?.place ?? places.workspace(input)
       let declaration = handle?.declaration ?? declare(input)
       // Also a folder whose manifest is faulty is told by its name.
       known = describeDeclaration(declaration)
@@ -124,7 +125,7 @@ export function createSubmission({ log }: Pick<Environment, 'log'>, parts: Parts
         const captured = await capture(place, aim.declaration, storageGuard(store))
         seal(store, accepted.requestId, captured, { phases: ['open'] })
       }
-      return await processInTurn(input, accepted.requestId)
+      return await processInTurn(input, accepted.requestId, input.snapshot?.place)
     } catch (error) {
       const failure = describeFailure(log, error)
       events.countDeliveryEvent('failed', { code: failure.errorCode })

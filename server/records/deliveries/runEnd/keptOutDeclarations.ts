@@ -6,7 +6,7 @@ import { getDeliveryBudgets } from '../content/limits.ts'
 import type { Places, Workspace } from '../content/places.ts'
 import { lastSegment } from '../declaration/declaration.ts'
 import { DELIVERY_MANIFEST_NAME } from '../declaration/manifest.ts'
-import { isBelow, isSameOrBelow, isSystemMemberPath } from '../paths.ts'
+import { foldersAbove, isBelow, isSameOrBelow, isSystemMemberPath } from '../paths.ts'
 import type { RunReads } from '../reads/runReads.ts'
 
 export interface KeptOutNeeds {
@@ -82,8 +82,3 @@ export function createFindKeptOutDeclarations(
 }
 
 const withoutSlash = (path: string) => path.replace(/\/$/, '')
-
-function foldersAbove(path: string): string[] {
-  const segments = withoutSlash(path).split('/').slice(0, -1)
-  return segments.map((_, index) => segments.slice(0, index + 1).join('/'))
-}

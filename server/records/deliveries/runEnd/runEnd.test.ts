@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -50,6 +50,90 @@ test('a run delivers what it has declared, as it was at its end', async () => {
   // Finished again, it finds what it did.
   expect((await finish()).deliveryRefs).toHaveLength(1)
   expect(it.store.listRevisions(deliveryAt('out/w').id)).toHaveLength(1)
+})
+
+test('a delivered folder that was renamed goes on under its new name', async () => {
+  const files = { 'w/mivo.deliverable.json': manifest('a'), 'w/a': '1', 'w/b': 'b' }
+  const first = await it.run('r-1', files)
+  await first.finish()
+  const rename = (from: string, to: string) => renameSync(join(it.folder, from), join(it.folder, to))
+  const states = () =>
+    it.store
+      .listDeliveries()
+      .map(({ sourceKey, status, currentRevision }) => [sourceKey, status, currentRevision])
+  // By the user, after which a run changes something in it.
+  rename('w', '周报')
+  const second = await it.run('r-2', { '周报/a': '2' })
+  expect((await second.finish()).deliveryRefs).toMatchObject([
+    { path: '周报' },
+    { path: '周报', revision: 2 },
+  ])
+  expect(states()).toEqual([
+    ['w', 'withdrawn', 2],
+    ['周报', 'active', 2],
+  ])
+  const seen = it.deliveries.listSessionDeliveries(it.name, first.sessionId).items
+  expect(seen.map(({ delivery, source }) => [source.root, delivery.state])).toEqual([
+    ['w', 'withdrawn'],
+    ['周报', 'active'],
+  ])
+  const undo = ({ preRef: targetRef, runId, sessionId }: typeof first) =>
+    it.deliveries.undoRunWithDeliveries({
+      ...it.workspace,
+      targetRef,
+      runId,
+      sessionId,
+      actor: 'ada',
+      userId: '7',
+    })
+  expect(await undo(second)).toMatchObject({ deliveries: [{ outcome: 'restored', restoredFrom: 1 }] })
+
+  // By a run itself.
+  const third = await it.run('r-3', {}, { during: async () => rename('周报', 'w') })
+  await third.finish()
+  expect(states()).toEqual([
+    ['w', 'active', 3],
+    ['周报', 'withdrawn', 4],
+  ])
+  await undo(third)
+  expect(states()).toMatchObject([
+    ['w', 'withdrawn', 4],
+    ['周报', 'active', 5],
+  ])
+
+  // A new folder that was made from a deleted one is another.
+  rmSync(join(it.folder, '周报'), { recursive: true })
+  const made = { 'new/mivo.deliverable.json': manifest('a'), 'new/a': 'new', 'new/b': 'b' }
+  await (await it.run('r-4', made)).finish()
+  expect(deliveryAt('周报').status).toBe('active')
+})
+
+test('many single files cost hardly more starts of git than a few', async () => {
+  let starts = 0
+  const { processes } = it.env
+  for (const name of ['run', 'start'] as const) {
+    const begin = processes[name] as (...input: unknown[]) => never
+    processes[name] = (...input: unknown[]) => {
+      starts++
+      return begin(...input)
+    }
+  }
+  const contracts: DeliveryContract[] = [{ kind: 'file', path: 'found/*', title: '', required: false }]
+  async function countFor(runId: string, count: number): Promise<number> {
+    const names = Array.from({ length: count }, (_, index) => `${runId}-${index}`)
+    const files = Object.fromEntries(
+      names.flatMap((name) => [`told/${name}`, `found/${name}`]).map((path) => [path, path]),
+    )
+    const during = async () => {
+      for (const name of names) await it.submit(`told/${name}`, { runId, sessionId: `session of ${runId}` })
+    }
+    const run = await it.run(runId, files, { contracts, during })
+    starts = 0
+    expect((await run.finish()).deliveryRefs).toHaveLength(2 * count)
+    return starts
+  }
+  const few = await countFor('r-1', 20)
+  expect(await countFor('r-2', 60)).toBeLessThanOrEqual(few + 2)
 })
 
 test('an entry is found by its name, whichever way its letters are written', async () => {

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
-import { AppError } from '../../../base/errors.ts'
+import { AppError, messageOf } from '../../../base/errors.ts'
 import type { Skills } from '../../../office/skills/index.ts'
 import type { Snapshots } from '../../../workspaces/snapshots/index.ts'
 import { unsupported } from '../content/capture.ts'
@@ -15,8 +15,9 @@ import type { RunDeliveryRef, RunReads } from '../reads/runReads.ts'
 import { type Processing, pointOf } from '../requests/processing.ts'
 import { describeDeliveryRequest } from '../requests/receipts.ts'
 import type { Submission, SubmitInput } from '../requests/submission.ts'
-import type { DeliveryStore, DeliveryStores } from '../store/deliveryStores.ts'
+import type { DeliveryStores } from '../store/deliveryStores.ts'
 import { CLAIMABLE } from '../store/requests.ts'
+import type { Revision } from '../store/revisions.ts'
 import type { PublicationBaseline } from '../store/undoOperations.ts'
 import {
   createFindKeptOutDeclarations,
@@ -24,6 +25,7 @@ import {
   type KeptOutDeclaration,
   type KeptOutNeeds,
 } from './keptOutDeclarations.ts'
+import { createFindMovedFolders } from './movedFolders.ts'
 import {
   type ContractReceipt,
   normalizeSkillContracts,
@@ -84,6 +86,7 @@ interface Parts extends Submission, Pick<Processing, 'processDeliveryRequest'> {
 export function createRunEnd(env: Environment, needs: RunEndNeeds, parts: Parts): RunEnd {
   const { paths, stateFiles } = env
   const { stores, places, reads, events, indexes, submitDeliveryOutput } = parts
+  const findMovedFolders = createFindMovedFolders(places, stores, indexes)
   const findKeptOutDeclarations = createFindKeptOutDeclarations(env, needs, places, reads)
 
   async function baselineOf({ projectName, workspacePath, postRef }: FinishedRun) {
@@ -169,7 +172,11 @@ export function createRunEnd(env: Environment, needs: RunEndNeeds, parts: Parts)
         (manifest) => ({ isDeclared: manifest !== null, title: manifest?.title ?? '' }),
         () => ({ isDeclared: true, title: '' }),
       )
-    const submit = (what: string, output: Pick<SubmitInput, 'origin' | 'source' | 'title'>) =>
+    const submit = (
+      what: string,
+      output: Pick<SubmitInput, 'origin' | 'source' | 'title'>,
+      point = { place, ref: postRef },
+    ) =>
       submitDeliveryOutput({
         projectName,
         workspacePath,
@@ -177,14 +184,24 @@ export function createRunEnd(env: Environment, needs: RunEndNeeds, parts: Parts)
         runId,
         actor,
         ...output,
-        idempotencyKey: `run-end:${runId}:${postRef}:${what}`,
-        snapshot: { ref: postRef, baseline },
+        idempotencyKey: `run-end:${runId}:${point.ref}:${what}`,
+        snapshot: { ...point, baseline },
       })
 
     const made: ContractReceipt[] = []
     const store = stores.existing(projectName)
+    const changedPaths = changes.map(({ path }) => path)
+    const moved = await findMovedFolders(run, changedPaths, place).catch((error) => {
+      env.log.warn('[Delivery] renamed folders could not be followed', { runId, error: messageOf(error) })
+      return []
+    })
+    for (const { to } of moved.filter(({ isOlderThanRun }) => isOlderThanRun)) {
+      // First as the run has found it, so that an undo of the run has something to go back to.
+      const point = { place: places.snapshot(run, preRef!), ref: preRef! }
+      await submit(`moved:${to}`, { origin: 'discovery', source: { kind: 'directory', root: to } }, point)
+    }
     const candidates = discoverDeclarationCandidates({
-      changedPaths: changes.map(({ path }) => path),
+      changedPaths,
       preparedScopes: (store?.listRequestsByPhase(['open'], { runId }) ?? []).map((handle) =>
         scopeOf(handle.sourceKind!, handle.sourceKey!),
       ),
@@ -194,24 +211,28 @@ export function createRunEnd(env: Environment, needs: RunEndNeeds, parts: Parts)
       if (!(await isDeclared(path)).isDeclared) continue
       made.push(await submit(key, { origin: 'discovery', source: { kind, root: path } }))
     }
+    for (const { deliveryId, to } of moved)
+      store!.leaveToSuccessor(deliveryId, { kind: 'directory', path: to })
 
     const keptOut = run.startedAt ? await findKeptOutDeclarations({ ...run, startedAt: run.startedAt }) : []
     // One that is kept out in part has been tried by now.
     const tried = made.map(({ source }) => source && scopePathOf(source))
     made.push(...keptOut.filter(({ root }) => !tried.includes(root)).map((found) => refuse(run, found)))
 
-    for (const { skillName, contract, key } of normalizeSkillContracts(run.skillContracts)) {
-      for (const path of needs.skills.matchDeliveryScopes(contract, changes)) {
-        const manifest = contract.kind === 'directory' ? await isDeclared(path) : null
-        const entry = manifest?.isDeclared ? {} : { entry: contract.entry }
-        const receipt = await submit(`${key}:${path}`, {
-          origin: 'skill_contract',
-          source: manifest ? { kind: 'directory', root: path, ...entry } : { kind: 'file', path },
-          // What the folder says of itself comes first.
-          title: manifest?.title ? '' : needs.skills.renderContractTitle(contract, path),
-        })
-        made.push({ ...receipt, skillName, contractPath: contract.path })
-      }
+    const promised = normalizeSkillContracts(run.skillContracts).flatMap((promise) =>
+      needs.skills.matchDeliveryScopes(promise.contract, changes).map((path) => ({ ...promise, path })),
+    )
+    await place.readAhead(promised.map(({ path }) => path)).catch(() => {})
+    for (const { skillName, contract, key, path } of promised) {
+      const manifest = contract.kind === 'directory' ? await isDeclared(path) : null
+      const entry = manifest?.isDeclared ? {} : { entry: contract.entry }
+      const receipt = await submit(`${key}:${path}`, {
+        origin: 'skill_contract',
+        source: manifest ? { kind: 'directory', root: path, ...entry } : { kind: 'file', path },
+        // What the folder says of itself comes first.
+        title: manifest?.title ? '' : needs.skills.renderContractTitle(contract, path),
+      })
+      made.push({ ...receipt, skillName, contractPath: contract.path })
     }
 
     endHandles(projectName, runId)
@@ -232,25 +253,24 @@ export function createRunEnd(env: Environment, needs: RunEndNeeds, parts: Parts)
     for (const { delivery_id, revision } of store?.listRunOccurrences(runId) ?? []) {
       latest.set(delivery_id, Math.max(revision, latest.get(delivery_id) ?? 0))
     }
+    const delivered = [...latest].flatMap(([deliveryId, number]) => {
+      const revision = store!.getRevision(deliveryId, number)
+      const request = store!.getRequest(revision?.createdByRequest)
+      // What was read from this very point needn't be read again.
+      const isKnown = revision?.kind === 'withdraw' || (request && pointOf(request) === postRef)
+      return isKnown ? [] : { deliveryId, revision, path: store!.getDelivery(deliveryId)!.sourceKey }
+    })
+    // Without it each is read by itself, and tells what is wrong.
+    await place.readAhead(delivered.map(({ path }) => path)).catch(() => {})
     const changed: FinalizedRun['sourceChanged'] = []
-    for (const [deliveryId, revision] of latest) {
-      if (await isAsPublished(store!, deliveryId, revision, { postRef, place })) continue
-      changed.push({ deliveryId, path: store!.getDelivery(deliveryId)!.sourceKey })
+    for (const { deliveryId, revision, path } of delivered) {
+      if (!(await isAsPublished(revision, place))) changed.push({ deliveryId, path })
     }
     return changed
   }
 
-  async function isAsPublished(
-    store: DeliveryStore,
-    deliveryId: string,
-    number: number,
-    { postRef, place }: { postRef: string; place: SnapshotPlace },
-  ): Promise<boolean> {
-    const revision = store.getRevision(deliveryId, number)
-    if (!revision?.declaration) return revision?.kind === 'withdraw'
-    const request = store.getRequest(revision.createdByRequest)
-    // It was read from this very point, and needn't be read again.
-    if (request && pointOf(request) === postRef) return true
+  async function isAsPublished(revision: Revision | null, place: SnapshotPlace): Promise<boolean> {
+    if (!revision?.declaration) return false
     try {
       return await hasContentsOf(await place.readHeld(revision.declaration), revision, indexes)
     } catch {

@@ -165,6 +165,8 @@ export interface Requests {
   listRecoverableRequests(options?: { limit?: number }): DeliveryRequest[]
   /** The oldest first. */
   listRequestsByPhase(phases: readonly RequestPhase[], options?: { runId?: string | null }): DeliveryRequest[]
+  /** The runs of which something has ended since then that didn't come to its end at once. */
+  listRunsWithLateRequests(since: string): string[]
   /** Those that still need their protection point. */
   listUnsealedSnapshotRefs(): { requestId: string; input: RequestInput }[]
   /** Every content that the workspace keeps, once; an earlier release didn't write down its size. */
@@ -274,6 +276,13 @@ export function createRequests(database: WorkspaceDatabase): Requests {
       const sql = `WHERE phase IN (${among(phases)}) ${runId ? 'AND run_id = ?' : ''} ORDER BY created_at, rowid`
       return runId ? list(sql, runId) : list(sql)
     },
+
+    listRunsWithLateRequests: (since) =>
+      prepare<string>(`
+        SELECT DISTINCT run_id FROM delivery_requests
+        WHERE updated_at >= ? AND attempt > 1 AND run_id IS NOT NULL AND phase NOT IN (${among(IN_FLIGHT)})`)
+        .pluck()
+        .all(since),
 
     listUnsealedSnapshotRefs: () =>
       list(`WHERE phase IN (${among(CLAIMABLE)}) AND index_hash IS NULL ORDER BY created_at, rowid`).flatMap(

@@ -105,6 +105,8 @@ export interface Revisions {
   commitPublish(commit: PublishCommit): PublishOutcome
   /** Withdraws or restores a delivery while the undo operation holds the workspace. Answers the new revision. */
   commitUndo(commit: UndoCommit): number
+  /** Withdraws a delivery that goes on as another one, which its sessions see in its place. */
+  leaveToSuccessor(deliveryId: string, successor: Pick<Scope, 'kind' | 'path'>): void
   getDelivery(deliveryId: string | null): Delivery | null
   findDeliveryBySource(kind: string, key: string): Delivery | null
   getRevision(deliveryId: string, revision: number | null): Revision | null
@@ -158,6 +160,7 @@ export function createRevisions(
     updateRequest,
     getPublicationControl,
     addOccurrence,
+    listSessionsOf,
     announce,
   }: Requests & UndoOperations & Occurrences & Outbox,
 ): Revisions {
@@ -180,13 +183,23 @@ export function createRevisions(
   const listDeliveries = () => prepare<Delivery>(`${SELECT_DELIVERY} ORDER BY source_key, source_kind`).all()
 
   const listActiveScopes = (): ActiveScope[] =>
-    listDeliveries()
-      .filter(({ status }) => status === 'active')
-      .map(({ id, sourceKind, sourceKey, currentRevision }) => {
-        const revision = getRevision(id, currentRevision)
-        const { entry = null, declaration = null } = revision ?? {}
-        return { ...scopeOf(sourceKind, sourceKey), deliveryId: id, entry, declaration }
-      })
+    prepare<{
+      kind: Scope['kind']
+      path: string
+      id: string
+      entry: string | null
+      declaration: string | null
+    }>(`
+      SELECT source_kind AS kind, source_key AS path, id, entry, declaration_json AS declaration
+      FROM deliveries LEFT JOIN delivery_revisions ON delivery_id = id AND revision = current_revision
+      WHERE status = 'active' ORDER BY source_key, source_kind`)
+      .all()
+      .map(({ kind, path, id, entry, declaration }) => ({
+        ...scopeOf(kind, path),
+        deliveryId: id,
+        entry,
+        declaration: readJson(declaration),
+      }))
 
   function createDelivery({ kind, path }: Scope): Delivery {
     const id = newId('dlv')
@@ -302,6 +315,21 @@ export function createRevisions(
         addOccurrence({ ...cause, deliveryId, revision, requestId })
         announce(deliveryId, restored ? 'restored' : 'withdrawn')
         return revision
+      }),
+
+    leaveToSuccessor: (deliveryId, { kind, path }) =>
+      transact(() => {
+        const delivery = getDelivery(deliveryId)
+        const successor = findDeliveryBySource(kind, path)
+        const isHeld = getPublicationControl().activeUndo !== null
+        if (isHeld || delivery?.status !== 'active' || successor?.status !== 'active') return
+        append(delivery, 'withdraw', NO_CONTENT, { createdBy: `successor:${successor.id}` })
+        announce(deliveryId, 'withdrawn')
+        const seen = { runId: null, deliveryId: successor.id, revision: successor.currentRevision }
+        for (const sessionId of listSessionsOf(deliveryId)) {
+          addOccurrence({ ...seen, sessionId, requestId: null, origin: 'successor' })
+        }
+        announce(successor.id, 'occurrence')
       }),
 
     listRevisions: (deliveryId) => selectRevisions('WHERE delivery_id = ? ORDER BY revision', deliveryId),

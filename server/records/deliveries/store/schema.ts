@@ -157,6 +157,7 @@ export function createDeliverySchema(database: Database): void {
         baseline_json: 'TEXT',
         user_id: 'TEXT',
         owner: 'TEXT',
+        cancelled_json: 'TEXT',
       })
       addMissingColumns(database, 'delivery_revisions', { entry_file_ref_json: 'TEXT' })
       database.exec(LINK_ALIASES)

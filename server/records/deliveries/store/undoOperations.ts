@@ -54,6 +54,14 @@ const SELECT = `SELECT ${Object.entries(COLUMNS)
   .map(([field, column]) => `${column} AS ${field}`)
   .join(', ')} FROM delivery_undo_ops`
 
+/** What was on its way when an undo began. */
+interface Cancelled {
+  id: string
+  phase: string
+  /** The process that holds an open handle. */
+  owner: string | null
+}
+
 type Row = Omit<UndoOperation, 'baseline' | 'result'> & { baseline: string | null; result: string | null }
 
 export type UndoPatch = Partial<
@@ -80,7 +88,7 @@ export interface UndoOperations {
   beginUndoOperation(request: UndoRequest): { operation: UndoOperation; created: boolean }
   /** Ends it for good and releases the workspace. */
   finishUndoOperation(opId: string, patch: UndoPatch): UndoOperation
-  /** Takes back one that has touched nothing, so that the same request can be made again. */
+  /** Takes back one that has touched nothing, so that the same request can be made again, and deliveries go on. */
   abandonUndoOperation(opId: string): void
   /** In the order in which they began. */
   listUnfinishedUndoOps(): UndoOperation[]
@@ -174,6 +182,11 @@ export function createUndoOperations(database: WorkspaceDatabase): UndoOperation
         prepare('UPDATE delivery_control SET epoch = ?, active_undo = ?').run(epoch, opId)
         const phases = IN_FLIGHT.map((phase) => `'${phase}'`).join(', ')
         prepare(`
+          UPDATE delivery_undo_ops SET cancelled_json = (
+            SELECT json_group_array(json_object('id', request_id, 'phase', phase, 'owner', lease_owner))
+            FROM delivery_requests WHERE phase IN (${phases})
+          ) WHERE op_id = ?`).run(opId)
+        prepare(`
           UPDATE delivery_requests
           SET phase = 'cancelled', fence = fence + 1, error_code = ?, lease_owner = NULL, lease_until = NULL,
             updated_at = ?
@@ -193,6 +206,16 @@ export function createUndoOperations(database: WorkspaceDatabase): UndoOperation
 
     abandonUndoOperation: (opId) =>
       transact(() => {
+        const sql = 'SELECT cancelled_json FROM delivery_undo_ops WHERE op_id = ?'
+        const cancelled = readJson<Cancelled[]>(prepare<string | null>(sql).pluck().get(opId) ?? null) ?? []
+        for (const request of cancelled) {
+          prepare(`
+            UPDATE delivery_requests
+            SET phase = @phase, lease_owner = iif(@phase = 'open', @owner, NULL), error_code = NULL, updated_at = @time
+            WHERE request_id = @id AND phase = 'cancelled'`).run({ ...request, time: now() })
+        }
+        // Nobody could learn of the new epoch meanwhile, and what is based on the one before still holds.
+        prepare('UPDATE delivery_control SET epoch = epoch - 1 WHERE active_undo = ?').run(opId)
         release(opId)
         prepare('DELETE FROM delivery_undo_ops WHERE op_id = ?').run(opId)
       }),

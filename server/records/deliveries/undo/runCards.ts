@@ -1,6 +1,6 @@
 import { isJsonObject, listOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { messageOf } from '../../../base/errors.ts'
+import { AppError, messageOf } from '../../../base/errors.ts'
 import type { Sockets } from '../../../host/socket/index.ts'
 import type { RunChangeSummary, Sessions } from '../../../workspaces/sessions/index.ts'
 import type { SnapshotStep, Snapshots } from '../../../workspaces/snapshots/index.ts'
@@ -30,9 +30,10 @@ interface Rollback {
 
 /**
  * Brings the cards of all runs in line with the files: a rollback takes back whatever came after its target, and brings
- * back what an earlier one had taken. Cards that can't be told never cost the caller anything.
+ * back what an earlier one had taken.
  */
 export interface RunCards {
+  /** Fails when a card could not be told that may be told later: without it nobody can take the rollback back. */
   retellRunCards(workspace: Workspace, rollback: Rollback): Promise<void>
   /**
    * For a run that has just got its card and had begun at this point: an agent may have rolled the workspace back in it,
@@ -49,6 +50,10 @@ export function createRunCards(
   const { sessions } = needs
   const warn = (runId: string | null, error: unknown) =>
     log.warn('[Delivery] undo revert write-back failed', { runId, error: messageOf(error) })
+  function passOver(runId: string | null, error: unknown): void {
+    if (!isLasting(error)) throw error
+    warn(runId, error)
+  }
   const listSteps = ({ projectName, workspacePath }: Workspace) =>
     needs.snapshots.listSnapshotSteps(workspacePath, places.pointsOf(projectName))
 
@@ -98,21 +103,20 @@ export function createRunCards(
       return sessions.markSessionRunChangeSummaryUndone(projectName, sessionId, runId, undo, userId)
     }
 
-    try {
-      const cards = await sessions.listRunChangeSummaries(projectName)
-      if (cards.length === 0) return
-      const findPresence = createFindPresence(await listSteps(workspace), ref)
-      for (const { userId, summary } of cards) {
-        try {
-          const changed = await mark(userId, summary, findPresence(summary))
-          // Pages know the message from the run's end, and take the latest of a run for its card.
-          if (changed) needs.sockets.broadcastToUser(userId, { type: 'run-change-summary', ...changed })
-        } catch (error) {
-          warn(summary.runId, error)
-        }
+    const cards = await sessions.listRunChangeSummaries(projectName).catch((error) => {
+      passOver(null, error)
+      return []
+    })
+    if (cards.length === 0) return
+    const findPresence = createFindPresence(await listSteps(workspace), ref)
+    for (const { userId, summary } of cards) {
+      try {
+        const changed = await mark(userId, summary, findPresence(summary))
+        // Pages know the message from the run's end, and take the latest of a run for its card.
+        if (changed) needs.sockets.broadcastToUser(userId, { type: 'run-change-summary', ...changed })
+      } catch (error) {
+        passOver(summary.runId, error)
       }
-    } catch (error) {
-      warn(null, error)
     }
   }
 
@@ -138,6 +142,9 @@ export function createRunCards(
     },
   }
 }
+
+/** A refusal, of a damaged file for instance, won't be another one later; a full disk may have room by then. */
+export const isLasting = (error: unknown): boolean => error instanceof AppError
 
 /** How much of what a run did is in the files: "part" of one in whose midst a protection point was taken. */
 type Presence = 'all' | 'part' | 'none'

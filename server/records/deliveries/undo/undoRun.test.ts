@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { AppError } from '../../../base/errors.ts'
 import { createTestDeliveries, manifest, type TestDeliveries, USER_ID } from '../testDeliveries.ts'
 import type { UndoInput } from './undoRun.ts'
 
@@ -171,12 +172,27 @@ test('who comes too early is told so, and can come again', async () => {
     throw Object.assign(new Error('busy'), { code: 'SNAPSHOT_LOCK_TIMEOUT' })
   }
   await expect(undoRun(run)).rejects.toThrow('busy')
-  it.needs.snapshots.rollbackSnapshot = () => Promise.reject(new Error('disk full'))
-  await expect(undo(run.preRef, { operationId: 'op' })).rejects.toThrow('disk full')
-  await expect(undo(run.preRef, { operationId: 'op' })).rejects.toThrow('disk full')
+  it.needs.snapshots.rollbackSnapshot = rollbackSnapshot
+  expect(await undoRun(run)).toMatchObject({ rolledBack: true })
+  await expect(undo(run.preRef, { operationId: 'op' })).resolves.toMatchObject({ opId: 'op' })
   await expect(undo(run.postRef, { operationId: 'op' })).rejects.toMatchObject({
     code: 'DELIVERY_SCOPE_CONFLICT',
   })
+})
+
+test('an undo that fails before its first file leaves nothing behind, and deliveries go on', async () => {
+  const run = await deliver('r-1', { 'a.txt': '1' })
+  const waiting = { origin: 'tool', phase: 'retry_wait', runId: 'r-0' } as const
+  const { requestId } = it.store.insertRequest(waiting)
+  const control = it.store.getPublicationControl()
+  const { rollbackSnapshot } = it.needs.snapshots
+  it.needs.snapshots.rollbackSnapshot = async () => {
+    expect(it.store.getRequest(requestId)).toMatchObject({ phase: 'cancelled' })
+    throw new Error('disk full')
+  }
+  for (const _ of ['once', 'again']) await expect(undoRun(run)).rejects.toThrow('disk full')
+  expect(it.store.getRequest(requestId)).toMatchObject({ phase: 'retry_wait', errorCode: null })
+  expect(it.store.getPublicationControl()).toEqual(control)
   it.needs.snapshots.rollbackSnapshot = rollbackSnapshot
   // A caller chooses the id, and may choose that of somebody else.
   const own = await undo(run.postRef, { operationId: 'op', userId: 'other' })
@@ -185,20 +201,46 @@ test('who comes too early is told so, and can come again', async () => {
   expect(await undoRun(run)).toMatchObject({ rolledBack: true })
 })
 
-test('deliveries follow files that are back, also when the disk had no room for saying so', async () => {
+test('an undo that was killed before its first file is not taken for an earlier one', async () => {
   const run = await deliver('r-1', { 'w/mivo.deliverable.json': manifest('a'), 'w/a': '1' })
-  const { rollbackSnapshot } = it.needs.snapshots
-  it.needs.snapshots.rollbackSnapshot = async (...rollback) => {
-    const result = await rollbackSnapshot(...rollback)
-    vi.spyOn(it.env.databases, 'open').mockImplementationOnce(() => {
-      throw new Error('disk full')
-    })
-    return result
+  const { backupRef } = await undoRun(run)
+  await undo(backupRef as string)
+  it.write({ 'note.txt': 'written since' })
+  const { runId, sessionId, preRef: targetRef } = run
+  const request = { opId: 'dundo_killed', runId, sessionId, targetRef, userId: USER_ID, owner: 'killed' }
+  it.store.beginUndoOperation(request)
+  await it.deliveries.recoverDeliveries()
+  expect(it.deliveries.isHeldByUndo(it.name)).toBe(false)
+  expect((await it.cards())['r-1']).toMatchObject({ undone: false })
+  expect(it.store.listDeliveries()).toMatchObject([{ status: 'active' }])
+  expect(Object.keys(it.read()).sort()).toEqual(['note.txt', 'w/a', 'w/mivo.deliverable.json'])
+})
+
+test('deliveries and cards follow files that are back, also when the disk had no room for saying so', async () => {
+  const run = await deliver('r-1', { 'w/mivo.deliverable.json': manifest('a'), 'w/a': '1' })
+  const { processes } = it.env
+  const { run: start } = processes
+  // The files are gone by then, and no protection point can be taken of that.
+  processes.run = async (command, args, options) => {
+    if (!args.includes('write-tree') || 'w/a' in it.read()) return start(command, args, options)
+    const stderr = Buffer.from('error: unable to write file: No space left on device')
+    return { code: 128, stdout: Buffer.alloc(0), stderr, timedOut: false, truncated: false }
   }
-  await expect(undoRun(run)).rejects.toThrow('disk full')
+  expect(await undoRun(run)).toMatchObject({ rolledBack: true, isPending: true })
+  expect(it.deliveries.isHeldByUndo(it.name)).toBe(true)
+  processes.run = start
   await it.deliveries.recoverDeliveries()
   expect(it.store.listDeliveries()).toMatchObject([{ status: 'withdrawn' }])
   expect((await it.cards())['r-1']).toMatchObject({ undone: true })
+  expect(it.deliveries.isHeldByUndo(it.name)).toBe(false)
+})
+
+test('a damaged list of cards costs the cards, and doesn’t hold the workspace', async () => {
+  const run = await deliver('r-1', { 'a.txt': '1' })
+  const damaged = new AppError('METADATA_DAMAGED', 'damaged')
+  it.needs.sessions.listRunChangeSummaries = () => Promise.reject(damaged)
+  expect(await undo(run.preRef)).toMatchObject({ rolledBack: true, partial: false })
+  expect(it.deliveries.isHeldByUndo(it.name)).toBe(false)
 })
 
 test('a run that ends during an undo gets its point afterwards, and delivers', async () => {

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
+import { createKeyedTurns } from '../../../base/async/createTurns.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
+import { AppError, messageOf } from '../../../base/errors.ts'
 import type { Snapshots } from '../../../workspaces/snapshots/index.ts'
 import type { MemberIndexes } from '../content/memberIndexes.ts'
 import type { Places, Workspace } from '../content/places.ts'
@@ -13,14 +14,24 @@ import {
   type ReconcileNeeds,
   reconcileDeliveriesAfterRollback,
 } from './reconcile.ts'
-import { createRunCards, type RunCards, type RunCardsNeeds, summarizeDeliveryReconcile } from './runCards.ts'
+import {
+  createRunCards,
+  isLasting,
+  type RunCards,
+  type RunCardsNeeds,
+  summarizeDeliveryReconcile,
+} from './runCards.ts'
 
 export interface UndoNeeds extends RunCardsNeeds {
   snapshots: RunCardsNeeds['snapshots'] &
     ReconcileNeeds['snapshots'] &
     Pick<
       Snapshots,
-      'getWorkspaceSnapshotHead' | 'rollbackSnapshot' | 'findRollback' | 'diffWorkspaceSnapshot'
+      | 'assertNobodyAtWork'
+      | 'getWorkspaceSnapshotHead'
+      | 'rollbackSnapshot'
+      | 'findRollback'
+      | 'diffWorkspaceSnapshot'
     >
 }
 
@@ -47,7 +58,8 @@ export type UndoResult = Record<string, unknown> & { conflict?: boolean; reason?
 export interface Undo extends Pick<RunCards, 'bringCardsUpToDate'> {
   /**
    * Until it ends, nothing else is published and no protection point is taken. A refusal is an answer: the files are
-   * rolled back, and whatever came after that is left alone.
+   * rolled back, and whatever came after that is left alone. So is one that says `isPending`: the files are back, and
+   * the deliveries and cards follow as soon as the disk lets them. A failure has touched nothing, and can be repeated.
    */
   undoRunWithDeliveries(input: UndoInput): Promise<UndoResult>
   /** Ends what a crash or a failure has left, except for what this process is working on. */
@@ -55,9 +67,11 @@ export interface Undo extends Pick<RunCards, 'bringCardsUpToDate'> {
 }
 
 const REMAINING_PATHS_SHOWN = 20
+/** What kept an undo from being written down is often over by then. */
+const RESUME_SOON_MS = 2000
 
 export function createUndo(
-  { log }: Pick<Environment, 'log'>,
+  { log, closing }: Pick<Environment, 'log' | 'closing'>,
   needs: UndoNeeds,
   {
     owner,
@@ -75,6 +89,8 @@ export function createUndo(
 ): Undo {
   const { retellRunCards, bringCardsUpToDate } = createRunCards({ log }, needs, { stores, places })
   const inHand = new Set<string>()
+  /** Whoever wants to undo waits for what is being finished. */
+  const resuming = createKeyedTurns()
   /** A caller may choose the same id in two workspaces. */
   const nameOf = ({ projectName }: DeliveryStore, opId: string) => `${opId} of ${projectName}`
 
@@ -87,34 +103,35 @@ export function createUndo(
     }
   }
 
-  async function rollBack(store: DeliveryStore, opId: string, input: UndoInput): Promise<void> {
+  /** The files are back when it answers; if it fails, none was touched. */
+  async function rollBack(store: DeliveryStore, opId: string, input: UndoInput) {
     const { projectName, workspacePath, sessionId = null, runId = null, targetRef, actor } = input
     const { snapshots } = needs
-    let rollback: Awaited<ReturnType<typeof snapshots.rollbackSnapshot>>
     try {
       const options = places.pointsOf(projectName)
       const headBefore = await snapshots.getWorkspaceSnapshotHead(workspacePath, options)
       store.updateUndoOp(opId, { headBefore })
       const reason = `undo run ${runId ?? ''}`.trim()
-      rollback = await snapshots.rollbackSnapshot(projectName, targetRef, {
-        actor,
-        reason,
-        sessionId,
-        runId,
-      })
+      const cause = { actor, reason, sessionId, runId }
+      return await snapshots.rollbackSnapshot(projectName, targetRef, cause)
     } catch (error) {
-      // It was never its turn, and nothing was touched: the same request can be made again.
-      if (codeOf(error) === 'SNAPSHOT_LOCK_TIMEOUT') store.abandonUndoOperation(opId)
-      else store.finishUndoOperation(opId, { phase: 'conflict', error: messageOf(error) })
+      try {
+        store.abandonUndoOperation(opId)
+      } catch (left) {
+        log.warn('[Delivery] an undo that has touched nothing is still there', {
+          opId,
+          error: messageOf(left),
+        })
+        resumeSoon(input)
+      }
       throw error
     }
-    // The files are back: if the disk has no room for saying so, the next pass learns it from the protection points.
-    const { backupRef, commitId: afterRef = backupRef } = rollback
-    store.updateUndoOp(opId, { phase: 'rolled_back', backupRef, afterRef, result: { rollback } })
   }
 
-  /** Killed during the rollback, the process never heard whether it went well; the protection points tell. */
+  /** Cut off during the rollback, nobody heard whether it went well; the protection points tell. */
   async function confirmRollback(store: DeliveryStore, operation: UndoOperation): Promise<boolean> {
+    // It is written down before anything else.
+    if (!operation.headBefore) return false
     const rollback = await needs.snapshots.findRollback(store.projectName, operation)
     if (!rollback) return false
     const { backupRef, commitId: afterRef } = rollback
@@ -125,6 +142,31 @@ export function createUndo(
       result: { rollback: { rolledBack: true, ...rollback } },
     })
     return true
+  }
+
+  /** Takes an operation to its end from wherever it stands. Null for one that has touched nothing. */
+  async function complete(
+    store: DeliveryStore,
+    workspace: Workspace,
+    opId: string,
+    markSummaryUndone: MarkUndone,
+  ): Promise<UndoResult | null> {
+    const operation = store.getUndoOp(opId)!
+    // Only telling the pages has failed, who hear of it with the next change.
+    if (operation.phase === 'done') return operation.result
+    if (operation.phase === 'started' && !(await confirmRollback(store, operation))) {
+      store.abandonUndoOperation(opId)
+      return null
+    }
+    return finishUndoOp(store, workspace, opId, markSummaryUndone)
+  }
+
+  function resumeSoon({ projectName, workspacePath }: Workspace): void {
+    const timer = setTimeout(() => {
+      forget()
+      void resumeUndoOps({ projectName, workspacePath })
+    }, RESUME_SOON_MS).unref()
+    const forget = closing.add('an undo that has to be finished', () => clearTimeout(timer))
   }
 
   /** Why the deliveries can't follow the files any more; null when they can. */
@@ -149,17 +191,44 @@ export function createUndo(
     store: DeliveryStore,
     workspace: Workspace,
     opId: string,
-    markSummaryUndone: MarkUndone | undefined,
+    markSummaryUndone: MarkUndone,
   ): Promise<UndoResult> {
     const operation = store.getUndoOp(opId)!
-    const { targetRef, backupRef, afterRef, runId } = operation
-    const reason = await findObstacle(store, workspace, operation)
+    const { targetRef, backupRef, runId } = operation
+    const rolledBack = { opId, ref: targetRef, backupRef }
+    // Once the deliveries have followed, what is done in the workspace since doesn't matter.
+    const reason = operation.phase === 'reconciled' ? null : await findObstacle(store, workspace, operation)
     if (reason) {
-      store.finishUndoOperation(opId, { phase: 'conflict', error: reason })
       // The deliveries stay as they are, but the files are back, and the cards offer the way forward again.
-      await retellRunCards(workspace, { opId, ref: targetRef, backupRef, deliveries: [], partial: true })
+      await retellRunCards(workspace, { ...rolledBack, deliveries: [], partial: true })
+      store.finishUndoOperation(opId, { phase: 'conflict', error: reason })
       return { opId, conflict: true, reason, deliveries: [], partial: true }
     }
+    const result =
+      operation.phase === 'reconciled' ? operation.result! : await reconcile(store, workspace, operation)
+    const { rollback: _, ...told } = result
+    const deliveries = result.deliveries as ReconciledDelivery[]
+    const partial = result.partial as boolean
+    if (runId) {
+      const deliveryReconcile = summarizeDeliveryReconcile(deliveries)
+      const mark = { backupRef, undoneAt: new Date().toISOString(), undoPartial: partial, deliveryReconcile }
+      await markSummaryUndone(mark).catch((error) => {
+        if (!isLasting(error)) throw error
+        log.warn('[Delivery] an undone run keeps its card', { runId, error: messageOf(error) })
+      })
+    }
+    await retellRunCards(workspace, { ...rolledBack, deliveries, partial })
+    store.finishUndoOperation(opId, { phase: 'done', result: told, error: null })
+    events.dispatchDeliveryOutbox(workspace.projectName)
+    return told
+  }
+
+  async function reconcile(
+    store: DeliveryStore,
+    workspace: Workspace,
+    operation: UndoOperation,
+  ): Promise<Record<string, unknown>> {
+    const { opId, targetRef, backupRef, afterRef } = operation
     const { projectName, workspacePath } = workspace
     const { listSnapshotChanges } = needs.snapshots
     const options = places.pointsOf(projectName)
@@ -178,7 +247,7 @@ export function createUndo(
       throw error
     }
     const rollback = operation.result?.rollback as Record<string, unknown>
-    const result: UndoResult = {
+    const result = {
       ...rollback,
       opId,
       backupRef,
@@ -188,41 +257,52 @@ export function createUndo(
       deliveries,
       deliveryReconcile: deliveries,
       deliveryConflicts: deliveries.filter(({ outcome }) => outcome === 'conflict').length,
+      rollback,
     }
-    store.updateUndoOp(opId, { phase: 'reconciled', result: { ...result, rollback } })
-    if (runId && markSummaryUndone) {
-      await markSummaryUndone({
-        backupRef,
-        undoneAt: new Date().toISOString(),
-        undoPartial: result.partial,
-        deliveryReconcile: summarizeDeliveryReconcile(deliveries),
-      })
-    }
-    await retellRunCards(workspace, {
-      opId,
-      ref: targetRef,
-      backupRef,
-      deliveries,
-      partial: remaining.length > 0,
-    })
-    store.finishUndoOperation(opId, { phase: 'done', result, error: null })
-    events.dispatchDeliveryOutbox(projectName)
+    store.updateUndoOp(opId, { phase: 'reconciled', result })
     return result
   }
 
-  /** The same card that the route writes to. */
+  /** The same card that the route writes to; its page has heard nothing yet. */
   const markUndoneOf =
     (projectName: string, { sessionId, runId, userId }: UndoOperation): MarkUndone =>
     async (mark) => {
       if (!sessionId || !runId || !userId) return
-      await needs.sessions.markSessionRunChangeSummaryUndone(projectName, sessionId, runId, mark, userId)
+      const { listRunChangeSummaries, markSessionRunChangeSummaryUndone } = needs.sessions
+      const cards = await listRunChangeSummaries(projectName)
+      const present = cards.find(({ summary }) => summary.runId === runId)?.summary
+      // What another undo has taken back lies in its backup, and in no later one.
+      const kept = present?.undone && present.backupRef ? { backupRef: present.backupRef } : {}
+      const all = { ...mark, ...kept }
+      const card = await markSessionRunChangeSummaryUndone(projectName, sessionId, runId, all, userId)
+      if (card) needs.sockets.broadcastToUser(userId, { type: 'run-change-summary', ...card })
     }
+
+  const resumeUndoOps: Undo['resumeUndoOps'] = (workspace) =>
+    resuming(workspace.projectName, async () => {
+      const { projectName } = workspace
+      const store = stores.existing(projectName)
+      for (const operation of store?.listUnfinishedUndoOps() ?? []) {
+        const { opId } = operation
+        if (inHand.has(nameOf(store!, opId)) || isWithOtherServer(operation.owner, owner)) continue
+        const markUndone = markUndoneOf(projectName, operation)
+        try {
+          await holding(store!, opId, () => complete(store!, workspace, opId, markUndone))
+        } catch (error) {
+          log.warn('[Delivery] an undo could not be finished', { projectName, opId, error: messageOf(error) })
+        }
+      }
+    })
 
   return {
     bringCardsUpToDate,
+    resumeUndoOps,
 
     async undoRunWithDeliveries(input) {
       const { projectName, sessionId = null, runId = null, targetRef, userId } = input
+      // Asked first: to begin one ends whatever is being delivered.
+      await needs.snapshots.assertNobodyAtWork(projectName)
+      await resumeUndoOps(input)
       const store = stores.of(projectName)
       const request = { opId: operationIdOf(input), sessionId, runId, targetRef, userId, owner }
       const { operation, created } = store.beginUndoOperation(request)
@@ -234,30 +314,26 @@ export function createUndo(
           : new AppError('UNDO_IN_PROGRESS', 'Undo operation is already in progress')
       }
       return holding(store, opId, async () => {
-        await rollBack(store, opId, input)
-        return finishUndoOp(store, input, opId, input.markSummaryUndone)
-      })
-    },
-
-    async resumeUndoOps(workspace) {
-      const { projectName } = workspace
-      const store = stores.existing(projectName)
-      if (!store) return
-      for (const operation of store.listUnfinishedUndoOps()) {
-        const { opId, phase } = operation
-        if (inHand.has(nameOf(store, opId)) || isWithOtherServer(operation.owner, owner)) continue
-        try {
-          if (phase === 'started' && !(await confirmRollback(store, operation))) {
-            const error = '撤销中断：无法确认文件回滚是否完成，请核对保护点'
-            store.finishUndoOperation(opId, { phase: 'conflict', error })
-            continue
+        const { isUnrecorded, ...rollback } = await rollBack(store, opId, input)
+        const { backupRef, commitId: afterRef = backupRef } = rollback
+        const told = { ...rollback, opId, backupRef, afterRef, deliveries: [], deliveryConflicts: 0 }
+        const markUndone = input.markSummaryUndone ?? markUndoneOf(projectName, operation)
+        const finish = async () => {
+          if (!isUnrecorded && store.getUndoOp(opId)?.phase === 'started') {
+            store.updateUndoOp(opId, { phase: 'rolled_back', backupRef, afterRef, result: { rollback } })
           }
-          const markUndone = markUndoneOf(projectName, operation)
-          await holding(store, opId, () => finishUndoOp(store, workspace, opId, markUndone))
-        } catch (error) {
-          log.warn('[Delivery] an undo could not be finished', { projectName, opId, error: messageOf(error) })
+          return complete(store, input, opId, markUndone)
         }
-      }
+        try {
+          const finished = await finish().catch(finish)
+          return finished ?? told
+        } catch (error) {
+          // The files are back, which nobody should hear is a failure.
+          log.warn('[Delivery] an undo is finished later', { projectName, opId, error: messageOf(error) })
+          resumeSoon(input)
+          return { ...told, isPending: true }
+        }
+      })
     },
   }
 }

@@ -30,6 +30,8 @@ const EndedRun = z.object({
   /** Only of one that has used tools: others leave nothing. */
   startedAt: z.number().optional(),
   endedAt: z.number(),
+  /** Killed in its midst: nobody knows whether what it has declared was ready to be delivered. */
+  isCutOff: z.literal(true).optional(),
   preRef: text,
   /** Absent until the closing protection point was taken, or given up. */
   postRef: text.optional(),
@@ -52,6 +54,7 @@ export const isClosed = (run: EndedRun): run is ClosedRun => run.postRef !== und
 /** Null for a run without a workspace, which has no card. */
 export function describeEnd(turn: Turn, concurrentRuns: boolean): EndedRun | null {
   const { projectName, runId, conversationId, userId, activity, built, protection, reply } = turn
+  const hasUsedTools = turn.note !== null || Object.keys(activity.toolCounts).length > 0
   if (!projectName) return null
   const engaged = built.turnRef.skillEngagementLedger?.engaged ?? []
   return {
@@ -59,7 +62,7 @@ export function describeEnd(turn: Turn, concurrentRuns: boolean): EndedRun | nul
     runId,
     conversationId,
     userId,
-    ...(Object.keys(activity.toolCounts).length > 0 && { startedAt: turn.startedAt }),
+    ...(hasUsedTools && { startedAt: turn.startedAt }),
     endedAt: Date.now(),
     workspacePath: built.workingDir,
     sessionId: turn.sessionId ?? conversationId,
@@ -87,10 +90,12 @@ export interface RunNote {
 
 const NO_NOTE: RunNote = { update: async () => {}, remove: async () => {} }
 
-/** Runs that have ended and still lack their card, so that a kill costs nobody what a run has delivered. */
+/** Runs that still lack their card, so that a kill costs nobody what a run has delivered, or the way to take it back. */
 export interface EndedRuns {
-  /** Never fails: on a full disk a run ends all the same. */
-  writeDown(run: EndedRun): Promise<RunNote>
+  /** Before its first tool runs: killed from then on, it ends with what it has done until then. */
+  writeDownAtFirstTool(turn: Turn, hasConcurrentRuns: () => boolean): void
+  /** At its end, in place of an earlier note. Never fails: on a full disk a run ends all the same. */
+  writeDown(run: EndedRun, earlier?: RunNote | null): Promise<RunNote>
   /** What earlier processes have left, in the order in which the runs have ended. */
   listLeft(): Promise<{ run: EndedRun; note: RunNote }[]>
   /** Those of a workspace, whoever has written them. */
@@ -135,13 +140,24 @@ export function createEndedRuns({ paths, log }: Pick<Environment, 'paths' | 'log
     return found
   }
 
+  const writeDown: EndedRuns['writeDown'] = async (run, earlier) => {
+    // The answer to a mere question doesn't wait for the disk.
+    if (run.startedAt === undefined) return NO_NOTE
+    const note = earlier ?? noteAt(join(folder(), `${own}-${++count}.json`))
+    await withTimeout(note.update(run), PATIENCE_MS).catch(() => {})
+    return note
+  }
+
   return {
-    async writeDown(run) {
-      // The answer to a mere question doesn't wait for the disk.
-      if (run.startedAt === undefined) return NO_NOTE
-      const note = noteAt(join(folder(), `${own}-${++count}.json`))
-      await withTimeout(note.update(run), PATIENCE_MS).catch(() => {})
-      return note
+    writeDown,
+
+    writeDownAtFirstTool(turn, hasConcurrentRuns) {
+      turn.built.turnRef.beforeFirstTool = async (sessionId) => {
+        const run = describeEnd(turn, hasConcurrentRuns())
+        if (!run) return
+        turn.note ??= writeDown({ ...run, sessionId, startedAt: turn.startedAt, isCutOff: true })
+        await turn.note
+      }
     },
 
     async listLeft() {

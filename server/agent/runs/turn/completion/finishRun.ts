@@ -112,7 +112,10 @@ export function createFinishRun(
 
   async function writeDown(turn: Turn): Promise<UnfinishedRun | null> {
     const run = describeEnd(turn, parts.activeRuns.hasConcurrentSnapshotRun(turn))
-    return run && { run, note: await parts.writeDown(run) }
+    if (!run) return null
+    // Also for a question without one: what its agent still does in the background is no new run.
+    turn.note = parts.writeDown(run, await turn.note)
+    return { run, note: await turn.note }
   }
 
   /** Decides once whether the turn's process lives on; answers the one that doesn't. */

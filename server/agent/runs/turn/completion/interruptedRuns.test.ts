@@ -145,3 +145,16 @@ it('keeps the runs of a workspace that is away until it is back, or deleted', as
   await next.untilFinished('sales')
   expect([done.length, notes()]).toEqual([3, 0])
 })
+
+it('knows of a run from its first tool on, and by its end how it ended', async () => {
+  const own = createEndedRuns(env)
+  const { turn } = createTestTurn({ runId: 'killed' })
+  own.writeDownAtFirstTool(turn, () => false)
+  const use = () => turn.built.turnRef.beforeFirstTool!('the session that the agent names')
+  await Promise.all([use(), use()])
+  const left = async () => (await createEndedRuns(env).listLeft()).map(({ run }) => run)
+  const known = { runId: 'killed', sessionId: 'the session that the agent names', isCutOff: true }
+  expect(await left()).toEqual([expect.objectContaining(known)])
+  await own.writeDown(describeEnd(turn, false)!, await turn.note)
+  expect(await left()).toEqual([expect.not.objectContaining({ isCutOff: true })])
+})

@@ -74,9 +74,9 @@ export type EmitRunChangeSummary = (
 export function createEmitRunChangeSummary(log: Log, needs: ChangeSummaryNeeds): EmitRunChangeSummary {
   async function finishDeliveries(run: ClosedRun): Promise<RunDeliveries> {
     const { deliveries } = needs
-    const { projectName, runId, sessionId, postRef } = run
+    const { projectName, runId, sessionId, postRef, isCutOff } = run
     const closed = deliveries.closeDeliveryRun(runId)
-    if (postRef) {
+    if (postRef && !isCutOff) {
       // Handed in at once: the runs of a workspace are finished in the order of their points.
       return deliveries.finalizeRunDeliveries({ ...run, postRef, beforeFinalize: closed })
     }
