@@ -133,7 +133,11 @@ const AFTERWARDS: Step[] = [
     'mount the skills that lie in workspaces and stand in no register',
     ({ skills }) => skills.reconcileAllWorkspaceSkillMounts(),
   ],
-  ['remove the tool servers of plugins that are gone', ({ plugins }) => plugins.removeOrphanedServers()],
+  ['renew the copies of skills that have missed an update', ({ skills }) => skills.renewOutdatedCopies()],
+  [
+    'give plugins the tool servers that are theirs, and remove those of plugins that are gone',
+    ({ plugins }) => plugins.putServersInOrder(),
+  ],
   [
     'remove what killed servers have left half written',
     async ({ catalogue }, { paths }) => {

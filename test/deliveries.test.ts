@@ -131,6 +131,34 @@ test('what a run has declared is delivered, taken back, brought back and taken b
   expect(await isLaterUndone()).toEqual([false])
 })
 
+test('a branch shows what its own part of the conversation has brought, also when that is taken back', async () => {
+  const { key } = await server.addWorkspace('分支')
+  const talk = openConversation(socket, key)
+  const say = async (command: string) => {
+    const { ended, id: clientRequestId } = talk.say(`run \`${command}\``)
+    await ended
+    return socket.next('run-change-summary', (frame) => frame.clientRequestId === clientRequestId)
+  }
+  const { runId, preRef } = await say(WRITE)
+  const session = at(key, `/sessions/${talk.sessionId}`)
+  const { messages } = await server.json('GET', `${session}/messages`)
+  const spoken = messages.filter(({ uuid }: { uuid?: string }) => uuid)
+  await say('printf b > b.txt')
+  const body = { upToMessageId: spoken.at(-1).uuid, title: '分支' }
+  const { sessionId } = await server.json('POST', `${session}/fork`, body)
+  const branch = at(key, `/sessions/${sessionId}`)
+  const deliveries = async () =>
+    (await server.json('GET', `${branch}/deliveries`)).items.map(
+      (item: { delivery: { state: string } }) => item.delivery.state,
+    )
+  expect([await cardsOf(server, branch), await deliveries()]).toMatchObject([
+    [{ runId, sessionId }],
+    ['active'],
+  ])
+  await server.json('POST', `${session}/runs/${runId}/undo`, { preRef })
+  expect([await cardsOf(server, branch), await deliveries()]).toMatchObject([[{ undone: true }], ['undone']])
+})
+
 test('the agent hears in its turn that nobody gets what it declares in an ignored folder', async () => {
   const { key, folder } = await server.addWorkspace('忽略')
   writeFileSync(join(folder, '.gitignore'), 'out/\n')

@@ -1,5 +1,6 @@
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
@@ -10,7 +11,11 @@ let model: ScriptedModel
 let server: RunningServer
 
 beforeAll(async () => {
-  model = await startScriptedModel(obedientModel)
+  model = await startScriptedModel((request) => {
+    const [, skill] = /^use (\S+)$/m.exec(request.said) ?? []
+    const isAgent = request.body.tools?.length && request.toolResults.length === 0
+    return skill && isAgent ? { toolCalls: [{ name: 'Skill', input: { skill } }] } : obedientModel(request)
+  })
   server = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' })
   await server.signIn()
 })
@@ -30,12 +35,20 @@ const givenFor = (words: string) =>
 
 test('an employee works by its rules and with its skills, and only where it is assigned', async () => {
   const { key: workspaceId, folder } = await server.addWorkspace('sales')
-  const skill = join(server.workspaceRoot, '.system', 'skills', 'weekly-report')
-  mkdirSync(skill, { recursive: true })
-  writeFileSync(
-    join(skill, 'SKILL.md'),
-    '---\nname: weekly-report\ndescription: 每周五的销售周报\n---\n# 周报',
-  )
+  const bring = (text: string) => {
+    const form = new FormData()
+    const files = {
+      'SKILL.md': `---\nname: weekly-report\ndescription: 每周五的销售周报\n---\n${text}`,
+      'agents/counter.md': '---\nname: counter\ndescription: 数一数订单\n---\n数。',
+    }
+    const archive = zipSync(
+      Object.fromEntries(Object.entries(files).map(([path, words]) => [path, Buffer.from(words)])),
+    )
+    form.append('file', new Blob([Uint8Array.from(archive)]), 'weekly-report.zip')
+    form.append('force', 'true')
+    return server.request('POST', '/api/skills/import', form)
+  }
+  await bring('先列销售额')
   const id = await hire({
     name: '小王',
     role: '销售助理',
@@ -53,17 +66,22 @@ test('an employee works by its rules and with its skills, and only where it is a
   const talk = openConversation(tab, workspaceId)
   await talk.say('while').ended
   expect(givenFor('while')).toMatch(/你是数字员工「小王」，职务是销售助理.*说话干脆。.*报价前先问数量。/)
-  for (const words of ['每周五的销售周报', '这里只卖茶叶。']) expect(givenFor('while')).toContain(words)
+  for (const words of ['每周五的销售周报', '数一数订单', '这里只卖茶叶。']) {
+    expect(givenFor('while')).toContain(words)
+  }
 
   // Also in a conversation that runs already, and without a marker.
   appendFileSync(rules, '\n月底先对账。\n')
   await talk.say('later').ended
   expect(givenFor('later')).toContain('月底先对账。')
+  await bring('先列退货')
+  await talk.say('use weekly-report').ended
+  expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('先列退货')
 
   await server.json('POST', `${STAFF}/${id}/unassign`, { workspaceId })
   await talk.say('after').ended
   for (const words of ['before', 'after']) expect(givenFor(words)).not.toContain('小王')
-  expect(readdirSync(join(folder, '.claude', 'skills'))).toEqual([])
+  for (const name of ['skills', 'agents']) expect(readdirSync(join(folder, '.claude', name))).toEqual([])
 })
 
 test('everybody who was hired is there after a power cut', async () => {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import Sqlite from 'better-sqlite3'
@@ -274,6 +274,45 @@ test('a server that is killed, or stops, has its runs told as interrupted, and b
     expect(await routines.ended(waiting)).toMatchObject({ status: 'success' })
   }
   expect(existsSync(join(folder, 'waited.txt'))).toBe(true)
+})
+
+test('a workspace that is copied or renamed by hand is planned, and each run goes on in one of them', async () => {
+  const { folder } = await server.addWorkspace('letters')
+  const routines = routinesOf('letters')
+  await routines.create('daily', 'please write written.txt')
+  const asked = await routines.run('daily')
+  await routines.until(asked, 'success')
+  const database = new Sqlite(join(folder, '.task/tasks.db'))
+  database.exec(`UPDATE runs SET status = 'awaiting_approval'`)
+  database.close()
+
+  const placeOf = (name: string) => join(server.workspaceRoot, name)
+  cpSync(folder, placeOf('copies'), { recursive: true })
+  await expect
+    .poll(() =>
+      routinesOf('copies')
+        .statusOf(asked)
+        .catch(() => null),
+    )
+    .toBe('canceled')
+  renameSync(folder, placeOf('post'))
+  await expect
+    .poll(() =>
+      routinesOf('post')
+        .statusOf(asked)
+        .catch(() => null),
+    )
+    .toBe('awaiting_approval')
+  await routinesOf('post').json('POST', `/runs/${asked}/start`)
+  await routinesOf('post').until(asked, 'success')
+
+  for (const name of ['copies', 'post']) {
+    const nextOf = async () => (await routinesOf(name).json('GET', '/tasks')).items[0].nextFireAt
+    const file = join(placeOf(name), '.task/tasks.json')
+    writeFileSync(file, readFileSync(file, 'utf8').replace('"09:00"', '"10:00"'))
+    await expect.poll(nextOf).toMatch(/T02:00:00.000Z$/)
+  }
+  expect(existsSync(folder)).toBe(false)
 })
 
 test('what was missed while the server was off is made up for once, whatever lies in other workspaces', async () => {

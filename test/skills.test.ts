@@ -79,6 +79,26 @@ test('an update reaches the pool and the workspaces, also after a restart', asyn
   }
 })
 
+test('an update that a workspace has missed reaches it with the next start, or when it is back', async () => {
+  marketplace.publishSkill('minutes', '1.0.0', { 'scripts/run.sh': 'echo 1' })
+  await post('skills/refresh')
+  await post('skills/install', { skillName: 'minutes' })
+  const here = await server.addWorkspace('here')
+  const away = await server.addWorkspace('away')
+  for (const { folder } of [here, away]) await mount(folder, 'minutes')
+  await server.json('DELETE', `/api/projects/${encodeURIComponent(away.key)}`, { force: true })
+  await server.kill()
+  // As if the server had died between the pool and the workspaces.
+  writeFiles(pool, { 'minutes/scripts/run.sh': 'echo 2' })
+  await restart()
+  const scriptIn = (folder: string) =>
+    readFileSync(join(folder, '.claude/skills/minutes/scripts/run.sh'), 'utf8')
+  await expect.poll(() => scriptIn(here.folder)).toBe('echo 2')
+  expect(scriptIn(away.folder)).toBe('echo 1')
+  await server.addWorkspace('away')
+  await expect.poll(() => scriptIn(away.folder)).toBe('echo 2')
+})
+
 const importPackage = async (name: string, bytes: Uint8Array, fields: Record<string, string> = {}) => {
   const form = new FormData()
   form.append('file', new Blob([Uint8Array.from(bytes)]), name)
@@ -245,6 +265,13 @@ test('a skill that is mounted during a conversation is there in its next message
   expect(await isKnown('还没有技能')).toBe(false)
   await mount(folder, 'tax')
   expect(await isKnown('现在有了技能')).toBe(true)
+
+  // One of the user's own stays in its folder, and nobody is offered it any more.
+  writeFiles(folder, { '.claude/skills/own/SKILL.md': markdown('description: 自己写的技能') })
+  for (const change of [mount, unmount]) await change(folder, 'own')
+  await openConversation(tab, key).say('新的会话').ended
+  const { body } = model.requests.findLast((request) => request.body.tools?.length)!
+  expect(JSON.stringify(body)).not.toContain('自己写的技能')
   await tab.close()
 })
 
@@ -299,13 +326,19 @@ test('after a kill each skill is whole, old or new, and there once', async () =>
     const listed = items.map(({ name }: { name: string }) => name)
     expect(new Set(listed).size).toBe(listed.length)
     expect(listed).toEqual(expect.arrayContaining(names))
-    for (const place of [pool, join(folder, '.claude', 'skills')]) {
+    // Whatever the kill has kept from the workspace, it gets now.
+    const copies = join(folder, '.claude', 'skills')
+    const pageOf = (place: string, name: string) => readFileSync(join(place, name, pages[0]!), 'utf8')
+    await expect
+      .poll(() => names.map((name) => pageOf(copies, name)))
+      .toEqual(names.map((name) => pageOf(pool, name)))
+    const hiddenIn = (place: string) => readdirSync(place).filter((name) => name.startsWith('.'))
+    await expect.poll(() => [pool, copies].flatMap(hiddenIn)).toEqual([])
+    for (const place of [pool, copies]) {
       for (const name of names) {
         const files = filesIn(join(place, name))
         expect(new Set(pages.map((page) => files[page])).size, `${place} ${name}`).toBe(1)
       }
-      const hidden = readdirSync(place).filter((name) => name.startsWith('.'))
-      expect(hidden).toEqual([])
     }
   }
 })

@@ -3,7 +3,9 @@ import { join } from 'node:path'
 import { setTimeout as pass } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { agentProcesses } from './kit/agentProcesses.ts'
+import { openConversation } from './kit/conversation.ts'
 import {
+  CONTRACT,
   callsAsTold,
   type DelegatingHouse,
   isEmployee,
@@ -266,7 +268,38 @@ test('works of an archived workspace say so, and go on when it is back', async (
   await house.until(running.workId, 'succeeded')
 })
 
+test('what was said to an employee brings the work on, although the conversation or the workspace goes', async () => {
+  house.employee = silence
+  const { workId } = await house.delegate()
+  const { key } = house.finance
+  const path = `/api/projects/${encodeURIComponent(key)}`
+  async function speakTo(attemptNo: number): Promise<string> {
+    const sessionOf = async () => (await house.work(workId)).attempts[attemptNo - 1]?.execution?.sessionId
+    await poll(sessionOf).toBeTruthy()
+    const sessionId = await sessionOf()
+    openConversation(house.socket, key, sessionId).say(`差旅费单独列 ${attemptNo}`)
+    await house.socket.next('work-supplement-recorded', (frame) => frame.sessionId === sessionId)
+    return sessionId
+  }
+
+  const conversation = await speakTo(1)
+  await house.server.json('DELETE', `${path}/sessions/${conversation}?acknowledgeActiveWork=1`)
+  expect(await speakTo(2)).not.toBe(conversation)
+  await house.server.json('DELETE', path, { force: true })
+  await house.until(workId, 'waiting_input')
+
+  house.employee = reports()
+  await house.server.addWorkspace('费用')
+  const assignment = `/api/mivo/employees/${house.employeeId}/assign`
+  await house.server.json('POST', assignment, { workspaceId: key })
+  await house.until(workId, 'succeeded')
+  const told = JSON.stringify(house.model.requests.findLast(isEmployee)!.body)
+  expect([1, 2].map((attemptNo) => told.includes(`差旅费单独列 ${attemptNo}`))).toEqual([true, true])
+})
+
 test('works of a deleted workspace end with it, and a new one of its name has none', async () => {
+  const done = await house.delegate()
+  await house.until(done.workId, 'succeeded')
   const { waiting, running } = await beginBoth()
   const path = `/api/projects/${encodeURIComponent(house.finance.key)}`
   await house.server.json('DELETE', path, { deleteWorkspace: true, force: true })
@@ -277,4 +310,13 @@ test('works of a deleted workspace end with it, and a new one of its name has no
     const told = async () => (await house.cards(talk)).at(-1)?.workResult
     await poll(told).toMatchObject({ workId, reasonText })
   }
+  const { cards } = await house.call(done.talk, 'list_work_targets', {})
+  expect(cards).toMatchObject([{ workspaceId: '费用' }])
+  expect(cards[0]).not.toHaveProperty('trackRecord')
+  const contract = { ...CONTRACT, requirements: ['再加一张图表'] }
+  const revision = { workId: done.workId, baseRevision: 1, contract, userQuote: '再加一张图表' }
+  expect(await house.call(done.talk, 'revise_work', revision)).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('空间已经移除'),
+  })
 })

@@ -1,4 +1,4 @@
-import { chmodSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -56,6 +56,21 @@ test('a file that was deleted is made anew, but not under a transaction', () => 
     return count()
   })()
   expect([counted, count(), first.open]).toEqual([2, 0, false])
+})
+
+test('a file that was replaced by its copy is written from then on', () => {
+  const folder = join(env.root, 'workspace')
+  const open = () => env.databases.open(join(folder, 'boxes.db'), createBoxes)
+  const prepare = prepareOnce(open)
+  const add = (id: string) => prepare('INSERT INTO boxes VALUES (?)').run(id)
+  add('a')
+  cpSync(folder, `${folder}.copy`, { recursive: true })
+  add('lost with the old one')
+  renameSync(folder, `${folder}.old`)
+  renameSync(`${folder}.copy`, folder)
+  add('b')
+  env.databases.close(join(folder, 'boxes.db'))
+  expect(open().prepare('SELECT id FROM boxes').pluck().all()).toEqual(['a', 'b'])
 })
 
 test('databases in memory are apart from one another and end with the server', async () => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { mkdirSync, statSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import type { Closing } from '../closing.ts'
@@ -24,7 +24,8 @@ interface OpenOptions {
  */
 export interface Databases {
   /**
-   * Ask for it anew at every use: a file that was deleted or moved meanwhile is made anew, on another handle.
+   * Ask for it anew at every use: a file that was deleted or moved meanwhile is made anew, on another handle, and one
+   * that was replaced by its copy is opened, or all that is written would go with the old one.
    * What is committed survives a power cut; measurements may take `synchronous = NORMAL` in their schema.
    */
   open(path: string, createSchema?: (database: Database) => void, options?: OpenOptions): Database
@@ -33,7 +34,7 @@ export interface Databases {
 }
 
 export function createDatabases(closing: Closing): Databases {
-  const open = new Map<string, { database: Database; forget: () => void }>()
+  const open = new Map<string, { database: Database; identity: string | null; forget: () => void }>()
 
   function close(file: string): void {
     const entry = open.get(file)
@@ -48,10 +49,14 @@ export function createDatabases(closing: Closing): Databases {
     open(path, createSchema, { evenOnFullDisk = false } = {}) {
       const isFile = path !== IN_MEMORY
       const file = isFile ? resolve(path) : path
-      const known = open.get(file)?.database
-      // A transaction ends on the handle on which it began, whatever happens to the file meanwhile.
-      if (known?.inTransaction || (known?.open && existsSync(file))) return known
-      close(file)
+      const known = open.get(file)
+      if (known) {
+        const { database, identity } = known
+        // A transaction ends on the handle on which it began, whatever happens to the file meanwhile.
+        if (database.inTransaction) return database
+        if (database.open && identity !== null && identity === identityOf(file)) return database
+        close(file)
+      }
 
       if (isFile) mkdirSync(dirname(file), { recursive: true })
       const database = naming(file, () => {
@@ -68,11 +73,17 @@ export function createDatabases(closing: Closing): Databases {
         }
       })
       const forget = closing.add(`the database ${file}`, () => void database.close())
-      if (isFile) open.set(file, { database, forget })
+      if (isFile) open.set(file, { database, identity: identityOf(file), forget })
       return database
     },
     close: (path) => close(resolve(path)),
   }
+}
+
+/** Which file lies there; null for none. */
+function identityOf(path: string): string | null {
+  const entry = statSync(path, { throwIfNoEntry: false })
+  return entry ? `${entry.dev}:${entry.ino}` : null
 }
 
 /** SQLite doesn't say which file it can't read, and whoever has to restore one must know. */

@@ -4,6 +4,7 @@ import { AppError } from '../../base/errors.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import { createMivoAuditLogger } from '../assistant/organisation/mivoAuditLogger.ts'
 import { createMivoStore } from '../assistant/organisation/mivoStore.ts'
+import { reconcileWorkspaceSkillAgentsSync } from '../skills/agents/workspaceAgents.ts'
 import { createSkillConfigs } from '../skills/workspace/skillConfig.ts'
 import { createEmployees } from './index.ts'
 
@@ -22,7 +23,10 @@ export function createTestEmployees() {
           throw new AppError('WORKSPACE_ARCHIVED', 'WORKSPACE_ARCHIVED: …')
       },
     },
-    skills: createSkillConfigs(env),
+    skills: {
+      ...createSkillConfigs(env),
+      syncWorkspaceSkillAgents: (path) => reconcileWorkspaceSkillAgentsSync(path).failed.length === 0,
+    },
   })
   return {
     env,

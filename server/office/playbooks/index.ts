@@ -6,7 +6,7 @@ import type { Employees } from '../employees/index.ts'
 import type { Work } from '../work/index.ts'
 
 export interface PlaybooksNeeds {
-  employees: Pick<Employees, 'listEmployees' | 'unassignEmployee'>
+  employees: Pick<Employees, 'listEmployees' | 'unassignEmployee' | 'workspaceBehaviorService'>
   connectors: Pick<Connectors, 'forgetWorkspaceActivations'>
   work: { continuousWorkService: Pick<Work['continuousWorkService'], 'endWorksOf'> }
 }
@@ -37,7 +37,10 @@ export function createPlaybooks({ paths }: Pick<Environment, 'paths'>, needs: Pl
     async executeWorkspaceLifecycle({ workspaceId, action, userId: actor, purge }) {
       await purge()
       // A later workspace in the same place must not begin with the works, employees and connectors of this one.
-      if (action === 'delete') await needs.work.continuousWorkService.endWorksOf(workspaceId)
+      if (action === 'delete') {
+        await needs.work.continuousWorkService.endWorksOf(workspaceId)
+        await needs.employees.workspaceBehaviorService.forgetSnapshots(workspaceId)
+      }
       await needs.connectors.forgetWorkspaceActivations(workspaceId)
       for (const { id: employeeId } of await needs.employees.listEmployees({ workspaceId })) {
         await needs.employees.unassignEmployee({ employeeId, workspaceId }, { actor })

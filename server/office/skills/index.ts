@@ -6,6 +6,7 @@ import {
   type ConnectorDependencyNeeds,
   createConnectorDependencies,
 } from './connectors/connectorDependencies.ts'
+import { createOutdatedCopies, type OutdatedCopies } from './copies/outdatedCopies.ts'
 import { createRefreshWorkspaceCopies, type RefreshWorkspaceCopies } from './copies/workspaceCopies.ts'
 import { matchDeliveryScopes, scopeMatchesContract } from './declarations/deliveryScopes.ts'
 import type { DeliveryContract, DeliveryRules } from './declarations/deliveryShape.ts'
@@ -102,6 +103,7 @@ export interface Skills
     PersonalSkills,
     SkillInstaller,
     WorkspaceInstallation,
+    Pick<OutdatedCopies, 'renewOutdatedCopies'>,
     Pick<SkillPool, 'getGlobalSkillInfo' | 'installFolder' | 'uninstall'>,
     PureFunctions {
   splitSkillFrontmatter: SplitSkillFrontmatter
@@ -135,8 +137,17 @@ export function createSkills(env: Environment, needs: SkillsNeeds): Skills {
   const context = createSkillContext(log, needs, configs, registry)
 
   const personal = createPersonalSkills(env, needs)
-  const refreshManagedWorkspaceSkillCopies = createRefreshWorkspaceCopies(env, needs)
-  const pool = createSkillPool(env, needs, folders, mounts, personal, refreshManagedWorkspaceSkillCopies)
+  const refreshManagedWorkspaceSkillCopies = createRefreshWorkspaceCopies(env, needs, mounts)
+  const outdated = createOutdatedCopies(env, needs, { ...personal, ...mounts })
+  const pool = createSkillPool(
+    env,
+    needs,
+    folders,
+    mounts,
+    personal,
+    refreshManagedWorkspaceSkillCopies,
+    outdated,
+  )
   const skillMarketplace = createSkillMarketplace(env, folders)
   const { getGlobalSkillInfo, installFolder, uninstall } = pool
 
@@ -164,6 +175,7 @@ export function createSkills(env: Environment, needs: SkillsNeeds): Skills {
     resolveSkillInvocationSession: (place) => resolveSkillInvocationSession(needs, place),
     importFromFile: createImportFromFile(env, pool),
     refreshManagedWorkspaceSkillCopies,
+    renewOutdatedCopies: outdated.renewOutdatedCopies,
     reconcileAllWorkspaceSkillMounts: createReconcileMounts(env, needs, mounts, configs),
     putSkillsInOrder: () => putSkillsInOrder(env, needs, personal),
     skillMarketplace,

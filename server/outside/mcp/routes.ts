@@ -3,6 +3,7 @@ import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, messageOf } from '../../base/errors.ts'
 import type { Locks } from '../cloud/index.ts'
+import type { Plugins } from '../plugins/index.ts'
 import type { ConfigFiles, ServerPlace } from './configFiles.ts'
 import type { HealthSnapshot, McpHealth } from './health.ts'
 import type { InspectedServer, InspectionResult, InspectMcpServer } from './inspection.ts'
@@ -12,6 +13,7 @@ import { normalizeMcpScope, normalizeServer, type RegisteredServer } from './ser
 export interface McpRoutesNeeds {
   cloud: Pick<Locks, 'requireMutableEntry'>
   connectors: { appendAuditEvent(event: Record<string, unknown>): Promise<unknown> }
+  plugins: Pick<Plugins, 'forgetServer'>
 }
 
 interface Parts extends Registry, McpHealth {
@@ -129,6 +131,8 @@ export function createMcpRoutes(
     app.delete(`${PATH}/cli/remove/:name`, entryLock, async (request: ServerRequest, reply) => {
       const { name } = request.params
       try {
+        // First: one that is gone and still missed would come back.
+        await needs.plugins.forgetServer(name)
         const removals = await parts.removeRegisteredMcpServer(name, placeOf(request))
         return { success: true, message: `MCP server "${name}" removed successfully`, removals }
       } catch (error) {

@@ -55,6 +55,7 @@ export function createTestMcp(variables: Variables = {}) {
       spareProcessPool: { discardForUser: () => 0 },
     },
     connectors: { appendAuditEvent: async (event) => held.events.push(event) },
+    plugins: { forgetServer: async () => {} },
   }
   const provenance: Provenance = ownership.stampProvenance({ orgId: 'org-1' })
   const userFile = (userId = 'default') => env.paths.getUserClaudeConfigPath(userId)

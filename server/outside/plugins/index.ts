@@ -2,13 +2,20 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
+import { createRetry } from '../../base/async/createRetry.ts'
 import type { Environment } from '../../base/environment.ts'
-import { AppError, messageOf } from '../../base/errors.ts'
+import { AppError, codeOf, messageOf } from '../../base/errors.ts'
+import { writeJsonFileAtomic } from '../../base/files/atomicFile.ts'
 import { pathExists } from '../../base/files/pathExists.ts'
 import { finishReplacements } from '../../base/files/replaceFolder.ts'
-import { createInjectedServers, type InjectedServersNeeds, type McpCleanup } from './injectedServers.ts'
+import {
+  createInjectedServers,
+  type InjectedServersNeeds,
+  listOfInjected,
+  type McpCleanup,
+} from './injectedServers.ts'
 import { createPluginInstallation } from './installation.ts'
-import { type Plugin, readPlugin, validatePlugin } from './pluginFolder.ts'
+import { MANIFEST_PATH, type Plugin, readPlugin, validatePlugin } from './pluginFolder.ts'
 import { createPluginRoutes, type PluginRoutesNeeds } from './routes.ts'
 
 export type PluginsNeeds = InjectedServersNeeds & PluginRoutesNeeds
@@ -20,8 +27,10 @@ export type PluginsNeeds = InjectedServersNeeds & PluginRoutesNeeds
 export interface Plugins {
   /** Loads what is installed, and puts in order what the last process has left halfway. Once in a process. */
   initialize(): Promise<void>
-  /** The servers of a plugin come before its folder and go after it, so that a kill can leave some without one. */
-  removeOrphanedServers(): Promise<void>
+  /** The servers of a plugin come before its folder and go after it, so that a kill can leave one without the other. */
+  putServersInOrder(): Promise<void>
+  /** For one that somebody has removed by itself: it stays away. */
+  forgetServer(serverName: string): Promise<void>
   getAllPlugins(): Plugin[]
   getPlugin(name: string): Plugin | undefined
   setPluginEnabled(name: string, enabled: boolean): Plugin
@@ -88,6 +97,8 @@ export function createPlugins(env: Environment, needs: PluginsNeeds): Plugins {
     throw new AppError('PLUGIN_NOT_FOUND', `Plugin not found: ${name}`, { statusCode: 404 })
   }
 
+  const repairLater = createRetry(env, 'repair the plugins', () => manager.putServersInOrder())
+
   const manager: Omit<Plugins, 'routes'> = {
     initialize() {
       initialization ??= inTurn(loadAll)
@@ -103,17 +114,35 @@ export function createPlugins(env: Environment, needs: PluginsNeeds): Plugins {
       return plugin
     },
 
-    removeOrphanedServers: () =>
+    putServersInOrder: () =>
       inTurn(async () => {
         const known = new Set([...registry.keys(), ...(await installedFolders())])
         for (const owner of await servers.listOwners()) {
           if (!known.has(owner)) await servers.removeServersOf(owner)
         }
+        for (const plugin of registry.values()) {
+          await servers.completeServers(plugin).catch((error) => {
+            log.warn(`[PluginManager] Tool servers of ${plugin.name} are missing:`, messageOf(error))
+            if (codeOf(error) === 'ENOSPC') repairLater()
+          })
+        }
+      }),
+
+    forgetServer: (serverName) =>
+      inTurn(async () => {
+        for (const { manifest, path } of registry.values()) {
+          const brought = listOfInjected(manifest)
+          const injectedMcpServers = brought.filter(({ name }) => name !== serverName)
+          if (injectedMcpServers.length === brought.length) continue
+          await writeJsonFileAtomic(join(path, MANIFEST_PATH), { ...manifest, injectedMcpServers })
+          await loadPlugin(path)
+        }
       }),
 
     reloadPlugin: (name) =>
       inTurn(async () => {
-        await loadPlugin(requirePlugin(name).path)
+        const plugin = await loadPlugin(requirePlugin(name).path)
+        if (plugin) await servers.completeServers(plugin)
         log.info(`[PluginManager] Reloaded plugin: ${name}`)
         return requirePlugin(name)
       }),
@@ -139,6 +168,13 @@ export function createPlugins(env: Environment, needs: PluginsNeeds): Plugins {
         return { success: true, name, mcpCleanup, claudeCleanup }
       }),
   }
-  const installFromFile = createPluginInstallation(env, { root, servers, loadPlugin, inTurn, ...manager })
+  const installFromFile = createPluginInstallation(env, {
+    root,
+    servers,
+    loadPlugin,
+    inTurn,
+    repairLater,
+    ...manager,
+  })
   return { ...manager, routes: createPluginRoutes(env, needs, { ...manager, scratch, installFromFile }) }
 }

@@ -1,10 +1,11 @@
-import { join } from 'node:path'
-import { isJsonObject } from '../../base/data/jsonValues.ts'
+import { join, relative, resolve } from 'node:path'
+import { contentHash } from '../../base/data/canonicalJson.ts'
+import { isJsonObject, listOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Mcp } from '../mcp/index.ts'
 import { normalizeServer, type RegisteredServer, toTexts } from '../mcp/serverEntry.ts'
-import { MANIFEST_PATH, readJsonFile } from './pluginFolder.ts'
+import { MANIFEST_PATH, type Plugin, readJsonFile } from './pluginFolder.ts'
 
 export interface InjectedServersNeeds {
   mcp: Pick<Mcp, 'listRegisteredMcpServers' | 'removeRegisteredMcpServer' | 'upsertRegisteredMcpServer'>
@@ -21,8 +22,10 @@ export interface ServersPlace {
 interface InjectedServer {
   name: string
   originalName: string
-  scope: string
+  scope: ServersPlace['scope']
   type: string
+  /** Of one workspace: its folder, as seen from the data folder. */
+  workspace?: string
 }
 
 export interface McpCleanup {
@@ -35,13 +38,16 @@ const LONGEST_NAME = 80
 export type InjectedServers = ReturnType<typeof createInjectedServers>
 
 /** The tool servers of plugins. They stand among those of people, and bear the name of their plugin. */
-export function createInjectedServers({ log }: Pick<Environment, 'log'>, needs: InjectedServersNeeds) {
+export function createInjectedServers(
+  { log, paths }: Pick<Environment, 'log' | 'paths'>,
+  needs: InjectedServersNeeds,
+) {
   const { mcp } = needs
 
   const ownerOf = ({ injectedBy }: RegisteredServer) =>
     injectedBy?.type === 'plugin' ? String(injectedBy.name) : null
 
-  async function listOf(pluginName: string): Promise<RegisteredServer[]> {
+  async function listServersOf(pluginName: string): Promise<RegisteredServer[]> {
     return (await mcp.listRegisteredMcpServers({})).filter((server) => ownerOf(server) === pluginName)
   }
 
@@ -53,7 +59,7 @@ export function createInjectedServers({ log }: Pick<Environment, 'log'>, needs: 
   /** Those that bear its name, whatever its manifest says. */
   async function removeServersOf(pluginName: string): Promise<McpCleanup> {
     const cleanup: McpCleanup = { removed: [], failed: [] }
-    for (const server of await listOf(pluginName)) {
+    for (const server of await listServersOf(pluginName)) {
       const { name, scope } = server
       try {
         await mcp.removeRegisteredMcpServer(name, placeOf(server))
@@ -64,6 +70,22 @@ export function createInjectedServers({ log }: Pick<Environment, 'log'>, needs: 
     }
     return cleanup
   }
+
+  const enter = (
+    pluginName: string,
+    { name, originalName }: Pick<InjectedServer, 'name' | 'originalName'>,
+    definition: Record<string, unknown>,
+    server: NonNullable<ReturnType<typeof toServer>>,
+    place: ServersPlace,
+  ) => {
+    const origin = { type: 'plugin', name: pluginName, capabilityName: originalName }
+    const injectedBy = { ...origin, definition: contentHash(definition) }
+    return mcp.upsertRegisteredMcpServer({ ...server, name, ...place, injectedBy })
+  }
+
+  const isIn = ({ scope, workspace }: InjectedServer, server: RegisteredServer) =>
+    server.scope === scope &&
+    (!workspace || resolve(paths.getAppHomeDir(), workspace) === resolve(server.workspacePath ?? ''))
 
   /** From `.mcp.json`, then from the manifest; the first of a name counts. */
   async function collectDefinitions(folder: string): Promise<Map<string, Record<string, unknown>>> {
@@ -95,25 +117,28 @@ export function createInjectedServers({ log }: Pick<Environment, 'log'>, needs: 
     },
 
     /**
-     * Replaces the servers of a plugin by those that its folder defines. `root` is where the folder will lie. When one
-     * of them can't be had, those from before are back, and it fails; `undo` does the same later.
+     * Enters the servers that a plugin's folder defines, in place of its former ones of the same names. `root` is where the
+     * folder will lie. When one of them can't be had, those from before are back, and it fails; `undo` does the same later.
      */
     async injectServers(
       pluginName: string,
       { folder, root, place }: { folder: string; root: string; place: ServersPlace },
     ): Promise<{ injected: InjectedServer[]; undo(): Promise<void> }> {
+      const present = await mcp.listRegisteredMcpServers({})
+      const isOwn = (server: RegisteredServer) => ownerOf(server) === pluginName
       // Whoever writes that it has brought a server gets no yes for it by an update that fails.
-      const before = (await listOf(pluginName)).filter(({ confirmed }) => confirmed)
-      const definitions = await collectDefinitions(folder)
-      const undo = async () => {
-        await removeServersOf(pluginName)
-        for (const server of before) await mcp.upsertRegisteredMcpServer({ ...server, ...placeOf(server) })
-      }
+      const before = present.filter((server) => isOwn(server) && server.confirmed)
+      const taken = new Set(present.filter((server) => !isOwn(server)).map(({ name }) => name))
       const injected: InjectedServer[] = []
+      const undo = async () => {
+        for (const { name } of injected) {
+          const known = before.find((server) => server.name === name)
+          if (known) await mcp.upsertRegisteredMcpServer({ ...known, ...placeOf(known) })
+          else await mcp.removeRegisteredMcpServer(name, place)
+        }
+      }
       try {
-        await removeServersOf(pluginName)
-        const taken = new Set((await mcp.listRegisteredMcpServers({})).map(({ name }) => name))
-        for (const [originalName, definition] of definitions) {
+        for (const [originalName, definition] of await collectDefinitions(folder)) {
           const server = toServer(definition, root)
           if (!server) {
             log.warn(`[PluginInstaller] Skip invalid MCP config "${originalName}" in plugin ${pluginName}`)
@@ -121,18 +146,56 @@ export function createInjectedServers({ log }: Pick<Environment, 'log'>, needs: 
           }
           const name = findFreeName(pluginName, originalName, taken)
           taken.add(name)
-          const injectedBy = { type: 'plugin', name: pluginName, capabilityName: originalName }
-          await mcp.upsertRegisteredMcpServer({ ...server, name, ...place, injectedBy })
-          injected.push({ name, originalName, scope: place.scope, type: server.type })
+          const { scope, workspacePath } = place
+          const workspace = workspacePath && { workspace: relative(paths.getAppHomeDir(), workspacePath) }
+          injected.push({ name, originalName, scope, type: server.type, ...workspace })
+          await enter(pluginName, { name, originalName }, definition, server, place)
         }
       } catch (error) {
-        await undo()
+        await undo().catch((fault) => {
+          log.warn(`[PluginInstaller] Tool servers of ${pluginName} are not as before:`, messageOf(fault))
+        })
         throw error
       }
       return { injected, undo }
     },
+
+    /**
+     * Makes the servers of an installed plugin those that it has brought: an update that was cut off leaves it without
+     * them, or with the next version's. What people have changed since stays.
+     */
+    async completeServers({ name: pluginName, path, manifest }: Plugin): Promise<void> {
+      const brought = listOfInjected(manifest)
+      const definitions = await collectDefinitions(path)
+      const present = (await mcp.listRegisteredMcpServers({})).filter(({ confirmed }) => confirmed)
+      for (const server of present.filter((each) => ownerOf(each) === pluginName)) {
+        const isBrought = brought.some((each) => each.name === server.name && isIn(each, server))
+        // An earlier release may not have written down what it brought.
+        const isDefined = brought.length === 0 && definitions.has(String(server.injectedBy?.capabilityName))
+        if (!isBrought && !isDefined) await mcp.removeRegisteredMcpServer(server.name, placeOf(server))
+      }
+      for (const injected of brought) {
+        const { name, originalName, scope, workspace } = injected
+        const definition = definitions.get(originalName)
+        const server = definition && toServer(definition, path)
+        const known = present.find((each) => each.name === name && isIn(injected, each))
+        // Without a fingerprint, or without the plugin's name, it comes from an earlier release or from somebody here.
+        const isStale =
+          known !== undefined &&
+          ownerOf(known) === pluginName &&
+          ![undefined, contentHash(definition)].includes(known.injectedBy?.definition as string | undefined)
+        // Where one of a workspace belongs, an earlier release didn't write down.
+        if (!server || (known && !isStale) || (scope === 'project' && !workspace)) continue
+        const place = workspace && { workspacePath: resolve(paths.getAppHomeDir(), workspace) }
+        await enter(pluginName, injected, definition, server, { scope, ...place })
+        log.info(`[PluginManager] Entered the tool server ${name} of ${pluginName} again`)
+      }
+    },
   }
 }
+
+export const listOfInjected = ({ injectedMcpServers }: Record<string, unknown>): InjectedServer[] =>
+  listOf(injectedMcpServers).filter(isJsonObject) as unknown as InjectedServer[]
 
 /** Null for one that nobody could start or reach. */
 function toServer(definition: Record<string, unknown>, root: string) {

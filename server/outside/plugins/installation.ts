@@ -47,6 +47,8 @@ interface Parts {
   loadPlugin(folder: string): Promise<Plugin | null>
   getPlugin(name: string): Plugin | undefined
   inTurn<T>(work: () => Promise<T>): Promise<T>
+  /** For servers that a full disk has left out of step with their plugin. */
+  repairLater(): void
 }
 
 const LIMITS = { maxTotalBytes: 512 * 1024 * 1024, maxEntries: 20_000 }
@@ -82,11 +84,15 @@ export function createPluginInstallation({ log }: Pick<Environment, 'log'>, part
         await writeInjected(manifest, staging, injection.injected)
       })
     } catch (error) {
-      await undo?.()
+      await undo?.().catch(() => {})
+      // A full disk may have kept the former servers from coming back.
+      parts.repairLater()
       throw error
     }
     const plugin = await parts.loadPlugin(target)
     if (!plugin) throw new Error(`The plugin ${name} could not be loaded`)
+    // Those that only the former version had.
+    await servers.completeServers(plugin).catch(parts.repairLater)
     log.info(`[PluginInstaller] Installed plugin: ${name} v${plugin.version}`)
     return { success: true, ...describePlugin(plugin) }
   }

@@ -43,7 +43,7 @@ async function start(): Promise<void> {
   }
   plugins = createPlugins(t.env, { mcp, cloud: { requireMutableEntry: async () => undefined } })
   await plugins.initialize()
-  await plugins.removeOrphanedServers()
+  await plugins.putServersInOrder()
   app = Fastify()
   app.addHook('onRequest', async (request) => {
     request.user = { id: 1 } as never
@@ -155,6 +155,22 @@ test('the next start puts in order what was cut off', async () => {
 
   const reload = await app.inject({ method: 'POST', url: '/api/plugins/kept/reload' })
   expect(reload.json()).toMatchObject({ success: true, data: { name: 'kept', version: '0.0.0' } })
+
+  // In the middle of an update, when the folder is still the old one.
+  const injectedBy = { type: 'plugin', name: 'cut', capabilityName: 'one', definition: 'of the next version' }
+  await t.mcp.upsertRegisteredMcpServer({ name: 'plugin-cut-one', command: 'next', injectedBy })
+  const added = { ...injectedBy, capabilityName: 'two' }
+  await t.mcp.upsertRegisteredMcpServer({ name: 'plugin-cut-two', command: 'next', injectedBy: added })
+  await t.mcp.removeRegisteredMcpServer('plugin-kept-one')
+  await app.close()
+  await start()
+  expect((await commands()).sort()).toEqual(['plugin-cut-one cut', 'plugin-kept-one kept'])
+  // Whom somebody has removed, stays away.
+  await plugins.forgetServer('plugin-kept-one')
+  await t.mcp.removeRegisteredMcpServer('plugin-kept-one')
+  await plugins.reloadPlugin('kept')
+  expect(await commands()).toEqual(['plugin-cut-one cut'])
+
   const missing = await app.inject({ method: 'POST', url: '/api/plugins/none/enable' })
   expect([missing.statusCode, missing.json().error]).toEqual([404, 'Plugin not found: none'])
 })

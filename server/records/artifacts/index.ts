@@ -121,6 +121,7 @@ export function createArtifacts(
   const reviewRoutes = createArtifactRoutes(env, needs, { ...reviews, ...kept, exportArtifact })
 
   env.departures.workspace.add(async ({ projectName }) => {
+    previews.forgetPreviews(projectName)
     await kept.removeStore(projectName)
     await media.removeMedia(projectName)
     const boards = join(env.paths.getProjectStateDir(projectName), BOARDS_FOLDER)

@@ -112,8 +112,6 @@ export function createDeliveries(env: Environment, needs: DeliveriesNeeds): Deli
   const indexes = createMemberIndexes(needs)
   const capture = createCapture(env, indexes)
   const storageGuard = createStorageGuard(env, needs, indexes)
-  // Sealed bytes stay.
-  env.departures.workspace.add(({ projectName }) => stores.remove(projectName))
   const parts = { owner: newOwner(), stores, events, places, indexes, capture, storageGuard }
 
   const processing = createProcessing(env, needs, parts)
@@ -127,6 +125,11 @@ export function createDeliveries(env: Environment, needs: DeliveriesNeeds): Deli
   const contents = createRevisionContents(needs, stores, indexes)
   const capabilities = createCapabilities()
   const { routes: previewRoutes, ...previews } = createBundlePreviews(env, contents, events)
+  env.departures.workspace.add(({ projectName }) => {
+    previews.forgetPreviews(projectName)
+    // Sealed bytes stay.
+    return stores.remove(projectName)
+  })
 
   /** A damaged file costs the workspace its deliveries until somebody mends it, and not its protection points as well. */
   function unlessDamaged<T>(projectName: string, read: (store: DeliveryStore) => T, otherwise: T): T {

@@ -126,6 +126,8 @@ test('a shown page reaches what belongs to it, and nothing else', async () => {
   expect((await load(base.replace(shown.handle, 'short'))).statusCode).toBe(404)
   expect((await load(shown.url, 'POST')).statusCode).toBe(405)
   expect((await load(shown.url, 'OPTIONS')).statusCode).toBe(204)
+  await it.env.departures.workspace.tell({ projectName: it.name, folder: '', users: ['1'] })
+  expect((await load(shown.url)).statusCode).toBe(410)
 })
 
 test('a script delivers into the run that its process serves', async () => {

@@ -7,7 +7,6 @@ import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { ensureWorkspaceStateStructure } from '../../base/files/systemPaths.ts'
 import type { UserId } from '../../base/installation/userId.ts'
-import type { Routines } from '../../office/routines/index.ts'
 import type { Git } from '../git/index.ts'
 import { pathNotAFolder, pathNotFound, projectExists, projectNotCreated, refusal } from './errors.ts'
 import { buildWorkspaceNextSteps, buildWorkspaceReadme } from './newWorkspaceTexts.ts'
@@ -21,6 +20,7 @@ import {
 } from './projectConfig.ts'
 import { encodeProjectKey, leadsToSystemFolder } from './projectKey.ts'
 import type { ServiceConfigs } from './serviceConfig.ts'
+import type { Welcome } from './welcome.ts'
 import { generateDisplayName, type Workspace } from './workspace.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 
@@ -56,17 +56,16 @@ export interface WorkspaceCreation {
   renameProject(projectName: string, displayName: string | null | undefined): Promise<true>
 }
 
-export interface CreationNeeds {
-  routines: Pick<Routines, 'registerTaskWorkspace'>
-}
-
 type AddedWorkspace = Pick<Workspace, 'id' | 'name' | 'path' | 'fullPath' | 'displayName' | 'sessions'> & {
   isManuallyAdded: true
 }
 
 type Parts = Pick<ProjectConfigFile, 'loadProjectConfig' | 'updateProjectConfig'> &
   Pick<WorkspaceList, 'findProjectByName' | 'findProjectByWorkspacePath'> &
-  Pick<ServiceConfigs, 'saveServiceConfig'> & { ensureMivoOutputStyles: EnsureMivoOutputStyles }
+  Pick<ServiceConfigs, 'saveServiceConfig'> & {
+    ensureMivoOutputStyles: EnsureMivoOutputStyles
+    welcome: Welcome
+  }
 
 export function createWorkspaceCreation(
   env: Environment,
@@ -78,19 +77,13 @@ export function createWorkspaceCreation(
     findProjectByWorkspacePath,
     saveServiceConfig,
     ensureMivoOutputStyles,
+    welcome,
   }: Parts,
 ): WorkspaceCreation {
   async function listed(folder: string, userId: UserId): Promise<Workspace> {
     const project = await findProjectByName(encodeProjectKey(folder), userId)
     if (!project) throw projectNotCreated(folder)
     return project
-  }
-
-  /** The workspace is there, whatever becomes of its routines. */
-  async function register(folder: string): Promise<void> {
-    await needs.routines.registerTaskWorkspace(encodeProjectKey(folder)).catch((error) => {
-      env.log.warn(`The routines of ${folder} wait for the next start:`, messageOf(error))
-    })
   }
 
   async function prepareMivoProject(displayName: string, options: CreateOptions): Promise<Workspace> {
@@ -162,7 +155,7 @@ export function createWorkspaceCreation(
         await rm(folder, { recursive: true, force: true })
         throw error
       }
-      await register(folder)
+      await welcome(folder)
       return listed(folder, options.userId)
     },
 
@@ -191,7 +184,7 @@ export function createWorkspaceCreation(
         })
         return chosenName
       })
-      await register(folder)
+      await welcome(folder)
       return {
         id: basename(folder),
         name: key,
@@ -210,7 +203,7 @@ export function createWorkspaceCreation(
         delete entry.deleted
         delete entry.deletedAt
       })
-      await register(folder)
+      await welcome(folder)
     },
 
     async renameProject(projectName, displayName) {

@@ -23,6 +23,7 @@ import {
 import { createProjectRoutes } from './projectRoutes.ts'
 import { createServiceConfigs, type ServiceConfigs } from './serviceConfig.ts'
 import { createWatchWorkspaceFolders, type WatchWorkspaceFolders } from './watchFolders.ts'
+import { createWelcome, type WelcomeNeeds } from './welcome.ts'
 import { createWorkspaceRecords, type Workspace, type WorkspaceRecordsNeeds } from './workspace.ts'
 import {
   type FileDiscoveryNeeds,
@@ -43,6 +44,7 @@ export type CatalogueNeeds = WorkspaceRecordsNeeds &
   ProjectsUpdatedNeeds &
   OutputStylesNeeds &
   CreationNeeds &
+  WelcomeNeeds &
   DeletionNeeds &
   InventoryNeeds &
   FileDiscoveryNeeds & { snapshots: Pick<Snapshots, 'warmSnapshotRepo'> }
@@ -80,11 +82,13 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
   const records = createWorkspaceRecords(env, needs, ensureMivoOutputStyles)
   const list = createWorkspaceList(env, needs, config, records)
   const services = createServiceConfigs(env)
+  const welcome = createWelcome(env, needs)
   const creation = createWorkspaceCreation(env, needs, {
     ...config,
     ...list,
     ...services,
     ensureMivoOutputStyles,
+    welcome,
   })
   const deletion = createWorkspaceDeletion(env, needs, { ...config, ...list })
   const broadcastProjectsUpdated = createBroadcastProjectsUpdated(env, needs, cache)
@@ -118,7 +122,11 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
     ...services,
     ensureMivoOutputStyles,
     broadcastProjectsUpdated,
-    watchWorkspaceFolders: createWatchWorkspaceFolders(env, { ...list, broadcastProjectsUpdated }),
+    watchWorkspaceFolders: createWatchWorkspaceFolders(env, needs, {
+      ...list,
+      welcome,
+      broadcastProjectsUpdated,
+    }),
     warmSnapshotRepoOnce,
     collectDesktopWorkspaceInventory: createInventory(env, needs, list),
     listProjectsMetadata: (userId) =>

@@ -1,26 +1,40 @@
-import { type FSWatcher, watch } from 'node:fs'
+import { existsSync, type FSWatcher, watch } from 'node:fs'
 import { join } from 'node:path'
+import { createTurns } from '../../base/async/createTurns.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import type { Routines } from '../../office/routines/index.ts'
+import type { Welcome } from './welcome.ts'
 import type { WorkspaceList } from './workspaceList.ts'
+
+export interface WatchFoldersNeeds {
+  routines: Pick<Routines, 'removeTaskWorkspace'>
+}
 
 /** A folder is copied file by file. */
 const PAUSE_MS = 300
 
 interface Parts extends Pick<WorkspaceList, 'collectListedProjects' | 'findUnusedFolders'> {
   broadcastProjectsUpdated(changeType: string): Promise<void>
+  welcome: Welcome
 }
 
-/** Lets the pages hear of workspaces that come and go as folders, past the server, until it ends. */
+/** Lets pages and routines hear of workspaces that come and go as folders, past the server, until it ends. */
 export type WatchWorkspaceFolders = () => Promise<void>
 
-export function createWatchWorkspaceFolders(env: Environment, parts: Parts): WatchWorkspaceFolders {
+export function createWatchWorkspaceFolders(
+  env: Environment,
+  needs: WatchFoldersNeeds,
+  parts: Parts,
+): WatchWorkspaceFolders {
   const root = env.paths.getAppHomeDir()
   /** The root, and those folders in it that become workspaces with their first file. */
   const watched = new Map<string, FSWatcher>()
   let isClosed = false
   let timer: NodeJS.Timeout | null = null
-  let shown = ''
+  /** The folders of the workspaces that are on the list, by their keys. */
+  let shown = new Map<string, string>()
+  const inTurn = createTurns()
 
   function follow(folder: string): void {
     if (watched.has(folder) || isClosed) return
@@ -41,7 +55,7 @@ export function createWatchWorkspaceFolders(env: Environment, parts: Parts): Wat
   function lookSoon(): void {
     timer ??= setTimeout(() => {
       timer = null
-      look().catch((error) => env.log.warn('New workspaces were not looked for:', messageOf(error)))
+      inTurn(look).catch((error) => env.log.warn('New workspaces were not looked for:', messageOf(error)))
     }, PAUSE_MS).unref()
   }
 
@@ -50,14 +64,24 @@ export function createWatchWorkspaceFolders(env: Environment, parts: Parts): Wat
     for (const folder of watched.keys()) if (folder !== root && !unused.includes(folder)) leave(folder)
     unused.forEach(follow)
     const before = shown
-    shown = await listNames()
-    if (shown !== before) await parts.broadcastProjectsUpdated('project-folders')
+    shown = await listFolders()
+    const gone = [...before].filter(([name]) => !shown.has(name))
+    const come = [...shown].filter(([name]) => !before.has(name))
+    if (gone.length + come.length === 0) return
+    await parts.broadcastProjectsUpdated('project-folders')
+    // First, since a folder that only has another name now brings its runs along.
+    for (const [projectName, workspacePath] of gone) {
+      // Whoever takes a workspace off the list has told the routines.
+      if (existsSync(workspacePath)) continue
+      await needs.routines.removeTaskWorkspace({ projectName, workspacePath, isArchived: true })
+    }
+    for (const [, folder] of come) await parts.welcome(folder)
   }
 
-  const listNames = async () =>
-    (await parts.collectListedProjects(undefined, { withSessions: false, sideEffects: false }))
-      .map(({ name }) => name)
-      .join('\n')
+  async function listFolders(): Promise<Map<string, string>> {
+    const listed = await parts.collectListedProjects(undefined, { withSessions: false, sideEffects: false })
+    return new Map(listed.map(({ name, fullPath }) => [name, fullPath]))
+  }
 
   return async () => {
     env.closing.add('the watch over the workspace folders', () => {
@@ -66,7 +90,7 @@ export function createWatchWorkspaceFolders(env: Environment, parts: Parts): Wat
       for (const folder of [...watched.keys()]) leave(folder)
     })
     follow(root)
-    shown = await listNames()
-    await look()
+    shown = await listFolders()
+    await inTurn(look)
   }
 }

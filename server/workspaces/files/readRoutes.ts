@@ -70,7 +70,10 @@ export function createReadRoutes(
         if (status.size > MOST_TEXT_BYTES) throw refusal('FILE_TOO_LARGE_FOR_EDITOR')
         const content = toText(await readFile(path))
         // A page shows it from an address of its own. What can't be shown that way can still be edited.
-        const htmlPreview = isHtml(path) ? needs.artifacts.describeHtmlFilePreview(content) : null
+        const { projectName } = request.params
+        const htmlPreview = isHtml(path)
+          ? needs.artifacts.describeHtmlFilePreview(content, projectName)
+          : null
         return htmlPreview ? { htmlPreview, path } : { content, path }
       },
     )

@@ -1,10 +1,13 @@
 import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { Worker } from 'node:worker_threads'
+import { parseJson, recordOf, stringOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { UserId } from '../../base/installation/userId.ts'
+import { readJsonlLines } from '../../base/transcript/readJsonlLines.ts'
 import type { Artifacts } from '../../records/artifacts/index.ts'
+import type { Deliveries } from '../../records/deliveries/index.ts'
 import { type AssistantSessionsNeeds, currentSessionId } from './assistantSessions.ts'
 import { forkError } from './errors.ts'
 import { isBound } from './sessionIdentity.ts'
@@ -87,6 +90,7 @@ interface Parts
 
 export interface BranchingNeeds extends AssistantSessionsNeeds {
   artifacts: Pick<Artifacts, 'branchSessionArtifacts' | 'forgetSessionArtifacts'>
+  deliveries: Pick<Deliveries, 'branchSessionDeliveries'>
 }
 
 export interface Branching {
@@ -109,6 +113,11 @@ export function createBranching(needs: BranchingNeeds, parts: Parts): Branching 
 
       const source = (await parts.loadSessionMetadata(projectName, userId))[sessionId]
       const branch = await parts.forkSessionTranscript({ transcriptFile, sessionId, upToMessageId, title })
+      // What a run has changed and delivered is told after its last word, perhaps when the next one has begun.
+      const before = await findNextReplyTime(transcriptFile, upToMessageId)
+      const runChangeSummaries = (source?.runChangeSummaries ?? [])
+        .filter(({ createdAt }) => before === null || createdAt < before)
+        .map((summary) => ({ ...summary, sessionId: branch.sessionId }))
       const branchFile = join(dirname(transcriptFile), `${branch.sessionId}.jsonl`)
       try {
         await needs.artifacts.branchSessionArtifacts(projectName, {
@@ -129,9 +138,15 @@ export function createBranching(needs: BranchingNeeds, parts: Parts): Branching 
               employeeName: source!.employeeName ?? null,
             }),
             ...(source?.model && { model: source.model }),
+            ...(runChangeSummaries.length > 0 && { runChangeSummaries }),
           },
           userId,
         )
+        needs.deliveries.branchSessionDeliveries(projectName, {
+          from: sessionId,
+          to: branch.sessionId,
+          before,
+        })
       } catch (error) {
         // It would stand in the list under the words of the first, beside the one that the next try makes.
         await rm(branchFile, { force: true })
@@ -141,4 +156,18 @@ export function createBranching(needs: BranchingNeeds, parts: Parts): Branching 
       return branch
     },
   }
+}
+
+/** When the agent has said something after a message; null when it hasn't. */
+async function findNextReplyTime(transcriptFile: string, messageId: string): Promise<string | null> {
+  let isFound = false
+  for await (const lines of readJsonlLines(transcriptFile)) {
+    for (const line of lines) {
+      if (!isFound && !line.includes(messageId)) continue
+      const { uuid, type, timestamp } = recordOf(parseJson(line))
+      if (isFound && type === 'assistant') return stringOf(timestamp) || null
+      isFound ||= uuid === messageId
+    }
+  }
+  return null
 }

@@ -116,6 +116,7 @@ export function createNeighbours() {
     },
     files: { clearProjectFileCache() {}, reconcileFilesAfterRestore() {} },
     deliveries: {
+      branchSessionDeliveries() {},
       undoRunWithDeliveries: async () => ({}),
       aggregateProjectDeliverables: async () => {
         throw new Error('not used')

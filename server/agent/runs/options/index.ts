@@ -46,7 +46,7 @@ export function createOptions(
       needs.settings.loadGlobalSettings(),
       buildAgentEnvironment(env, needs, request, place),
       gatherWorkspaceMaterial(env, needs, request, place),
-      prepareFolderConfig(env, workingDir),
+      prepareFolderConfig(env, workingDir, needs.skills.readMountedSkillNamesSync(workingDir).unmounted),
     ])
     const approval = needs.permissions.projectApprovalPolicyToClaude(request)
     const toolSettings = buildToolSettings(request, approval)

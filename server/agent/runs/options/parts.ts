@@ -84,6 +84,6 @@ export type OptionsNeeds = RunPlaceNeeds &
       resolveWorkspaceRuntimePolicyMode(run: unknown): PolicyMode
       isUntrustedExternalChannel(run: WordsFrom): boolean
     }
-    skills: Pick<Skills, 'resolveRunEffort'>
+    skills: Pick<Skills, 'readMountedSkillNamesSync' | 'resolveRunEffort'>
     live: Pick<Live, 'runScratchDirAliases'>
   }

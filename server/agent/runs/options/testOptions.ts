@@ -117,7 +117,7 @@ export function createTestOptions(variables: Variables = {}, given: Partial<Opti
       ensureEmployeeSkillProjections: ({ skillNames }) => void held.done.push(`project ${skillNames}`),
     },
     skills: {
-      readMountedSkillNamesSync: () => ({ names: new Set() }),
+      readMountedSkillNamesSync: () => ({ names: new Set(), unmounted: new Set() }),
       scanDirectory: () => [],
       parseSkillMd: () => null,
       readCloudBadge: () => null,

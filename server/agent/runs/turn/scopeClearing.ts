@@ -19,6 +19,8 @@ export interface RunScope {
 export interface ScopeClearing {
   /** Lets no run begin there until the answer is called. */
   barRuns(scope: RunScope): () => void
+  /** Whether no run may begin in the conversation, because it or its workspace is being deleted. */
+  isBarred(projectName: string, conversationId: string): boolean
   /** Ends everything that is at work there. Fails when something can't be ended; then nothing may be deleted. */
   clearRuns(scope: RunScope): Promise<void>
 }
@@ -90,6 +92,11 @@ export function createScopeClearing(
       barred.add(scope)
       return () => void barred.delete(scope)
     },
+
+    isBarred: (projectName, id) =>
+      [...barred].some(
+        (scope) => scope.projectName === projectName && (!scope.conversation || scope.conversation.id === id),
+      ),
 
     clearRuns: (scope) =>
       withTimeout(clear(scope), LIMIT_MS, {

@@ -100,6 +100,17 @@ test('a skill lies in the workspace while somebody there carries it', async () =
   expect(existsSync(join(pool, 'report', 'SKILL.md'))).toBe(true)
 })
 
+test('where there are no links, a copy follows its skill', async () => {
+  writeFiles(pool, { 'report/SKILL.md': 'same', 'report/run.sh': 'new' })
+  writeFiles(folder, {
+    'report/SKILL.md': 'same',
+    'report/run.sh': 'old',
+    'report/.kavro-employee-skill.json': '{}',
+  })
+  expect([await project('report'), await project('report')]).toEqual([['projected'], ['existed']])
+  expect(readFileSync(join(folder, 'report', 'run.sh'), 'utf8')).toBe('new')
+})
+
 test('nothing is taken away while nobody knows what the workspace has mounted', async () => {
   writeFiles(pool, { 'report/SKILL.md': '' })
   await project('report')

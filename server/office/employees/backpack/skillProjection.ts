@@ -5,12 +5,13 @@ import { messageOf } from '../../../base/errors.ts'
 import { entryAt } from '../../../base/files/pathExists.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
 import { isSkillName } from '../../../base/text/skillName.ts'
-import { EMPLOYEE_PROJECTION_MARKER } from '../../skills/copies/markers.ts'
-import { linkSkill, replaceSkillFolder } from '../../skills/copies/replaceSkillFolder.ts'
+import { resolveManagedCopySourceFingerprint } from '../../skills/copies/managedCopies.ts'
+import { EMPLOYEE_PROJECTION_MARKER, readMarker } from '../../skills/copies/markers.ts'
+import { linkSkill, replaceSkillFolder, type SkillCopy } from '../../skills/copies/replaceSkillFolder.ts'
 import type { Skills } from '../../skills/index.ts'
 
 export interface SkillProjectionNeeds {
-  skills: Pick<Skills, 'readMountedSkillNamesSync'>
+  skills: Pick<Skills, 'readMountedSkillNamesSync' | 'syncWorkspaceSkillAgents'>
 }
 
 export interface ProjectedSkill {
@@ -63,7 +64,12 @@ export function createSkillProjection(env: Environment, needs: SkillProjectionNe
     const target = join(folderOf(workspacePath), name)
     if (mounted.has(name)) return 'mounted'
     if (!existsSync(join(source, 'SKILL.md'))) return 'skipped'
-    if (classifyProjection(target, mounted)) return 'existed'
+    const kind = classifyProjection(target, mounted)
+    if (kind === 'symlink' || (kind === 'copy' && (await isUpToDate(target, source)))) return 'existed'
+    if (kind === 'copy') {
+      await replaceSkillFolder(env, target, () => projectionOf(name, source))
+      return 'projected'
+    }
     // Also a link of the user's to a disk that isn't there now.
     if (await entryAt(target)) {
       const place = { workspacePath, skill: name, target }
@@ -74,13 +80,17 @@ export function createSkillProjection(env: Environment, needs: SkillProjectionNe
     try {
       await linkSkill(source, target)
     } catch {
-      const facts = { axis: 'employee', skillName: name, projectedAt: new Date().toISOString() }
-      const marker = { file: EMPLOYEE_PROJECTION_MARKER, facts }
       // Another conversation may have been faster with the link.
-      await replaceSkillFolder(env, target, async () => ((await entryAt(target)) ? null : { source, marker }))
+      await replaceSkillFolder(env, target, async () =>
+        (await entryAt(target)) ? null : projectionOf(name, source),
+      )
     }
     return 'projected'
   }
+
+  /** The skills' own helpers come and go with them. */
+  const syncAgents = (workspacePath: string) =>
+    needs.skills.syncWorkspaceSkillAgents(workspacePath, 'backpack')
 
   return {
     isEmployeeProjectionEnabled: () =>
@@ -98,6 +108,7 @@ export function createSkillProjection(env: Environment, needs: SkillProjectionNe
           projected.push({ name, action: 'failed', error: messageOf(error) })
         }
       }
+      if (projected.some(({ action }) => action === 'projected')) syncAgents(workspacePath)
       return projected
     },
 
@@ -111,15 +122,29 @@ export function createSkillProjection(env: Environment, needs: SkillProjectionNe
         log.warn('[EmployeeBackpack] 挂载册不可读,跳过本轮投影清理:', workspacePath)
         return []
       }
-      return names.filter((name) => {
+      const removed = names.filter((name) => {
         const target = join(folder, name)
         const kind = classifyProjection(target, mounted)
         const isDangling = kind === 'symlink' && !existsSync(join(target, 'SKILL.md'))
         if (!kind || (keepNames.includes(name) && !isDangling)) return false
         return remove(target, kind)
       })
+      if (removed.length > 0) syncAgents(workspacePath)
+      return removed
     },
   }
+}
+
+async function projectionOf(skillName: string, source: string): Promise<SkillCopy> {
+  const sourceFingerprint = await resolveManagedCopySourceFingerprint(source)
+  const facts = { axis: 'employee', skillName, projectedAt: new Date().toISOString(), sourceFingerprint }
+  return { source, marker: { file: EMPLOYEE_PROJECTION_MARKER, facts } }
+}
+
+/** Where the disk knows no links, a skill that was updated in the pool is still the old one in its copies. */
+async function isUpToDate(copy: string, source: string): Promise<boolean> {
+  const marker = await readMarker(copy, EMPLOYEE_PROJECTION_MARKER)
+  return marker?.sourceFingerprint === (await resolveManagedCopySourceFingerprint(source))
 }
 
 function listNames(folder: string): string[] {

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf } from '../../../base/errors.ts'
@@ -58,6 +59,8 @@ export interface WorkspaceBehaviorService {
     rollback: Rollback,
     by?: By,
   ): Promise<{ workspaceId: string; restoredSnapshot: number; snapshot: number; diff: DirectiveDiff }>
+  /** For a workspace that is deleted. */
+  forgetSnapshots(workspaceId: string): Promise<void>
 }
 
 export function createWorkspaceBehaviorService(
@@ -143,6 +146,8 @@ export function createWorkspaceBehaviorService(
         await audit(needs, 'rollback_workspace_directives', by, summary, result)
         return result
       }),
+
+    forgetSnapshots: (workspaceId) => rm(snapshotsOf(workspaceId), { recursive: true, force: true }),
   }
 }
 

@@ -32,6 +32,8 @@ export interface RunQueue {
   cancel(runId: string): boolean
   /** Tells a run in flight to end. */
   interrupt(runId: string): void
+  /** For a workspace whose folder is gone, and the rows with it: none of its runs goes on here. */
+  abandon(projectName: string): void
   /** Whether the run waits or is in flight. */
   has(runId: string): boolean
   /** Settles when none of the workspace's runs is in flight. */
@@ -114,6 +116,12 @@ export function createRunQueue(log: Log, executor: RunExecutor, limits: Limits =
       const place = waiting.findIndex((run) => run.runId === runId)
       if (place !== -1) waiting.splice(place, 1)
       return place !== -1
+    },
+    abandon(projectName) {
+      for (const run of waiting.filter((each) => each.projectName === projectName)) {
+        waiting.splice(waiting.indexOf(run), 1)
+      }
+      for (const { stop } of flightsOf(projectName)) stop.abort('run-canceled' satisfies StopReason)
     },
     interrupt: (runId) => inFlight.get(runId)?.stop.abort('run-canceled' satisfies StopReason),
   }

@@ -31,6 +31,7 @@ import {
 } from '../store/runRows.ts'
 import type { RunStore, RunStores } from '../store/runStore.ts'
 import type { RoutineWorkspace } from '../workspace.ts'
+import { createAdoptRuns } from './adoptRuns.ts'
 import type { QueuedRun, RunExecutor, RunQueue } from './runQueue.ts'
 import { watchTasksFile } from './watchTasksFile.ts'
 
@@ -159,6 +160,9 @@ export function createTaskRuntime(
 ): TaskRuntime {
   const { log, metrics } = env
   const { clock, queue, kernel, getRunStore } = parts
+  const adoptRuns = createAdoptRuns(needs, parts)
+  /** Archived or deleted; what is still ordered there meanwhile must not take the workspace up again. */
+  const removed = new Set<string>()
   const registered = new Map<string, { workspace: RoutineWorkspace; stopWatching(): Promise<void> }>()
   let isRunning = false
   /** Settles when runs can be had: pages ask for them as soon as the server listens. */
@@ -186,6 +190,7 @@ export function createTaskRuntime(
     await beginning
     if (!isRunning) throw new RoutineHostingUnavailableError()
     const workspace = await resolveWorkspace(requested)
+    if (removed.has(workspace.projectName)) throw workspaceNotFound(requested)
     await register(workspace)
     return workspace
   }
@@ -221,11 +226,9 @@ export function createTaskRuntime(
     if (!registered.has(projectName) || queue.has(runId)) return
     try {
       const store = getRunStore(workspacePath)
-      const row = store.getRun(runId)
-      // Whoever has delegated work looks after its runs.
-      if (!row || row.trigger_type === 'delegated') return
-      if (row.status === 'running') store.markFailed(runId, LOST)
-      if (row.status === 'queued') {
+      const status = store.getRun(runId)?.status
+      if (status === 'running') store.markFailed(runId, LOST)
+      if (status === 'queued') {
         clock.after(RETRY_MS, () => {
           if (registered.has(projectName)) queue.enqueue(run)
         })
@@ -237,11 +240,17 @@ export function createTaskRuntime(
 
   async function register(workspace: RoutineWorkspace): Promise<void> {
     const { projectName } = workspace
-    if (!isRunning || registered.has(projectName)) return
-    const stopWatching = watchTasksFile(env, workspace, () => parts.loadWorkspaceTasks(workspace))
+    if (!isRunning || registered.has(projectName) || removed.has(projectName)) return
+    const isHere = () => registered.get(projectName)?.workspace === workspace
+    const stopWatching = watchTasksFile(env, workspace, async () => {
+      // A folder that somebody copies arrives file by file.
+      await adoptRuns(workspace)
+      await parts.loadWorkspaceTasks(workspace)
+    })
     registered.set(projectName, { workspace, stopWatching })
     const takeUp = async () => {
-      if (registered.get(projectName)?.workspace !== workspace) return
+      if (isHere()) await adoptRuns(workspace)
+      if (!isHere()) return
       recoverRuns(workspace)
       await parts.loadWorkspaceTasks(workspace)
     }
@@ -360,12 +369,14 @@ export function createTaskRuntime(
     stopTaskRuntime,
 
     async registerTaskWorkspace(projectName) {
+      removed.delete(projectName)
       if (isRunning) await register(await resolveWorkspace(projectName))
     },
 
     async removeTaskWorkspace({ projectName, workspacePath, isArchived = false }) {
       const reason = isArchived ? WORKSPACE_ARCHIVED : WORKSPACE_REMOVED
       const known = registered.get(projectName)
+      removed.add(projectName)
       try {
         if (known) {
           registered.delete(projectName)
@@ -374,6 +385,9 @@ export function createTaskRuntime(
         }
         if (parts.hasRunStore(workspacePath)) {
           await endRuns(projectName, getRunStore(workspacePath), reason)
+        } else {
+          queue.abandon(projectName)
+          await withTimeout(queue.settled(projectName), END_LIMIT_MS)
         }
       } catch (error) {
         log.warn('[TaskRuntime] A workspace goes with runs in it:', workspacePath, messageOf(error))

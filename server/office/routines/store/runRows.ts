@@ -111,6 +111,9 @@ export interface RunRows {
   /** The oldest first. */
   listRunsForTaskByStatuses(taskId: string, statuses: readonly RunStatus[]): RunRow[]
   getLatestRunForTask(taskId: string): RunRow | undefined
+  /** Those under way that were begun in a workspace with another id. */
+  listForeignRuns(workspaceId: string): RunRow[]
+  adoptForeignRuns(workspaceId: string): void
   /** Only a run that waits for its turn; false when it was stopped meanwhile. */
   markRunning(runId: string): boolean
   /** Lets a run that waits for its turn wait for somebody's yes instead; false when it was stopped meanwhile. */
@@ -207,6 +210,14 @@ export function createRunRows({ prepare, now, nudge }: StoreParts, buildRunId: (
 
     getLatestRunForTask: (taskId) =>
       prepare<RunRow>(`${select} WHERE task_id = ? ORDER BY queued_at DESC, rowid DESC LIMIT 1`).get(taskId),
+
+    listForeignRuns: (workspaceId) =>
+      prepare<RunRow>(`
+        ${select} WHERE status IN ('queued', 'running', 'awaiting_approval') AND workspace_id <> ?
+      `).all(workspaceId),
+    adoptForeignRuns(workspaceId) {
+      prepare('UPDATE runs SET workspace_id = ? WHERE workspace_id <> ?').run(workspaceId, workspaceId)
+    },
 
     markRunning: (runId) =>
       prepare(`UPDATE runs SET status = 'running', started_at = ? WHERE id = ? AND status = 'queued'`).run(

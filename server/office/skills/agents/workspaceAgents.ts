@@ -45,6 +45,8 @@ export function getWorkspaceAgentsDir(workspacePath: string): string {
  */
 export function reconcileWorkspaceSkillAgentsSync(
   workspacePath: string | null | undefined,
+  /** Of skills that lie in the workspace and don't count there. */
+  unmounted: ReadonlySet<string> = new Set(),
 ): AgentReconciliation {
   const result: AgentReconciliation = {
     added: [],
@@ -56,7 +58,7 @@ export function reconcileWorkspaceSkillAgentsSync(
   }
   if (!workspacePath) return result
   const folder = getWorkspaceAgentsDir(workspacePath)
-  const wanted = collectAgents(join(workspacePath, '.claude', 'skills'), result)
+  const wanted = collectAgents(join(workspacePath, '.claude', 'skills'), unmounted, result)
   const present = readManagedAgents(folder)
   const attempt = (name: string, change: () => void) => {
     try {
@@ -116,12 +118,13 @@ export function renderManagedAgentFile({ frontmatter, name, body }: AgentFile, s
 /** What the skills of a workspace bring along, by name. The skill whose name comes first keeps a name. */
 function collectAgents(
   skillsFolder: string,
+  unmounted: ReadonlySet<string>,
   { invalid, conflicts }: AgentReconciliation,
 ): Map<string, { skill: string; content: string }> {
   const collected = new Map<string, { skill: string; content: string }>()
   for (const skill of namesIn(skillsFolder).filter(isSkillName).sort()) {
     const folder = join(skillsFolder, skill)
-    if (!existsSync(join(folder, 'SKILL.md'))) continue
+    if (unmounted.has(skill) || !existsSync(join(folder, 'SKILL.md'))) continue
     const { agents, errors } = validateSkillAgentDefinitions(folder)
     if (errors.length > 0) invalid.push({ skill, errors })
     for (const agent of agents) {

@@ -88,9 +88,12 @@ test('only copies of the platform’s follow their source, and only when it has 
   expect(await refresh()).toEqual([1, 0, 1, 0])
 
   writeFiles(copy, { '.kavro-origin.json': '{"playbook":"p"}' })
-  writeFiles(source, { 'a.md': '2' })
-  expect(await refresh()).toEqual([1, 0, 1, 0])
   expect(await refresh(true)).toEqual([1, 1, 0, 0])
+  writeFiles(source, { 'a.md': '2' })
+  expect(await refresh()).toEqual([1, 1, 0, 0])
+  // An earlier release named the whole path, and the data folder has moved since.
+  const earlier = { managedBy: 'kavro-tembry', source: '/elsewhere/.system/skills/report' }
+  writeFiles(copy, { '.kavro-skill-managed.json': JSON.stringify(earlier) })
   writeFiles(source, { 'SKILL.md': 'two' })
   expect(await refresh()).toEqual([1, 1, 0, 0])
   expect([read(copy, 'SKILL.md'), read(copy, 'a.md')]).toEqual(['two', '2'])

@@ -12,8 +12,8 @@ export const ORIGIN_STAMP = '.kavro-origin.json'
 /** Whether a name stands for one of these, also where file names ignore case. */
 export const isMarker = (name: string) => /^\.kavro/i.test(name)
 
-interface ManagedCopy extends Record<string, unknown> {
-  /** The folder that was copied. */
+export interface ManagedCopy extends Record<string, unknown> {
+  /** The folder that was copied, as seen from the data folder. */
   source: string
 }
 

@@ -1,4 +1,4 @@
-import { copyFile, cp, lstat, realpath, symlink, unlink, writeFile } from 'node:fs/promises'
+import { copyFile, cp, lstat, readlink, realpath, rename, symlink, unlink, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf } from '../../../base/errors.ts'
@@ -21,6 +21,8 @@ export interface SkillCopy {
   isExact?: boolean
   /** The file that tells whose copy it is. */
   marker?: { file: string; facts: object }
+  /** Once the copy is whole, and before it takes its place; a failure leaves everything as it was. */
+  beforePlacing?: () => Promise<unknown>
   /** The new copy says what the old one said about where the workspace got the skill from. */
   keepsOrigin?: boolean
 }
@@ -47,9 +49,11 @@ export function replaceSkillFolder(
           : copyFiles(env, await realpath(source), staging, isForeign),
       )
       if (copy.keepsOrigin) await copyIfThere(join(target, ORIGIN_STAMP), join(staging, ORIGIN_STAMP))
-      if (!marker) return
-      const facts = { managedBy: 'kavro-tembry', ...marker.facts }
-      await writeFile(join(staging, marker.file), JSON.stringify(facts, null, 2))
+      if (marker) {
+        const facts = { managedBy: 'kavro-tembry', ...marker.facts }
+        await writeFile(join(staging, marker.file), JSON.stringify(facts, null, 2))
+      }
+      await copy.beforePlacing?.()
     })
     return true
   })
@@ -70,6 +74,15 @@ export async function linkSkill(source: string, target: string): Promise<void> {
   if (await pathExists(join(target, 'SKILL.md'))) return
   await unlink(target)
   await symlink(source, target, 'dir')
+}
+
+/** Agents at work look anew at a skill whose place changes. What lies behind a link, they don't watch. */
+export async function touchLink(target: string): Promise<void> {
+  const link = await readlink(target).catch(() => null)
+  if (link === null) return
+  const renewed = join(dirname(target), `.${basename(target)}.${process.pid}.link`)
+  await symlink(link, renewed, 'dir')
+  await rename(renewed, target)
 }
 
 /** What links lead to is copied, not the links: a copy stands alone. */

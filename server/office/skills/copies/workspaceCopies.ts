@@ -1,8 +1,10 @@
 import { join, resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
-import { reconcileWorkspaceSkillAgentsSync } from '../agents/workspaceAgents.ts'
+import type { SkillMounts } from '../workspace/mounts.ts'
 import { refreshManagedSkillCopy } from './managedCopies.ts'
+import { touchLink } from './replaceSkillFolder.ts'
 
 export interface WorkspacesNeeds {
   catalogue: Pick<Catalogue, 'listProjectsMetadata'>
@@ -25,6 +27,7 @@ export type RefreshWorkspaceCopies = (
 export function createRefreshWorkspaceCopies(
   env: Environment,
   needs: WorkspacesNeeds,
+  { syncWorkspaceSkillAgents }: Pick<SkillMounts, 'syncWorkspaceSkillAgents'>,
 ): RefreshWorkspaceCopies {
   return async (skillName, sourceDir, { workspacePaths, hasChanged = false } = {}) => {
     const result: RefreshedCopies = { scanned: 0, refreshed: 0, skipped: 0, failed: [] }
@@ -37,8 +40,15 @@ export function createRefreshWorkspaceCopies(
       result.scanned++
       if (answer.outcome === 'failed') result.failed.push({ workspacePath, error: answer.error })
       else result[answer.outcome === 'refreshed' ? 'refreshed' : 'skipped']++
+      if (hasChanged) {
+        await touchLink(target).catch((error) => {
+          result.failed.push({ workspacePath, error: messageOf(error) })
+        })
+      }
       // Also where the skill is a link.
-      if (answer.outcome !== 'current') reconcileWorkspaceSkillAgentsSync(workspacePath)
+      if (answer.outcome !== 'current' && !syncWorkspaceSkillAgents(workspacePath, 'refresh')) {
+        result.failed.push({ workspacePath, error: 'its sub-agents are not up to date' })
+      }
     }
     return result
   }

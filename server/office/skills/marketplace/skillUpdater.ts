@@ -107,7 +107,7 @@ export function createSkillUpdater(
     if (!installed) throw new AppError('UPDATE_FAILED', `技能 "${skillName}" 未安装`)
     if (installed.cloudLocked) return refuse(skillName)
     await refreshCatalogue()
-    const path = await originOf(paths.getSystemSkillsDir(), installed.baseDir)
+    const path = await originOf(env, installed.baseDir)
     await marketplace.withSkill(skillName, (folder) => pool.takeIn(skillName, folder, { path, force: true }))
     if (dirname(path) === paths.getSystemSkillsDir()) await pool.renewCopies(skillName)
 

@@ -55,7 +55,7 @@ export function createPersonalSkills(env: Environment, needs: PersonalSkillsNeed
     } catch {
       // Somebody else may have been faster with the link.
       await replaceSkillFolder(env, target, async () =>
-        (await entryAt(target)) ? null : managedCopyOf(sourceDir),
+        (await entryAt(target)) ? null : managedCopyOf(env, sourceDir),
       )
       return { method: 'copy', existed: false }
     }

@@ -5,6 +5,7 @@ import { AppError, messageOf } from '../../../base/errors.ts'
 import { entryAt, pathExists } from '../../../base/files/pathExists.ts'
 import { isSkillName } from '../../../base/text/skillName.ts'
 import { refreshManagedSkillCopy } from '../copies/managedCopies.ts'
+import type { OutdatedCopies } from '../copies/outdatedCopies.ts'
 import { removeSkillFolder, replaceSkillFolder } from '../copies/replaceSkillFolder.ts'
 import type { RefreshWorkspaceCopies } from '../copies/workspaceCopies.ts'
 import { complainAboutSkill } from '../declarations/complainAboutSkill.ts'
@@ -89,6 +90,7 @@ export function createSkillPool(
   mounts: SkillMounts,
   personal: PersonalSkills,
   refreshWorkspaceCopies: RefreshWorkspaceCopies,
+  { renewLater }: Pick<OutdatedCopies, 'renewLater'>,
 ): SkillPool {
   const { log, paths } = env
   const tag = '[SkillInstaller]'
@@ -109,7 +111,9 @@ export function createSkillPool(
       const answer = await refreshManagedSkillCopy(env, target, source, { hasChanged: true })
       if (answer.outcome === 'failed') failed.push({ workspacePath: target, error: answer.error })
     }
-    if (failed.length > 0) log.warn(`${tag} Copies of "${skillName}" could not be renewed:`, failed)
+    if (failed.length === 0) return
+    log.warn(`${tag} Copies of "${skillName}" could not be renewed:`, failed)
+    renewLater()
   }
 
   const takeIn: SkillPool['takeIn'] = async (name, source, { force = false, path, ...place }) => {

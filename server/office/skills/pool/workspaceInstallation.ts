@@ -93,7 +93,7 @@ export function createWorkspaceInstallation(
         }
         const replaced = await backupInstallation(skillName, projectPath)
         const source = join(env.paths.getSystemSkillsDir(), skillName)
-        await replaceSkillFolder(env, target, () => managedCopyOf(source))
+        await replaceSkillFolder(env, target, () => managedCopyOf(env, source))
         return replaced
       })
       const mount = await ensureWorkspaceSkillMounted(projectPath, skillName)

@@ -110,6 +110,14 @@ test('a start mounts what was put into a workspace without a word, and nothing e
   expect(await skills.reconcileAllWorkspaceSkillMounts()).toMatchObject({ repaired: 0 })
   expect(readdirSync(places.workspace)).toEqual(before)
 
+  // As a kill leaves them: the one in the register and not in the folder, the other the other way round.
+  writeFiles(places.pool, { 'lost/SKILL.md': '', 'left/SKILL.md': '' })
+  await skills.mountSkill(workspace, 'left')
+  register('skills: { mounted: [copied, from-playbook, lost, gone], unmounted: [own, left] }')
+  expect(await skills.reconcileAllWorkspaceSkillMounts()).toMatchObject({ repaired: 1, failed: 0 })
+  expect(readdirSync(places.workspace).sort()).toEqual([...before, 'lost'].sort())
+  expect([...skills.readMountedSkillNamesSync(workspace).unmounted]).toEqual(['own'])
+
   await skills.mountSkill(workspace, 'own')
   expect((await skills.getWorkspaceConfig(workspace)).skills).not.toHaveProperty('unmounted')
   register('skills: [')

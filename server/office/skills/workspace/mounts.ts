@@ -37,20 +37,23 @@ export interface SkillMounts {
   ): Promise<{ mounted: true } | { mounted: false; mountError: string }>
   /** Its skills take the place of those in the register; fails when one of them isn't installed. */
   applyTemplate(workspacePath: string, templateName: string, userId?: string): Promise<SkillTemplate>
-  /** Makes the sub-agents of the workspace those of its skills. */
-  syncWorkspaceSkillAgents(workspacePath: string, trigger: string): void
+  /** Makes the sub-agents of the workspace those of its skills; false when some could not be written. */
+  syncWorkspaceSkillAgents(workspacePath: string, trigger: string): boolean
 }
 
 export function createSkillMounts(
   env: Environment,
-  { changeConfig }: SkillConfigs,
+  { changeConfig, readMountedSkillNamesSync }: SkillConfigs,
   { getSkill }: Pick<SkillRegistry, 'getSkill'>,
   { activateSkillConnectorDependencies }: ConnectorDependencyActivation,
 ): SkillMounts {
-  const { log, paths, variables } = env
+  const { log, variables } = env
   const placeOf = (workspacePath: string, name: string) => join(workspacePath, '.claude', 'skills', name)
 
-  /** Enters names before anything is placed: a link that nobody claims would pass for one of a backpack, and go. */
+  /**
+   * Enters names once the copies are made, since a full disk keeps them from that, and before anything is placed: a link
+   * that nobody claims would pass for one of a backpack, and go.
+   */
   async function register(
     workspacePath: string,
     skills: readonly Skill[],
@@ -59,16 +62,23 @@ export function createSkillMounts(
     return changeConfig(workspacePath, async (config, save) => {
       const { mounted, ...more } = changes(config)
       const unmounted = namesOf(config.skills.unmounted).filter((name) => !mounted.includes(name))
-      await save({ mounted, unmounted: unmounted.length > 0 ? unmounted : undefined }, more)
+      let isEntered = false
       const placed: string[] = []
-      try {
-        for (const { name, baseDir } of skills) {
-          if (await place(workspacePath, name, baseDir)) placed.push(name)
+      const placeAll = async ([next, ...others]: readonly Skill[]): Promise<void> => {
+        if (next) {
+          const isPlaced = await place(workspacePath, next, () => placeAll(others))
+          if (isPlaced) placed.push(next.name)
+          return
         }
+        await save({ mounted, unmounted: unmounted.length > 0 ? unmounted : undefined }, more)
+        isEntered = true
+      }
+      try {
+        await placeAll(skills)
       } catch (error) {
         // Agents would find them all the same, and the next start would mount them.
         for (const name of placed) await removeSkillFolder(env, placeOf(workspacePath, name)).catch(() => {})
-        await save(config.skills, { workspace: config.workspace })
+        if (isEntered) await save(config.skills, { workspace: config.workspace })
         throw error
       }
       return namesOf(mounted)
@@ -76,29 +86,44 @@ export function createSkillMounts(
   }
 
   /** False for a skill that lies there already. */
-  async function place(workspacePath: string, name: string, baseDir: string): Promise<boolean> {
+  async function place(
+    workspacePath: string,
+    { name, baseDir }: Skill,
+    beforePlacing: () => Promise<void>,
+  ): Promise<boolean> {
     const target = placeOf(workspacePath, name)
-    if (resolve(baseDir) === resolve(target) || (await pathExists(join(target, 'SKILL.md')))) return false
+    if (resolve(baseDir) === resolve(target) || (await pathExists(join(target, 'SKILL.md')))) {
+      await beforePlacing()
+      return false
+    }
     const present = await entryAt(target)
     if (present && !present.isSymbolicLink() && !(await isManagedCopy(target))) {
       throw new AppError('SKILL_PLACE_TAKEN', `工作空间里的 .claude/skills/${name} 不是技能，请先移走它`)
     }
-    const source = await originOf(paths.getSystemSkillsDir(), baseDir)
+    const source = await originOf(env, baseDir)
     if (variables.SKILLS_PREFER_SYMLINKS !== 'true') {
-      return replaceSkillFolder(env, target, () => managedCopyOf(source))
+      return replaceSkillFolder(env, target, async () => ({
+        ...(await managedCopyOf(env, source)),
+        beforePlacing,
+      }))
     }
+    await beforePlacing()
     if (present) await removeSkillFolder(env, target)
     await mkdir(dirname(target), { recursive: true })
     await linkSkill(source, target)
     return true
   }
 
-  function syncWorkspaceSkillAgents(workspacePath: string, trigger: string): void {
-    const { conflicts, invalid, ...changes } = reconcileWorkspaceSkillAgentsSync(workspacePath)
-    if (Object.values(changes).every((names) => names.length === 0)) return
+  function syncWorkspaceSkillAgents(workspacePath: string, trigger: string): boolean {
+    const { conflicts, invalid, ...changes } = reconcileWorkspaceSkillAgentsSync(
+      workspacePath,
+      readMountedSkillNamesSync(workspacePath).unmounted,
+    )
+    if (Object.values(changes).every((names) => names.length === 0)) return true
     const event = 'workspace_skill_agents_reconciled'
     const facts = { event, workspacePath, trigger, ...changes, conflicts, invalid }
     log.info('[WorkspaceSkillManager] 技能子代理对账：', JSON.stringify(facts))
+    return changes.failed.length === 0
   }
 
   async function follow(workspacePath: string, skillNames: string[], occasion: 'mount' | 'template') {
@@ -135,15 +160,20 @@ export function createSkillMounts(
         const isOwn = present && !isOurs && !(await pathExists(join(target, EMPLOYEE_PROJECTION_MARKER)))
         const names: unknown[] = Array.isArray(skills.mounted) ? skills.mounted : []
         const index = names.findIndex((name) => scalarText(name) === skillName)
-        const unmounted = new Set([...namesOf(skills.unmounted), ...(isOwn ? [skillName] : [])])
-        if (index >= 0 || isOwn) {
-          const mounted = names.toSpliced(index, index >= 0 ? 1 : 0)
-          await save({ mounted, unmounted: unmounted.size > 0 ? [...unmounted] : undefined })
-        }
+        const mounted = names.toSpliced(index, index >= 0 ? 1 : 0)
+        const before = namesOf(skills.unmounted).filter((name) => name !== skillName)
+        const saveWith = (unmounted: string[]) =>
+          save({ mounted, unmounted: unmounted.length > 0 ? unmounted : undefined })
+        // A copy that a kill or a full disk leaves there counts no more, and goes with the next start.
+        if (isOurs || isOwn) await saveWith([...before, skillName])
+        else if (index >= 0) await saveWith(before)
         if (!isOurs) return
-        await removeSkillFolder(env, target).catch((error) =>
-          log.warn(`[WorkspaceSkillManager] 技能 "${skillName}" 的副本未能移除：`, messageOf(error)),
-        )
+        try {
+          await removeSkillFolder(env, target)
+          await saveWith(before)
+        } catch (error) {
+          log.warn(`[WorkspaceSkillManager] 技能 "${skillName}" 的副本未能移除：`, messageOf(error))
+        }
       })
       syncWorkspaceSkillAgents(workspacePath, 'unmount')
     },

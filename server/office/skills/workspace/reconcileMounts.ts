@@ -4,14 +4,14 @@ import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { entryAt, pathExists } from '../../../base/files/pathExists.ts'
 import { isSkillName } from '../../../base/text/skillName.ts'
-import { EMPLOYEE_PROJECTION_MARKER } from '../copies/markers.ts'
+import { EMPLOYEE_PROJECTION_MARKER, isManagedCopy } from '../copies/markers.ts'
 import type { WorkspacesNeeds } from '../copies/workspaceCopies.ts'
 import type { SkillMounts } from './mounts.ts'
 import type { SkillConfigs } from './skillConfig.ts'
 
 /**
- * Mounts what lies in the workspaces' skill folders and stands in no register: whoever put it there left that out.
- * Answers how many skills it has mounted, and how many it couldn't.
+ * Mounts what lies in the workspaces' skill folders and stands in no register: whoever put it there left that out. A kill
+ * or a full disk may also have left a mounted skill without its copy, or an unmounted one with it. Answers how many skills it has mounted, and how many it couldn't.
  */
 export type ReconcileAllWorkspaceSkillMounts = () => Promise<{
   workspaces: number
@@ -20,9 +20,9 @@ export type ReconcileAllWorkspaceSkillMounts = () => Promise<{
 }>
 
 export function createReconcileMounts(
-  { log }: Environment,
+  { log, paths }: Environment,
   needs: WorkspacesNeeds,
-  { ensureWorkspaceSkillMounted, syncWorkspaceSkillAgents }: SkillMounts,
+  { ensureWorkspaceSkillMounted, syncWorkspaceSkillAgents, unmountSkill }: SkillMounts,
   { readMountedSkillNamesSync }: Pick<SkillConfigs, 'readMountedSkillNamesSync'>,
 ): ReconcileAllWorkspaceSkillMounts {
   const tag = '[WorkspaceSkillManager]'
@@ -31,16 +31,22 @@ export function createReconcileMounts(
     const result = { repaired: 0, failed: 0 }
     syncWorkspaceSkillAgents(workspacePath, 'startup')
     const folder = join(workspacePath, '.claude', 'skills')
-    const names = await readdir(folder).catch(() => [])
-    if (names.length === 0) return result
+    const names: string[] = await readdir(folder).catch(() => [])
     const { names: mounted, unmounted, ok } = readMountedSkillNamesSync(workspacePath)
+    if (names.length + mounted.size === 0) return result
     if (!ok) {
       log.warn(`${tag} 挂载册不可读，跳过本轮挂载对账：`, workspacePath)
       return result
     }
-    for (const name of names) {
-      const isSettled = !isSkillName(name) || mounted.has(name) || unmounted.has(name)
-      if (isSettled || !(await isPlainSkill(join(folder, name)))) continue
+    for (const name of names.filter((each) => unmounted.has(each))) {
+      if (await isManagedCopy(join(folder, name))) await unmountSkill(workspacePath, name)
+    }
+    for (const name of new Set([...names, ...mounted]).difference(unmounted)) {
+      if (!isSkillName(name)) continue
+      const isMissing = mounted.has(name)
+        ? !names.includes(name) && (await pathExists(join(paths.getSystemSkillsDir(), name, 'SKILL.md')))
+        : await isPlainSkill(join(folder, name))
+      if (!isMissing) continue
       const answer = await ensureWorkspaceSkillMounted(workspacePath, name)
       if (!answer.mounted) {
         result.failed++

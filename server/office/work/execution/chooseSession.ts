@@ -13,7 +13,7 @@ import {
 import type { WorkRuns } from './workRuns.ts'
 
 export interface ChooseSessionNeeds {
-  runs: Pick<Runs, 'projectOwnsSession'>
+  runs: Pick<Runs, 'isBarred' | 'projectOwnsSession'>
 }
 
 /** Where an attempt works, and what it is told there. */
@@ -44,6 +44,8 @@ export function createChooseSession(
   ): Promise<string | null> {
     for (const sessionId of new Set(candidates)) {
       if (!sessionId || store.isExecutionSessionHeldByOther(workId, sessionId) || !isFree(sessionId)) continue
+      // Whoever deletes a conversation was promised that its work goes on.
+      if (needs.runs.isBarred(projectName, sessionId)) continue
       const isKept = await needs.runs.projectOwnsSession(projectName, sessionId, userId).catch(() => false)
       if (isKept) return sessionId
     }

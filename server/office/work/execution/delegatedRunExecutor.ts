@@ -390,6 +390,11 @@ export function createDelegatedRunExecutor(
       defer(duty)
       return 'deferred'
     }
+    if (codeOf(error) === 'BEING_DELETED') {
+      rows.markCanceled(runId, 'session-deleted')
+      const message = '它所在的会话刚刚删除，这一次没有开始；说“继续”就在新的会话里接着做'
+      return unfinished.finishOrWait(work, { reason: 'session_deleted', message })
+    }
     if (bindingError) {
       const message = bindingError instanceof WorkError ? bindingError.message : '执行会话没能登记，已经停下'
       rows.markFailed(runId, message, { errorCode: codeOf(bindingError) })

@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { AppError } from '../../../base/errors.ts'
 import { says, type TestTurn } from '../../routines/testRoutines.ts'
 import { sha256File } from '../inputs/workspaceFiles.ts'
 import type { ResultBody, SupplementItem } from '../store/records.ts'
@@ -119,6 +120,12 @@ const COURSES: Record<
     'canceled',
     'waiting_input',
     'session_aborted',
+  ],
+  'somebody deletes the session at this very moment': [
+    () => () => Promise.reject(new AppError('BEING_DELETED', '这里正在删除，不能开始新的任务。')),
+    'canceled',
+    'waiting_input',
+    'session_deleted',
   ],
 }
 

@@ -170,6 +170,26 @@ test('works that can’t be read at the start are looked after as soon as they c
   expect(it.phaseOf(workId)).toBe('waiting_input')
 })
 
+test('the runs of a work end, too, when a full disk has kept their ends from being written', async () => {
+  const said = Promise.withResolvers<void>()
+  const { workId, runId } = await it.begin(async (request, tell) => {
+    await said.promise
+    it.rows.database.pragma('query_only = ON')
+    return it.declares({})(request, tell)
+  })
+  const stopped = await it.begin(hangs)
+  it.store.requestCancel(scope, stopped.workId, { source: 'user' })
+  said.resolve()
+  const failures = () => it.env.logged.filter((line) => line.includes('an attempt has broken off'))
+  await expect.poll(failures).toHaveLength(2)
+  it.rows.database.pragma('query_only = OFF')
+  it.clock.pass(30_000)
+  await expect.poll(() => it.rows.getRun(stopped.runId)?.status).toBe('canceled')
+  expect(it.rows.getRun(runId)?.status).toBe('failed')
+  await it.recovery.sweepWorks()
+  await expect.poll(() => it.phaseOf(workId)).toBe('succeeded')
+})
+
 test('a change of the agreement that could not be taken up with the result is taken up later', async () => {
   const workId = declared()
   it.store.transitionPhase(workId, { to: 'finalizing' })

@@ -64,7 +64,7 @@ export async function createTestExecution(variables: Variables = {}) {
       ...it.routines,
       prepareRoutineRunUser: async () => ({ userId: state.owner, userContext: { id: state.owner } }) as never,
     },
-    runs: { ...it.needs.runs, ...capabilities, listActiveConversations: () => active },
+    runs: { ...it.needs.runs, ...capabilities, isBarred: () => false, listActiveConversations: () => active },
     sessions: {
       setSessionDisplayNameIfAbsent: async () => true,
       setSessionOriginIfAbsent: async () => true,

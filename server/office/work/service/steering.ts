@@ -243,6 +243,7 @@ export function createSteering(
     async endWorksOf(projectName) {
       const unfinished = WORK_PHASES.filter((phase) => !isTerminalWorkPhase(phase))
       try {
+        store.noteRemovedWorkspace(projectName)
         for (const work of store.listWorksByPhaseForHost(unfinished)) {
           if (work.target.projectName !== projectName) continue
           const stop = store.requestCancel(work, work.workId, { source: WORKSPACE_REMOVED })

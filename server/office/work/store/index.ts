@@ -12,6 +12,7 @@ import { createHandoffDrafts, type HandoffDrafts } from './handoffDrafts.ts'
 import { createWorkLookups, type WorkLookups } from './lookups.ts'
 import { createSchema } from './migrations.ts'
 import { createPhases, type Phases } from './phases.ts'
+import { createRemovedWorkspaces, type RemovedWorkspaces } from './removedWorkspaces.ts'
 import { createReports, type Reports } from './reports.ts'
 import { createRevisions, type Revisions } from './revisions.ts'
 import { createRouting, type Routing } from './routing.ts'
@@ -47,6 +48,7 @@ export interface WorkStore
     Reports,
     WorkLookups,
     HandoffDrafts,
+    RemovedWorkspaces,
     Routing {}
 
 const FILE_NAME = 'continuous-work.db'
@@ -74,6 +76,7 @@ export function createWorkStore(
     ...createReports(parts, changes),
     ...createWorkLookups(parts),
     ...createHandoffDrafts(parts),
+    ...createRemovedWorkspaces(parts),
     ...createRouting(parts),
   }
 }

@@ -11,6 +11,7 @@ import { revisableSince } from '../limits.ts'
 import { stoppingRunOf } from './attempts.ts'
 import { type QueuedAttempt, required, type StoreParts, stateConflict, type WorkChanges } from './changes.ts'
 import type { ContractDiff, NewWorkInput, Revision, Work, WorkScope } from './records.ts'
+import { IS_IN_PLACE } from './removedWorkspaces.ts'
 import { type RevisionRow, toRevision, toWork, type WorkRow } from './rows.ts'
 import { MAY_NEED_NOTICE } from './schema.ts'
 
@@ -92,6 +93,9 @@ export function createRevisions(
 ): Revisions {
   const { read, change, findRevision } = changes
 
+  const isInPlace = (workId: string) =>
+    prepare(`SELECT 1 FROM cw_works WHERE work_id = ? AND ${IS_IN_PLACE}`).get(workId) !== undefined
+
   /** The next attempt works by the revision, which holds from now on. */
   function queueWith(work: WorkRow, revision: RevisionRow, runId: string) {
     const isReopened = canReopenWorkPhase(work.phase)
@@ -158,6 +162,11 @@ export function createRevisions(
         const effect = EFFECTS[work.phase]
         if (!effect) {
           throw stateConflict('这件工作已经停下或没能完成，不能再改约定；还要做的话需要重新交代一件', {
+            workId,
+          })
+        }
+        if (effect === 'reopened' && !isInPlace(workId)) {
+          throw stateConflict('处理这件工作的空间已经移除，不能再改约定；还要做的话需要重新交代一件', {
             workId,
           })
         }

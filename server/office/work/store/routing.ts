@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { insertRow } from '../../../base/data/preparedStatements.ts'
 import { checkedScope, required, type StoreParts } from './changes.ts'
 import type { WorkScope } from './records.ts'
+import { IS_IN_PLACE } from './removedWorkspaces.ts'
 import { jsonOr } from './rows.ts'
 
 /** A workspace as it was offered. */
@@ -52,7 +53,7 @@ export interface Routing {
   }): string
   getRouting(scope: WorkScope, routingId: string): RoutingRecord | null
   appendRoutingDecision(decision: NewRoutingDecision): string
-  /** How much each workspace has done to the end. */
+  /** How much each workspace has done to the end, without those that are gone. */
   countCompletedWorks(scope: WorkScope): CompletedWorks
   getCardSummaries(factsHashes: readonly unknown[]): Map<string, string>
   /** False when there is one already: the first stays. */
@@ -138,7 +139,7 @@ export function createRouting({ prepare, now }: StoreParts): Routing {
 
     countCompletedWorks(scope) {
       const { localEpoch, ownerUserId } = checkedScope(scope)
-      const succeeded = `local_epoch = ? AND owner_user_id = ? AND phase = 'succeeded'`
+      const succeeded = `local_epoch = ? AND owner_user_id = ? AND phase = 'succeeded' AND ${IS_IN_PLACE}`
       return {
         totals: prepare<CompletedWorks['totals'][number]>(`
           SELECT target_workspace_id AS workspaceId, count(*) AS count FROM cw_works

@@ -216,6 +216,10 @@ const OTHER_TABLES = `
     work_id TEXT,
     created_at TEXT NOT NULL
   );
+  CREATE TABLE IF NOT EXISTS cw_removed_workspaces (
+    project_name TEXT PRIMARY KEY NOT NULL,
+    removed_at TEXT NOT NULL
+  );
   CREATE TABLE IF NOT EXISTS cw_card_summaries (
     facts_hash TEXT PRIMARY KEY NOT NULL,
     workspace_id TEXT NOT NULL,

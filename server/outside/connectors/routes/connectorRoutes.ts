@@ -1,7 +1,7 @@
 import type { FastifyInstance, FastifyPluginAsync, FastifyRequest } from 'fastify'
 import { isJsonObject, textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { AppError, codeOf } from '../../../base/errors.ts'
+import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Locks } from '../../cloud/index.ts'
 import type { createConnectorMirror } from '../bindings/connectorMirror.ts'
@@ -12,7 +12,13 @@ import type { ConnectorActivation } from '../enterprise/connectorActivation.ts'
 import type { createMailboxAuthorisation } from '../mailboxes/mailboxAuthorisation.ts'
 import type { createMailboxChecks } from '../mailboxes/mailboxChecks.ts'
 import { refusal } from '../refusal.ts'
-import { type ConnectorActor, isMailbox, type PublicConnector } from '../store/connectorInstance.ts'
+import {
+  type ConnectorActor,
+  type ConnectorInstance,
+  isMailbox,
+  type PublicConnector,
+  publicConnector,
+} from '../store/connectorInstance.ts'
 import { type ConnectorInput, type ConnectorStore, passwordOf } from '../store/connectorStore.ts'
 
 export interface ConnectorRoutesNeeds extends ReaderNeeds {
@@ -53,15 +59,36 @@ export function createConnectorRoutes(
     throw refusal('Connector instance not found', 404)
   }
 
-  /** Lets whoever works with the connector follow its change. */
-  async function follow(connector: PublicConnector | null, request: FastifyRequest) {
-    if (!connector) throw refusal('Connector instance not found', 404)
-    if (isMailbox(connector)) await needs.mail.applyEmailRuntimeConfig()
-    else {
-      const isPlaceGiven = bodyOf(request).scope !== undefined
-      await parts.syncDatabaseConnectorBinding(connector, actorOf(request), { isPlaceGiven })
+  /**
+   * Where a database serves stands in two files. The one that decides changes first when others are to lose it: cut off
+   * in between, it serves fewer than the page says, and never more.
+   */
+  async function updateDatabase(connector: ConnectorInstance, input: ConnectorInput, actor: ConnectorActor) {
+    const isPlaceGiven = input.scope !== undefined
+    const bind = (to: PublicConnector) => parts.syncDatabaseConnectorBinding(to, actor, { isPlaceGiven })
+    let isBound = false
+    const beforeSaving = async (next: PublicConnector) => {
+      isBound = isPlaceGiven && next.scope === 'workspace'
+      if (isBound) await bind(next)
     }
-    return { success: true, data: connector }
+    try {
+      const updated = await store.updateDatabaseInstance(connector.id, input, actor, {}, beforeSaving)
+      if (!updated) throw refusal('Connector instance not found', 404)
+      if (!isBound) await bind(updated)
+      return { success: true, data: updated }
+    } catch (error) {
+      if (isBound) await bindAsSaved(connector.id, bind)
+      throw error
+    }
+  }
+
+  async function bindAsSaved(id: string, bind: (to: PublicConnector) => Promise<void>): Promise<void> {
+    try {
+      const saved = await store.getInstance(id)
+      if (saved) await bind(publicConnector(saved))
+    } catch (error) {
+      log.warn('[Connectors] A database may serve fewer than the page says:', id, messageOf(error))
+    }
   }
 
   function answerFailures(app: FastifyInstance): void {
@@ -109,7 +136,7 @@ export function createConnectorRoutes(
       const actor = actorOf(request, connector.workspacePath)
       if (!isMailbox(connector)) {
         if (isForMailbox(input)) throw refusal('A database connector cannot become a mailbox')
-        return follow(await store.updateDatabaseInstance(id, input, actor), request)
+        return updateDatabase(connector, input, actor)
       }
       if (passwordOf(input) && connector.config.kind === 'personal') {
         // The password has to be tried before it counts.
@@ -119,7 +146,10 @@ export function createConnectorRoutes(
           error: '本人邮箱的应用专用密码请通过授权接口提交,系统会先做 SMTP 连接验证',
         })
       }
-      return follow(await store.updateEmailInstance(id, input, actor), request)
+      const data = await store.updateEmailInstance(id, input, actor)
+      if (!data) throw refusal('Connector instance not found', 404)
+      await needs.mail.applyEmailRuntimeConfig()
+      return { success: true, data }
     })
 
     app.delete<ById>(`${PATH}/:id`, entryLock, async (request) => {

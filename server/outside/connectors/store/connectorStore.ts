@@ -262,6 +262,8 @@ export function createConnectorStore(
       input: ConnectorInput,
       actor: ConnectorActor = {},
       rights: Rights = {},
+      /** With all that the connector is about to be; when it fails, nothing is changed. */
+      beforeSaving: (connector: PublicConnector) => Promise<void> = async () => {},
     ) {
       const updated = await changeInstance(id, async (connector) => {
         assertConnectorMutable(connector, rights.allowCloudManaged)
@@ -282,6 +284,7 @@ export function createConnectorStore(
             policy: normalizePolicy({ ...connector.policy, ...input.policy }),
           }),
         } as DatabaseConnector
+        await beforeSaving(publicConnector(changed))
         if (!password) return forItsOldAddressOnly(changed, connector)
         return { ...changed, ...(await secrets.writeDatabaseSecret(databaseEngine, password)) }
       })

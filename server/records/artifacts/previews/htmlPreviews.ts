@@ -10,6 +10,8 @@ interface StoredPreview {
   bytes: number
   digest: string
   expiresAt: number
+  /** The workspaces in which the document lies; none for one that a page has sent. */
+  projectNames: Set<string>
 }
 
 /** What a page needs to show a document in a frame. */
@@ -27,7 +29,9 @@ export interface HtmlPreviewDescriptor {
  */
 export interface HtmlPreviews {
   /** Null for what is empty or too large. Equal documents share an address, which begins to last anew. */
-  describeHtmlFilePreview(html: unknown): HtmlPreviewDescriptor | null
+  describeHtmlFilePreview(html: unknown, projectName?: string): HtmlPreviewDescriptor | null
+  /** Of a workspace that is deleted. */
+  forgetPreviews(projectName: string): void
   /** Shows a document; the address is all that it takes. */
   previewRoutes: FastifyPluginAsync
   /** Takes a document in, for people with a session. */
@@ -74,7 +78,7 @@ export function createHtmlPreviews({ variables }: Pick<Environment, 'variables'>
     totalBytes -= preview.bytes
   }
 
-  function describeHtmlFilePreview(html: unknown): HtmlPreviewDescriptor | null {
+  function describeHtmlFilePreview(html: unknown, projectName?: string): HtmlPreviewDescriptor | null {
     if (typeof html !== 'string' || html.trim() === '') return null
     const bytes = Buffer.byteLength(html)
     if (bytes > maxBytes) return null
@@ -82,9 +86,11 @@ export function createHtmlPreviews({ variables }: Pick<Environment, 'variables'>
     for (const [id, preview] of previews) if (preview.expiresAt <= now) remove(id)
     const digest = createHash('sha256').update(html).digest('hex')
     const previewId = idOfDigest.get(digest) ?? randomBytes(24).toString('base64url')
+    const projectNames = previews.get(previewId)?.projectNames ?? new Set()
+    if (projectName) projectNames.add(projectName)
     remove(previewId)
     const expiresAt = now + ttlMs
-    previews.set(previewId, { html, bytes, digest, expiresAt })
+    previews.set(previewId, { html, bytes, digest, expiresAt, projectNames })
     idOfDigest.set(digest, previewId)
     totalBytes += bytes
     for (const id of previews.keys()) {
@@ -97,6 +103,12 @@ export function createHtmlPreviews({ variables }: Pick<Environment, 'variables'>
 
   return {
     describeHtmlFilePreview,
+
+    forgetPreviews(projectName) {
+      for (const [previewId, { projectNames }] of previews) {
+        if (projectNames.delete(projectName) && projectNames.size === 0) remove(previewId)
+      }
+    },
 
     async previewRoutes(app) {
       app.get<{ Params: { previewId: string } }>(`${HTML_PREVIEW_ROUTE}/:previewId`, (request, reply) => {

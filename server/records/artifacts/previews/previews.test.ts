@@ -106,6 +106,16 @@ test('HTML is shown under an address of its own, as long as it is wanted', async
   expect((await register(long)).previewId).toBe(first.previewId)
   await register('d')
   expect([(await show(first.url)).statusCode, (await show(second.url)).statusCode]).toEqual([200, 404])
+
+  // One that lies in two workspaces goes with the last of them.
+  for (const workspace of ['sales', 'orders']) previews.describeHtmlFilePreview('d', workspace)
+  const { url: ofBoth } = await register('d')
+  const statuses: number[] = []
+  for (const workspace of ['sales', 'orders']) {
+    previews.forgetPreviews(workspace)
+    statuses.push((await show(ofBoth)).statusCode)
+  }
+  expect(statuses).toEqual([200, 404])
   vi.setSystemTime(Date.now() + 3600_000)
   const gone = await show(first.url)
   expect([gone.statusCode, gone.body]).toEqual([404, expect.stringContaining('预览链接已过期')])

@@ -35,6 +35,8 @@ export interface BundlePreviews {
   registerBundlePreview(revision: PreviewedRevision, renewHandle?: unknown): BundlePreview
   /** Fails where nobody can tell from which page the request comes. */
   resolvePreviewOrigin(request: FastifyRequest): string
+  /** Of a workspace that is deleted. */
+  forgetPreviews(projectName: string): void
   routes: FastifyPluginAsync
 }
 
@@ -119,6 +121,12 @@ export function createBundlePreviews(
       const resolved = URL.parse((isKnown && origin) || variables.PUBLIC_BASE_URL || '')?.origin
       if (resolved && resolved !== 'null') return resolved
       throw new DeliveryError(DELIVERY_ERROR_CODES.SCOPE_DENIED, '无法确定预览来源')
+    },
+
+    forgetPreviews(projectName) {
+      for (const [handle, preview] of previews) {
+        if (preview.projectName === projectName) previews.delete(handle)
+      }
     },
 
     async routes(app) {

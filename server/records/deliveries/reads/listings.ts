@@ -21,6 +21,11 @@ interface Page {
 export interface Listings {
   /** In the order in which the deliveries came into the session, each as the session has seen it last. */
   listSessionDeliveries(projectName: string, sessionId: string, page?: PageRequest): Page & { total: number }
+  /** A branch shows what its own part of the conversation has brought: all that came before the time, if there is one. */
+  branchSessionDeliveries(
+    projectName: string,
+    branch: { from: string; to: string; before: string | null },
+  ): void
   /** Everything that the workspace ever delivered, the last changed first. */
   listProjectDeliveries(projectName: string, page?: PageRequest): Page
   /** Which paths of the workspace belong to deliveries. */
@@ -56,6 +61,8 @@ export function createListings({ existing }: Pick<DeliveryStores, 'existing'>): 
         }
       })
     },
+
+    branchSessionDeliveries: (projectName, branch) => existing(projectName)?.branchOccurrences(branch),
 
     listProjectDeliveries(projectName, page = {}) {
       const store = existing(projectName)

@@ -24,6 +24,8 @@ export interface Occurrences {
   addOccurrence(occurrence: NewOccurrence): boolean
   /** A new conversation has its id only after its first deliveries. Answers the deliveries that were moved. */
   moveRunOccurrences(runId: string, sessionId: string): string[]
+  /** Lets a branch of a session have seen what came into the session before a time, or ever. */
+  branchOccurrences(branch: { from: string; to: string; before: string | null }): void
   /** In the order in which they were recorded. */
   listRunOccurrences(runId: string): Occurrence[]
   /** Each revision once, in the order in which the session has seen them. */
@@ -66,6 +68,15 @@ export function createOccurrences({ prepare }: WorkspaceDatabase): Occurrences {
       ).run(sessionId, runId)
       prepare("DELETE FROM delivery_occurrences WHERE run_id = ? AND session_id = ''").run(runId)
       return moved
+    },
+
+    branchOccurrences(branch) {
+      // No run has brought them a second time.
+      prepare(`
+        INSERT OR IGNORE INTO delivery_occurrences
+          (session_id, run_id, delivery_id, revision, request_id, origin, created_at)
+        SELECT @to, '', delivery_id, revision, request_id, origin, created_at FROM delivery_occurrences
+        WHERE session_id = @from AND created_at < coalesce(@before, 'z') ORDER BY id`).run(branch)
     },
 
     listRunOccurrences: (runId) =>

@@ -1,7 +1,7 @@
 import { lstat, mkdir, readdir, stat, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { contentHash, toFingerprint } from '../../../../base/data/canonicalJson.ts'
-import { isJsonObject, parseJson } from '../../../../base/data/jsonValues.ts'
+import { isJsonObject, parseJson, recordOf } from '../../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../../base/errors.ts'
 import { writeFileAtomic } from '../../../../base/files/atomicFile.ts'
@@ -41,6 +41,8 @@ export interface FolderConfig {
 export async function prepareFolderConfig(
   { paths, log }: Pick<Environment, 'log' | 'paths'>,
   workingDir: string,
+  /** They lie in the folder, and nobody is to be offered them. */
+  unmountedSkills: ReadonlySet<string> = new Set(),
 ): Promise<FolderConfig> {
   const instructionsStamp = stampInstructions(workingDir)
   const root = join(paths.getAgentConfigsDir(), toFingerprint(contentHash({ workingDir }))!)
@@ -54,7 +56,12 @@ export async function prepareFolderConfig(
   )
   const denied = (['settings.json', 'settings.local.json'] as const).map(async (name) => {
     const settings = parseSettings(await readText(join(theirs, name)))
-    await writeChanged(join(ours, name), { ...DEFAULTS[name], ...keepHarmless(settings) })
+    const kept = { ...DEFAULTS[name], ...keepHarmless(settings) }
+    // What is said in this file goes before the other.
+    const isLast = name === 'settings.local.json' && unmountedSkills.size > 0
+    const switchedOff = Object.fromEntries([...unmountedSkills].map((skill) => [skill, 'off']))
+    const skillOverrides = { ...recordOf(settings.skillOverrides), ...switchedOff }
+    await writeChanged(join(ours, name), isLast ? { ...kept, skillOverrides } : kept)
     return deniedBy(settings)
   })
   const [stamp, deniedTools] = await Promise.all([instructionsStamp, Promise.all(denied), ...links])
