@@ -11,5 +11,5 @@ test('a figure is met on the right side of its goal, and only within its limit',
   expect(verdictOf({ atLeast: 1.5 }, slower)).toMatch(/met$/)
   expect(verdictOf({ atLeast: 1.6 }, slower)).toMatch(/MISSED$/)
   const also = { what: 'memory', value: 64, unit: 'MB', below: 64 }
-  expect(verdictOf({ atMost: 2 }, { ...slower, also })).toMatch(/MISSED \(memory 64 MB, limit 64\)$/)
+  expect(verdictOf({ atMost: 2 }, { ...slower, also: [also] })).toMatch(/MISSED \(memory 64 MB, limit 64\)$/)
 })

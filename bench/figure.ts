@@ -13,18 +13,28 @@ export interface Measured {
   /** One value for each turn. */
   ours: number[]
   bare: number[]
-  /** A limit of its own that the figure has to keep as well. */
-  also?: { what: string; value: number; unit: string; below: number }
+  /** Limits of their own that the figure has to keep as well. */
+  also?: Limit[]
 }
 
-export function describe(figure: Figure, { ours, bare, also }: Measured): string {
+interface Limit {
+  what: string
+  value: number
+  unit: string
+  below: number
+}
+
+export function describe(figure: Figure, { ours, bare, also = [] }: Measured): string {
   const ratio = median(ours) / median(bare)
   const { goal, unit } = figure
   const [keepsGoal, words] =
     'atMost' in goal
       ? [ratio <= goal.atMost, `at most ${goal.atMost}`]
       : [ratio >= goal.atLeast, `at least ${goal.atLeast}`]
-  const keepsLimit = !also || also.value < also.below
+  const keepsLimits = also.every(({ value, below }) => value < below)
+  const limits = also.map(
+    ({ what, value, unit: of, below }) => `${what} ${Math.round(value)} ${of}, limit ${below}`,
+  )
   return inColumns(
     figure.name,
     figure.what,
@@ -32,8 +42,7 @@ export function describe(figure: Figure, { ours, bare, also }: Measured): string
     inWords(median(bare), unit),
     ratio.toFixed(2),
     words,
-    (keepsGoal && keepsLimit ? 'met' : 'MISSED') +
-      (also ? ` (${also.what} ${Math.round(also.value)} ${also.unit}, limit ${also.below})` : ''),
+    (keepsGoal && keepsLimits ? 'met' : 'MISSED') + (limits.length > 0 ? ` (${limits.join('; ')})` : ''),
   )
 }
 

@@ -8,6 +8,7 @@ import { delivery } from './figures/delivery.ts'
 import { download } from './figures/download.ts'
 import { history } from './figures/history.ts'
 import { memory } from './figures/memory.ts'
+import { month } from './figures/month.ts'
 import { prepared } from './figures/prepared.ts'
 import { protection } from './figures/protection.ts'
 import { requests } from './figures/requests.ts'
@@ -28,6 +29,7 @@ const FIGURES: Figure[] = [
   several,
   start,
   routines,
+  month,
   works,
   requests,
   sockets,

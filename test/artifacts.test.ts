@@ -163,15 +163,14 @@ test('verdicts and cards outlive a power cut, and damaged files', async () => {
   const states = join(server.workspaceRoot, '.system', 'projects')
   const files = readdirSync(states, { recursive: true }).map((path) => join(states, String(path)))
   const isOurs = (path: string) =>
-    path.endsWith('boards.json') && readFileSync(path, 'utf8').includes(artifactId)
+    /board-\w+\.json$/.test(path) && readFileSync(path, 'utf8').includes(artifactId)
   const file = files.find(isOurs)!
-  writeFileSync(file, '{"instances": [')
+  writeFileSync(file, '{"findings": [')
   const again = await converse(key)
   const next = await again.say('核实这些疑点', board({ dedupeKey: 'batch-1' }))
   expect(next.answers[0]).toMatchObject({ ok: true, reviewState: { decided: 0 } })
   expect(await state(next.answers[0].artifactId)).toMatchObject({ dedupeKey: 'batch-1' })
-  const copy = readdirSync(dirname(file)).find((name) => name.includes('.damaged-'))!
-  expect(readFileSync(join(dirname(file), copy), 'utf8')).toBe('{"instances": [')
+  expect(readFileSync(file, 'utf8')).toBe('{"findings": [')
   expect(readdirSync(folder)).toEqual(['.kavro'])
 
   await server.stop()

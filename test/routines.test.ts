@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import Sqlite from 'better-sqlite3'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { agentProcesses } from './kit/agentProcesses.ts'
 import { openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
@@ -73,6 +74,11 @@ test('a routine writes its result and its session, in which the user goes on', a
   expect(run.outcome).toMatchObject({ execution: 'success', delivery: 'delivered' })
   expect(readFileSync(join(folder, 'report.txt'), 'utf8')).toBe('42 orders')
   expect(readFileSync(join(folder, 'out/report.md'), 'utf8')).toContain('Done')
+  // One each minute would fill the memory with agents, and the disk with copies of their requests.
+  await expect.poll(() => agentProcesses(server.workspaceRoot)).toEqual([])
+  const transcripts = join(server.workspaceRoot, '.system/users/default/claude-home/.claude/projects')
+  const [transcript] = globSync(`${transcripts}/*/${run.conversation_id}.jsonl`)
+  expect(readFileSync(transcript!, 'utf8')).not.toContain('"type":"api-request')
 
   const table = await routines.request('GET', '/runs/export?status=success')
   expect(table.headers.get('content-disposition')).toContain(encodeURIComponent('task-runs-周报-'))

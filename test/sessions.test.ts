@@ -1,4 +1,4 @@
-import { readdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { query } from '@anthropic-ai/claude-agent-sdk'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -107,8 +107,8 @@ test('conversations are found, read and arranged, and every open page follows', 
   for (const id of [sessionId, letter]) expect(files.some((file) => file.endsWith(`${id}.jsonl`))).toBe(true)
 })
 
-test('what the user said about a session outlives a restart and a damaged file', async () => {
-  const { key, folder } = await server.addWorkspace('损坏')
+test('what the user said about a session outlives a restart, and the change to this release', async () => {
+  const { key, folder } = await server.addWorkspace('升级')
   const id = await runTurn(folder, '记下这件事')
   await server.json('PATCH', at(key, `/sessions/${id}`), { displayName: '记事' })
   await server.stop()
@@ -116,10 +116,16 @@ test('what the user said about a session outlives a restart and a damaged file',
   await server.signIn()
   expect(await titles(key)).toEqual(['记事'])
 
+  await server.stop()
+  for (const end of ['', '-wal', '-shm']) {
+    rmSync(join(server.workspaceRoot, `.sorvane/sessions.db${end}`), { force: true })
+  }
   const home = join(server.workspaceRoot, '.system/users/1/claude-home/.claude/projects', key)
-  writeFileSync(join(home, 'session-meta.json'), '{"half')
-  expect(await titles(key)).toEqual(['记下这件事'])
+  mkdirSync(home, { recursive: true })
+  writeFileSync(join(home, 'session-meta.json'), JSON.stringify({ [id]: { displayName: '旧名' } }))
+  server = await server.restart()
+  await server.signIn()
+  expect(await titles(key)).toEqual(['旧名'])
   await server.json('PATCH', at(key, `/sessions/${id}`), { displayName: '新名' })
   expect(await titles(key)).toEqual(['新名'])
-  expect(readdirSync(home).filter((name) => name.startsWith('session-meta.json.damaged'))).toHaveLength(1)
 })

@@ -56,7 +56,7 @@ export const databases: Figure = {
         unit: 'MB',
         below: 30,
       }
-      return { ...measured, also: growth }
+      return { ...measured, also: [growth] }
     } finally {
       await postgres.stop()
       await end()

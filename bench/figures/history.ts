@@ -32,6 +32,6 @@ export const history: Figure = {
         ours: () => timeOf(read),
         bare: () => timeOf(() => askBare(bare, 'entries', [file])),
       })
-      return { ...measured, also: { what: 'memory up by', value, unit: 'MB', below: MEMORY_LIMIT_MB } }
+      return { ...measured, also: [{ what: 'memory up by', value, unit: 'MB', below: MEMORY_LIMIT_MB }] }
     }),
 }

@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Figure } from '../figure.ts'
+import { computingMsOf } from '../parts/computingMsOf.ts'
 import { useInstallation } from '../parts/installation.ts'
 import { ownServer, startProcess } from '../parts/serverProcess.ts'
 import { takeTurns } from '../takeTurns.ts'
@@ -28,12 +29,12 @@ export const routines: Figure = {
     // The first time makes the databases.
     const server = await startProcess(ownServer, busy)
     await wait(SETTLE_MS)
-    const before = computingMsOf(server.process.pid)
+    const before = computingMsOf(server.process)
     await wait(MINUTE_MS)
-    const value = computingMsOf(server.process.pid) - before
+    const value = computingMsOf(server.process) - before
     await server.stop()
     const measured = await takeTurns(7, { ours: () => startOnce(busy), bare: () => startOnce(idle) })
-    return { ...measured, also: { what: 'an idle minute takes', value, unit: 'ms of a core', below: 600 } }
+    return { ...measured, also: [{ what: 'an idle minute takes', value, unit: 'ms of a core', below: 600 }] }
   },
 }
 
@@ -54,11 +55,4 @@ async function useWorkspaces(routinesEach: number): Promise<Record<string, strin
     if (tasks.length > 0) writeFileSync(join(folder, '.task', 'tasks.json'), JSON.stringify({ tasks }))
   }
   return variables
-}
-
-/** What a process has computed so far, as Linux counts it: in hundredths of a second. */
-function computingMsOf(pid: number | undefined): number {
-  const [, fields = ''] = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')
-  const [user, system] = fields.split(' ').slice(11, 13).map(Number)
-  return (user! + system!) * 10
 }

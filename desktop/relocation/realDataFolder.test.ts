@@ -37,6 +37,8 @@ test('a person goes on in the moved folder where the work was left in the old on
     const talk = openConversation(tab, key)
     await talk.say('please write notes.txt "first"').ended
     sessions.set(name, talk.sessionId!)
+    const session = `/api/projects/${encodeURIComponent(key)}/sessions/${talk.sessionId}`
+    await before.json('PATCH', session, { displayName: `Notes of ${name}` })
     const tool = { command: process.execPath, args: [join(folder, 'tool.js')] }
     await before.json('POST', '/api/mcp/cli/add', {
       ...tool,
@@ -72,7 +74,8 @@ test('a person goes on in the moved folder where the work was left in the old on
     const { name: key } = projects.find((project: Frame) => project.fullPath === folder)
     const sessionId = sessions.get(name)!
     const project = `/api/projects/${encodeURIComponent(key)}`
-    expect(await after.json('GET', `${project}/sessions`)).toMatchObject({ sessions: [{ id: sessionId }] })
+    const listed = { sessions: [{ id: sessionId, displayName: `Notes of ${name}` }] }
+    expect(await after.json('GET', `${project}/sessions`)).toMatchObject(listed)
     await openConversation(newTab, key, sessionId).say('please write second.txt "second"').ended
     const heard = model.requests.findLast(({ said }) => said.includes('second.txt'))
     expect(JSON.stringify(heard?.body.messages)).toContain('notes.txt')

@@ -1,38 +1,49 @@
 import type { UserId } from './installation/userId.ts'
 
-type Part<Departed> = (departed: Departed) => unknown
+type Part<News> = (news: News) => unknown
 
-/** What everybody has to let go of at the same time. */
-export interface Departure<Departed> {
-  /** For a room, while it is being created. After a kill it is told again: what is gone already is no error. */
-  add(part: Part<Departed>): void
-  /** For the owner of what departs. Every room hears of it; then the first failure is thrown, so that a later try goes on. */
-  tell(departed: Departed): Promise<void>
+/** What everybody has to hear who keeps something of it. */
+export interface Occasion<News> {
+  /** For a room, while it is being created. After a kill it is told again: what is done already is no error. */
+  add(part: Part<News>): void
+  /** For the owner of what comes or goes. Every room hears of it; then the first failure is thrown, so that a later try goes on. */
+  tell(news: News): Promise<void>
 }
 
-/** The roads that lead through every room. Whoever keeps something of what departs adds what removes it. */
+/** What is gone, for whoever has to let go of the rest. */
 export interface Departures {
-  /** A conversation was deleted; its transcript is gone. */
-  conversation: Departure<{ projectName: string; sessionId: string; userId: UserId }>
-  /** A workspace was deleted for good. A new one in its place must begin with nothing of it, whoever had something there. */
-  workspace: Departure<{ projectName: string; folder: string; users: readonly string[] }>
+  /** Conversations were deleted; their transcripts are gone. */
+  conversation: Occasion<{ projectName: string; sessionIds: readonly string[]; userId: UserId }>
+  /**
+   * A workspace was deleted for good. A new one in its place must begin with nothing of it, whoever had something there.
+   */
+  workspace: Occasion<{ projectName: string; folder: string; users: readonly string[] }>
   /** The installation leaves the person or the organisation to whom it belonged; their binding is still there. */
-  owner: Departure<{ orgId: string | null; sub: string | null }>
+  owner: Occasion<{ orgId: string | null; sub: string | null }>
 }
 
-export function createDepartures(): Departures {
-  return { conversation: createDeparture(), workspace: createDeparture(), owner: createDeparture() }
+export interface Arrivals {
+  /** A workspace is new, or back from the archive, from another place or with its disk. */
+  workspace: Occasion<{ projectName: string; folder: string }>
 }
 
-function createDeparture<Departed>(): Departure<Departed> {
-  const parts: Part<Departed>[] = []
+export const createDepartures = (): Departures => ({
+  conversation: createOccasion(),
+  workspace: createOccasion(),
+  owner: createOccasion(),
+})
+
+export const createArrivals = (): Arrivals => ({ workspace: createOccasion() })
+
+function createOccasion<News>(): Occasion<News> {
+  const parts: Part<News>[] = []
   return {
     add: (part) => void parts.push(part),
-    async tell(departed) {
+    async tell(news) {
       const failures: unknown[] = []
       for (const part of parts) {
         try {
-          await part(departed)
+          await part(news)
         } catch (error) {
           failures.push(error)
         }

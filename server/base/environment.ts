@@ -1,7 +1,7 @@
 import { type AppPaths, createAppPaths } from './appPaths.ts'
 import { type Closing, createClosing } from './closing.ts'
 import { createDatabases, type Databases } from './data/databases.ts'
-import { createDepartures, type Departures } from './departures.ts'
+import { type Arrivals, createArrivals, createDepartures, type Departures } from './departures.ts'
 import { createStateFiles, type StateFiles } from './files/stateFiles.ts'
 import { readAppVersion } from './installation/appVersion.ts'
 import { createLog, type Log, type LogSink } from './log.ts'
@@ -19,6 +19,7 @@ export interface Environment {
   stateFiles: StateFiles
   processes: Processes
   closing: Closing
+  arrivals: Arrivals
   departures: Departures
   appVersion: string | null
 }
@@ -38,6 +39,7 @@ export function createEnvironment(
     stateFiles: createStateFiles(log),
     processes: createProcesses(variables, closing),
     closing,
+    arrivals: createArrivals(),
     departures: createDepartures(),
     appVersion: readAppVersion(variables),
   }

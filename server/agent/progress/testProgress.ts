@@ -31,7 +31,7 @@ export function createTestNeighbours() {
       nudgeTouchpoints: (kind, key) => void nudges.push(`${kind} ${key}`),
       reachOf: () => user.reach,
     },
-    sessions: { loadSessionMetadata: async () => ({ talk: { origin: { kind: user.origin } } }) },
+    sessions: { getSessionMetadata: async () => ({ origin: { kind: user.origin } }) },
   })
   return { needs, nudges, audits, user }
 }

@@ -15,7 +15,7 @@ export interface RoomsNeeds {
     | 'getSessions'
     | 'getSessionTranscriptFiles'
     | 'getRecentSessionMessages'
-    | 'loadSessionMetadata'
+    | 'getSessionMetadata'
     | 'upsertSessionParticipant'
   >
   runs: Pick<Runs, 'sanitizeCommandSessionOptions' | 'emitCompatibilityEvent' | 'listActiveConversations'>

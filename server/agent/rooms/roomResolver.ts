@@ -33,7 +33,7 @@ export function createRoomResolver(
 ): RoomResolver {
   async function readMetadata(projectName: string, sessionId: string, userId: string) {
     try {
-      return (await needs.sessions.loadSessionMetadata(projectName, userId))[sessionId]
+      return await needs.sessions.getSessionMetadata(projectName, sessionId, userId)
     } catch (error) {
       env.log.warn('[SessionRoom] session metadata not readable', { error: messageOf(error) })
       return undefined

@@ -35,7 +35,7 @@ export function createTestNeighbours(env: Environment) {
       getSessions: async () => ({ sessions: [], hasMore: false }),
       getSessionTranscriptFiles: async (_, sessionId) => (sessionId === 'talk' ? [transcript] : []),
       getRecentSessionMessages: async () => ({ entries, truncated: false }),
-      loadSessionMetadata: async () => metadata,
+      getSessionMetadata: async (_, sessionId) => metadata[sessionId],
       async upsertSessionParticipant(_, sessionId, participant: RoomParticipant) {
         const meta = metadata[sessionId] ?? {}
         metadata[sessionId] = meta

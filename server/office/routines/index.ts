@@ -134,6 +134,7 @@ export function createRoutines(
     dispatcher,
   })
 
+  env.arrivals.workspace.add(({ projectName }) => runtime.registerTaskWorkspace(projectName))
   const parts = { ...runtime, ...stores, ...service, ...versions, ...memory, ...hosting }
   return {
     ...parts,

@@ -139,6 +139,7 @@ export function createSkills(env: Environment, needs: SkillsNeeds): Skills {
   const personal = createPersonalSkills(env, needs)
   const refreshManagedWorkspaceSkillCopies = createRefreshWorkspaceCopies(env, needs, mounts)
   const outdated = createOutdatedCopies(env, needs, { ...personal, ...mounts })
+  env.arrivals.workspace.add(({ folder }) => void outdated.renewOutdatedCopies(folder))
   const pool = createSkillPool(
     env,
     needs,

@@ -49,7 +49,9 @@ export function createClients(env: Environment, needs: ClientsNeeds): Clients {
   const { departures } = env
 
   departures.owner.add(keys.revokeAllClientApiKeys)
-  departures.conversation.add((it) => tasks.forgetConversation(it.projectName, it.sessionId))
+  departures.conversation.add((it) => {
+    for (const sessionId of it.sessionIds) tasks.forgetConversation(it.projectName, sessionId)
+  })
   departures.workspace.add(({ projectName }) => {
     for (const table of TABLES) prepare(`DELETE FROM ${table} WHERE workspace_id = ?`).run(projectName)
   })

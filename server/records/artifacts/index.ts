@@ -127,7 +127,7 @@ export function createArtifacts(
     const boards = join(env.paths.getProjectStateDir(projectName), BOARDS_FOLDER)
     await rm(boards, { recursive: true, force: true })
   })
-  env.departures.conversation.add((it) => kept.forgetSessionArtifacts(it.projectName, it.sessionId))
+  env.departures.conversation.add((it) => kept.forgetSessionArtifacts(it.projectName, it.sessionIds))
 
   /** A card that can't be kept is still shown. */
   function keep(artifact: JsonRecord, { projectName, sessionId, isRenewed = false }: Place): boolean {

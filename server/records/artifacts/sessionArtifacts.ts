@@ -1,10 +1,11 @@
-import { existsSync, renameSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { type Database, emptyLog } from '../../base/data/databases.ts'
 import { type JsonRecord, stringOf } from '../../base/data/jsonValues.ts'
+import { openOrSetAside } from '../../base/data/openOrSetAside.ts'
 import type { Environment } from '../../base/environment.ts'
-import { codeOf, messageOf } from '../../base/errors.ts'
+import { messageOf } from '../../base/errors.ts'
 import { readJsonlLines } from '../../base/transcript/readJsonlLines.ts'
 import type { MediaStore } from './media/mediaStore.ts'
 
@@ -27,7 +28,7 @@ export interface SessionArtifacts {
     projectName: string,
     branch: { from: string; to: string; transcriptFile: string },
   ): Promise<void>
-  forgetSessionArtifacts(projectName: string, sessionId: string): void
+  forgetSessionArtifacts(projectName: string, sessionIds: readonly string[]): void
   /** Of all sessions of a workspace that is gone. */
   removeStore(projectName: string): Promise<void>
 }
@@ -40,20 +41,8 @@ export function createSessionArtifacts(
 ): SessionArtifacts {
   const pathOf = (projectName: string) => join(paths.getProjectStateDir(projectName), 'artifacts.sqlite')
 
-  /** A damaged file is set aside: it must neither keep new cards from being seen, nor a conversation from going. */
-  function open(projectName: string): Database {
-    const path = pathOf(projectName)
-    try {
-      return databases.open(path, createSchema)
-    } catch (error) {
-      if (!/^SQLITE_(?:NOTADB|CORRUPT)/.test(codeOf(error) ?? '')) throw error
-      const copy = `${path}.damaged-${Date.now()}`
-      log.error(`[Artifacts] The cards of conversations are damaged; they are kept as ${copy}:`, error)
-      for (const end of ['', '-wal']) if (existsSync(path + end)) renameSync(path + end, copy + end)
-      rmSync(`${path}-shm`, { force: true })
-      return databases.open(path, createSchema)
-    }
-  }
+  /** A damaged file must neither keep new cards from being seen, nor a conversation from going. */
+  const open = (projectName: string) => openOrSetAside({ databases, log }, pathOf(projectName), createSchema)
 
   /** What a tool was still making when its conversation was deleted comes too late. */
   const forgotten = new Set<string>()
@@ -115,11 +104,12 @@ export function createSessionArtifacts(
       }
     },
 
-    forgetSessionArtifacts(projectName, sessionId) {
-      forgotten.add(sessionId)
+    forgetSessionArtifacts(projectName, sessionIds) {
+      for (const sessionId of sessionIds) forgotten.add(sessionId)
       const database = existing(projectName)
       if (!database) return
-      database.prepare('DELETE FROM session_artifacts WHERE session_id = ?').run(sessionId)
+      const sql = 'DELETE FROM session_artifacts WHERE session_id IN (SELECT value FROM json_each(?))'
+      database.prepare(sql).run(JSON.stringify(sessionIds))
       emptyLog(database)
     },
 

@@ -5,7 +5,8 @@ import { matchDeliveryScopes, scopeMatchesContract } from '../../office/skills/d
 import type { DeliveryContract } from '../../office/skills/declarations/deliveryShape.ts'
 import { renderContractTitle } from '../../office/skills/declarations/skillDelivery.ts'
 import { createRunChangeSummaries } from '../../workspaces/sessions/runChangeSummaries.ts'
-import { createSessionMetadataFile } from '../../workspaces/sessions/sessionMetadata.ts'
+import { createSessionMetadataStore } from '../../workspaces/sessions/sessionMetadata.ts'
+import { createSessionsDatabase } from '../../workspaces/sessions/sessionsDatabase.ts'
 import { createTranscriptFolders } from '../../workspaces/sessions/transcriptFolders.ts'
 import { createSnapshots } from '../../workspaces/snapshots/index.ts'
 import { createTestWorkspace } from '../../workspaces/snapshots/testWorkspace.ts'
@@ -16,7 +17,9 @@ import type { SubmitInput } from './requests/submission.ts'
 import { createDeliveryStores } from './store/deliveryStores.ts'
 
 const cardsIn = (env: Environment) =>
-  createRunChangeSummaries(createSessionMetadataFile(env, createTranscriptFolders(env)))
+  createRunChangeSummaries(
+    createSessionMetadataStore(env, createSessionsDatabase(env), createTranscriptFolders(env)),
+  )
 
 /** Whose runs they are. */
 export const USER_ID = '7'

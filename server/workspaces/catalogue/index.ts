@@ -23,7 +23,7 @@ import {
 import { createProjectRoutes } from './projectRoutes.ts'
 import { createServiceConfigs, type ServiceConfigs } from './serviceConfig.ts'
 import { createWatchWorkspaceFolders, type WatchWorkspaceFolders } from './watchFolders.ts'
-import { createWelcome, type WelcomeNeeds } from './welcome.ts'
+import { createWelcome } from './welcome.ts'
 import { createWorkspaceRecords, type Workspace, type WorkspaceRecordsNeeds } from './workspace.ts'
 import {
   type FileDiscoveryNeeds,
@@ -44,7 +44,6 @@ export type CatalogueNeeds = WorkspaceRecordsNeeds &
   ProjectsUpdatedNeeds &
   OutputStylesNeeds &
   CreationNeeds &
-  WelcomeNeeds &
   DeletionNeeds &
   InventoryNeeds &
   FileDiscoveryNeeds & { snapshots: Pick<Snapshots, 'warmSnapshotRepo'> }
@@ -82,7 +81,7 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
   const records = createWorkspaceRecords(env, needs, ensureMivoOutputStyles)
   const list = createWorkspaceList(env, needs, config, records)
   const services = createServiceConfigs(env)
-  const welcome = createWelcome(env, needs)
+  const welcome = createWelcome(env)
   const creation = createWorkspaceCreation(env, needs, {
     ...config,
     ...list,

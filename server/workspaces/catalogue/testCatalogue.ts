@@ -45,7 +45,6 @@ export function createTestCatalogue() {
       registerTaskWorkspace: async () => {},
       removeTaskWorkspace: async () => {},
     },
-    skills: { renewOutdatedCopies: async () => {} },
     settings: { loadGlobalSettings: async () => ({ agent: {} }) as GlobalSettings },
     memory: {
       getMemoryGovernanceDbPath: () => join(env.paths.getSorvaneDir(), 'memory-governance.db'),

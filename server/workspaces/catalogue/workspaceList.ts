@@ -24,7 +24,7 @@ const FOLDERS_AT_ONCE = 16
 const SUMMARIES_AT_ONCE = 4
 
 export interface WorkspaceListNeeds {
-  sessions: Pick<Sessions, 'getSessionsSummary' | 'listAllSessionJsonlFiles'>
+  sessions: Pick<Sessions, 'getSessionsSummary' | 'findFirstTranscripts'>
 }
 
 export interface WorkspaceList {
@@ -77,8 +77,8 @@ export function createWorkspaceList(
 
   async function withSummaries(projects: Workspace[], userId: UserId): Promise<Workspace[]> {
     let files: Promise<string[]> | undefined
-    const fallbackSessionFiles = () => {
-      files ??= needs.sessions.listAllSessionJsonlFiles(userId)
+    const findFirstTranscripts = () => {
+      files ??= needs.sessions.findFirstTranscripts(userId)
       return files
     }
     return mapInOrder(projects, SUMMARIES_AT_ONCE, async (project) => {
@@ -88,7 +88,7 @@ export function createWorkspaceList(
           SUMMARIES_PER_WORKSPACE,
           0,
           userId,
-          { fallbackSessionFiles },
+          { findFirstTranscripts },
         )
         const { sessions = [], hasMore, total, isLightweight = true, hasArchived } = summaries
         const sessionMeta = { hasMore, total, isLightweight, hasArchived: hasArchived === true }

@@ -1,6 +1,6 @@
 import type { UserId } from '../../base/installation/userId.ts'
 import { sortByTime } from '../../base/transcript/sortByTime.ts'
-import type { SessionMetadataFile } from './sessionMetadata.ts'
+import type { SessionMetadataStore } from './sessionMetadata.ts'
 import { type TranscriptEntry, wordsOfUser } from './transcriptEntry.ts'
 
 /** The user's words may reach the transcript a moment before the turn is counted as begun. */
@@ -26,7 +26,7 @@ export interface FailedTurns {
 
 export function createFailedTurns({
   changeSessionMetadata,
-}: Pick<SessionMetadataFile, 'changeSessionMetadata'>): FailedTurns {
+}: Pick<SessionMetadataStore, 'changeSessionMetadata'>): FailedTurns {
   return {
     async upsertSessionFailedTurn(projectName, sessionId, turn, userId) {
       if (!projectName || !sessionId || !turn.runId) return false

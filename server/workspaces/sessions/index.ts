@@ -32,10 +32,11 @@ import {
   type SessionTitles,
 } from './sessionIdentity.ts'
 import { createSessionList, type ListedSessionNeeds, type SessionList } from './sessionList.ts'
-import { createSessionMetadataFile, type SessionMetadataFile } from './sessionMetadata.ts'
+import { createSessionMetadataStore, type SessionMetadataStore } from './sessionMetadata.ts'
 import { createSessionRecords, type SessionRecords } from './sessionRecords.ts'
 import { createSessionRoutes, type SessionRoutesNeeds } from './sessionRoutes.ts'
 import { createSessionState, type SessionState } from './sessionState.ts'
+import { createSessionsDatabase } from './sessionsDatabase.ts'
 import {
   createOpenWorkspaceTranscripts,
   createSessionTranscripts,
@@ -45,13 +46,14 @@ import {
 } from './sessionTranscripts.ts'
 import { createTranscriptFolders, type TranscriptFolders } from './transcriptFolders.ts'
 import { createTranscriptReader } from './transcriptLines.ts'
-import { createReadTranscriptTimes } from './transcriptTimes.ts'
+import { createListTranscripts } from './transcriptListing.ts'
+import { createTranscriptTimes } from './transcriptTimes.ts'
 
 export type { FailedTurn } from './failedTurns.ts'
 export type { RunChangeSummary } from './runChangeSummaries.ts'
 export type { SessionTitles } from './sessionIdentity.ts'
 export type { SessionList } from './sessionList.ts'
-export type { SessionMetadataById } from './sessionMetadata.ts'
+export type { SessionMetadata } from './sessionMetadata.ts'
 export type { SessionState } from './sessionState.ts'
 
 export type SessionsNeeds = WorkspaceTranscriptsNeeds &
@@ -75,7 +77,10 @@ export interface Sessions
     SessionList,
     SessionHistory,
     Branching,
-    Omit<SessionMetadataFile, 'changeSessionMetadata' | 'listSessionMetadata'>,
+    Pick<
+      SessionMetadataStore,
+      'getSessionMetadata' | 'loadSessionMetadata' | 'updateSessionMetadata' | 'removeSessionMetadata'
+    >,
     SessionTitles,
     SessionIdentity,
     SessionParticipants,
@@ -90,18 +95,20 @@ export function createSessions(env: Environment, needs: SessionsNeeds): Sessions
   const reader = createTranscriptReader(env)
   const heads = createTranscriptHeads(reader)
   const folders = createTranscriptFolders(env)
-  const openWorkspaceTranscripts = createOpenWorkspaceTranscripts(needs, folders, heads)
+  const database = createSessionsDatabase(env)
+  const listTranscripts = createListTranscripts(env)
+  const times = createTranscriptTimes(env, database)
+  const openWorkspaceTranscripts = createOpenWorkspaceTranscripts(needs, folders, listTranscripts, heads)
   const deleted = createDeletedSessions(env, needs)
   const { isSessionDeleted } = deleted
   const records = createSessionRecords(env, reader)
   const transcripts = createSessionTranscripts(openWorkspaceTranscripts, heads, records, isSessionDeleted)
-  const metadataFile = createSessionMetadataFile(env, folders, isSessionDeleted)
-  const { changeSessionMetadata: _, listSessionMetadata: __, ...metadata } = metadataFile
+  const metadata = createSessionMetadataStore(env, database, folders, isSessionDeleted)
   const list = createSessionList(env, needs, {
     ...metadata,
     ...records,
     openWorkspaceTranscripts,
-    readTranscriptTimes: createReadTranscriptTimes(),
+    ...times,
     isSessionDeleted,
   })
   const history = createSessionHistory(env, needs, {
@@ -116,13 +123,14 @@ export function createSessions(env: Environment, needs: SessionsNeeds): Sessions
     ...transcripts,
     forkSessionTranscript: createForkSessionTranscript(env),
   })
-  const identity = createSessionIdentity(metadataFile)
-  const summaries = createRunChangeSummaries(metadataFile)
+  const identity = createSessionIdentity(metadata)
+  const summaries = createRunChangeSummaries(metadata)
   const deletion = createSessionDeletion(env, needs, {
     ...folders,
     ...transcripts,
     ...records,
     ...metadata,
+    ...times,
     ...deleted,
   })
   const routes = [
@@ -147,12 +155,15 @@ export function createSessions(env: Environment, needs: SessionsNeeds): Sessions
     ...list,
     ...history,
     ...branching,
-    ...metadata,
-    ...createSessionTitles(metadataFile),
+    getSessionMetadata: metadata.getSessionMetadata,
+    loadSessionMetadata: metadata.loadSessionMetadata,
+    updateSessionMetadata: metadata.updateSessionMetadata,
+    removeSessionMetadata: metadata.removeSessionMetadata,
+    ...createSessionTitles(metadata),
     ...identity,
-    ...createSessionParticipants(needs, metadataFile, transcripts),
+    ...createSessionParticipants(needs, metadata, transcripts),
     ...summaries,
-    ...createFailedTurns(metadataFile),
+    ...createFailedTurns(metadata),
     ...createSessionState(env),
     ...deletion,
     async routes(app) {

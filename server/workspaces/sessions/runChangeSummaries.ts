@@ -1,6 +1,6 @@
 import { listOf } from '../../base/data/jsonValues.ts'
 import type { UserId } from '../../base/installation/userId.ts'
-import type { SessionMetadataFile } from './sessionMetadata.ts'
+import type { SessionMetadataStore } from './sessionMetadata.ts'
 
 const MAX_SUMMARIES = 50
 
@@ -66,12 +66,12 @@ export interface RunChangeSummaries {
 }
 
 export function createRunChangeSummaries({
-  loadSessionMetadata,
-  listSessionMetadata,
+  getSessionMetadata,
+  listMetadataOfAll,
   changeSessionMetadata,
 }: Pick<
-  SessionMetadataFile,
-  'loadSessionMetadata' | 'listSessionMetadata' | 'changeSessionMetadata'
+  SessionMetadataStore,
+  'getSessionMetadata' | 'listMetadataOfAll' | 'changeSessionMetadata'
 >): RunChangeSummaries {
   async function changeSummary(
     [projectName, sessionId, userId]: [string, string, UserId],
@@ -92,14 +92,13 @@ export function createRunChangeSummaries({
 
   return {
     async getSessionRunChangeSummaries(projectName, sessionId, userId) {
-      return [...((await loadSessionMetadata(projectName, userId))[sessionId]?.runChangeSummaries ?? [])]
+      return (await getSessionMetadata(projectName, sessionId, userId))?.runChangeSummaries ?? []
     },
 
     async listRunChangeSummaries(projectName) {
-      return (await listSessionMetadata(projectName)).flatMap(({ userId, entries }) =>
-        Object.values(entries)
-          .flatMap(({ runChangeSummaries = [] }) => runChangeSummaries)
-          .map((summary) => ({ userId, summary })),
+      const sessions = await listMetadataOfAll(projectName, 'runChangeSummaries')
+      return sessions.flatMap(({ userId, entry: { runChangeSummaries = [] } }) =>
+        runChangeSummaries.map((summary) => ({ userId, summary })),
       )
     },
 

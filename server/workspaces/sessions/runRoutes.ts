@@ -13,7 +13,7 @@ import type { Catalogue } from '../catalogue/index.ts'
 import type { Files } from '../files/index.ts'
 import { refusal } from './errors.ts'
 import type { RunChangeSummaries } from './runChangeSummaries.ts'
-import type { SessionMetadataFile } from './sessionMetadata.ts'
+import type { SessionMetadataStore } from './sessionMetadata.ts'
 
 export interface RunRoutesNeeds {
   catalogue: Pick<Catalogue, 'getProjectByName'>
@@ -29,7 +29,7 @@ interface OfRun {
 export function createRunRoutes(
   env: Environment,
   needs: RunRoutesNeeds,
-  sessions: RunChangeSummaries & Pick<SessionMetadataFile, 'loadSessionMetadata'>,
+  sessions: RunChangeSummaries & Pick<SessionMetadataStore, 'loadSessionMetadata'>,
 ): FastifyPluginAsync {
   async function isRunOfAnother({ projectName, sessionId, runId }: OfRun['Params'], userId: string) {
     const cards = await sessions.listRunChangeSummaries(projectName)
@@ -50,7 +50,7 @@ export function createRunRoutes(
         const { projectName } = request.params
         const userId = String(request.user.id)
         const { fullPath } = await needs.catalogue.getProjectByName(projectName, userId)
-        const metadata = await sessions.loadSessionMetadata(projectName, userId)
+        const metadata = await sessions.loadSessionMetadata(projectName, userId, 'runChangeSummaries')
         const { stats, ...found } = await needs.deliveries.aggregateProjectDeliverables(metadata, {
           limit: request.query.limit,
           resolvePath: (path) => resolveDeliverable(fullPath, path),

@@ -72,9 +72,10 @@ test('a deletion that was cut off goes on at the next start, or when the owner a
   const { rooms, live, progress } = it.needs
   rooms.sessionRoomStore = createSessionRoomStore(it.env)
   const forgotten: string[] = []
-  it.env.departures.conversation.add(({ sessionId }) => forgotten.push(`cards of ${sessionId}`))
-  progress.telemetry.forgetWords = ({ sessionId, userId }) =>
-    userId === '1' && forgotten.push(`words of ${sessionId}`)
+  it.env.departures.conversation.add(({ sessionIds }) => forgotten.push(`cards of ${sessionIds}`))
+  progress.telemetry.forgetWords = async ({ sessionId, userId }) => {
+    if (userId === '1') forgotten.push(`words of ${sessionId}`)
+  }
   const { removeToolLogs } = live
   const goOn = [() => it.sessions.finishSessionDeletions(), () => it.sessions.deleteSession(key, 's2', 1)]
   for (const [index, finish] of goOn.entries()) {

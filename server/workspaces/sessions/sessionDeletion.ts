@@ -1,22 +1,24 @@
-import { readdir, rm } from 'node:fs/promises'
+import { readdir, rm, unlink } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { Live } from '../../agent/live/index.ts'
 import type { Progress } from '../../agent/progress/index.ts'
 import type { RoomScope, Rooms } from '../../agent/rooms/index.ts'
 import type { Runs } from '../../agent/runs/index.ts'
+import { mapInOrder } from '../../base/async/mapInOrder.ts'
 import type { Environment } from '../../base/environment.ts'
-import { AppError, messageOf } from '../../base/errors.ts'
+import { AppError, codeOf, messageOf } from '../../base/errors.ts'
 import { isPlainName, resolveLinks } from '../../base/files/pathInside.ts'
 import { removeEmptyFolders } from '../../base/files/removeEmptyFolders.ts'
 import { ownersFor } from '../../base/installation/multiUserMode.ts'
 import { type UserId, userIdText } from '../../base/installation/userId.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import { refusal } from './errors.ts'
-import type { SessionMetadataFile } from './sessionMetadata.ts'
+import type { SessionMetadataStore } from './sessionMetadata.ts'
 import type { SessionRecords } from './sessionRecords.ts'
 import type { SessionTranscripts } from './sessionTranscripts.ts'
 import { agentFolderName, type TranscriptFolders } from './transcriptFolders.ts'
+import type { TranscriptTimes } from './transcriptTimes.ts'
 
 type RoomStore = Rooms['sessionRoomStore']
 
@@ -58,8 +60,9 @@ interface Parts
   extends DeletedSessions,
     SessionTranscripts,
     Pick<SessionRecords, 'parseJsonlSessions'>,
-    Pick<SessionMetadataFile, 'removeSessionMetadata'>,
-    Pick<TranscriptFolders, 'getKeyedFolders' | 'getReadableClaudeProjectsDirs'> {}
+    Pick<TranscriptTimes, 'forgetTranscriptTimes'>,
+    Pick<SessionMetadataStore, 'removeSessionMetadata' | 'forgetWorkspaceMetadata'>,
+    Pick<TranscriptFolders, 'getReadableOwners' | 'getKeyedFolder' | 'getReadableClaudeProjectsDirs'> {}
 
 export function createSessionDeletion(
   env: Environment,
@@ -129,17 +132,18 @@ export function createSessionDeletion(
       try {
         // First: whoever has no proof may be refused, which must cost nobody anything.
         if (!isProven) record(scope, isProven)
-        for (const [index, file] of files.entries()) if (own[index]) await removeTranscript(file)
+        await removeTranscripts(files.filter((_, index) => own[index]))
+        await parts.forgetTranscriptTimes(files)
         hasLostTranscript = own.every(Boolean)
         const workingDir = await needs.catalogue.resolveProjectFullPath(projectName)
         if (isProven) {
           if (workingDir) await needs.live.removeToolLogs(workingDir, sessionId)
-          await env.departures.conversation.tell({ projectName, sessionId, userId })
+          await env.departures.conversation.tell({ projectName, sessionIds: [sessionId], userId })
         }
         await needs.live.removeCommandOutputs({ userId: scope.userId, workingDir }, sessionId)
         await parts.removeSessionMetadata(projectName, sessionId, userId)
         for (const owner of ownersFor(env.variables, scope.userId)) {
-          needs.progress.telemetry.forgetWords({ projectName, sessionId, userId: owner })
+          await needs.progress.telemetry.forgetWords({ projectName, sessionId, userId: owner })
         }
         await deleteProgress(sessionId, scope.userId)
         // Last: once it is recorded, nobody looks for what is left of it.
@@ -173,12 +177,11 @@ export function createSessionDeletion(
     async clearSessions(projectName, userId) {
       try {
         const files = await parts.getWorkspaceTranscriptFiles(projectName, userId)
-        for (const file of files) {
-          const sessionId = basename(file, '.jsonl')
-          await removeTranscript(file)
-          await env.departures.conversation.tell({ projectName, sessionId, userId })
-          parts.noteDeletion(projectName, sessionId, userId)
-        }
+        const sessionIds = files.map((file) => basename(file, '.jsonl'))
+        await removeTranscripts(files)
+        await parts.forgetTranscriptTimes(files)
+        await env.departures.conversation.tell({ projectName, sessionIds, userId })
+        for (const sessionId of sessionIds) parts.noteDeletion(projectName, sessionId, userId)
         env.log.info(`Cleared ${files.length} session files from project ${projectName}`)
         return true
       } catch (error) {
@@ -189,13 +192,15 @@ export function createSessionDeletion(
 
     async forgetWorkspace(projectName, userId, folder) {
       const scope = workspaceScope(projectName, userId)
-      await rm(parts.getKeyedFolders(projectName, userId)[0], { recursive: true, force: true })
+      const [own] = parts.getReadableOwners(userId)
+      await rm(parts.getKeyedFolder(projectName, own), { recursive: true, force: true })
+      parts.forgetWorkspaceMetadata(projectName, userId)
       // The agent program goes by the real path, whatever links lead there.
       const names = folder ? [folder, await resolveLinks(folder)].map(agentFolderName) : []
       for (const dir of parts.getReadableClaudeProjectsDirs(userId)) {
         for (const name of names) await removeEmptyFolders(join(dir, name))
       }
-      needs.progress.telemetry.forgetWords({ projectName, userId: scope.userId })
+      await needs.progress.telemetry.forgetWords({ projectName, userId: scope.userId })
       if (!needs.rooms.isSessionRoomEnabled()) return
       const deletion = needs.rooms.sessionRoomStore.deleteWorkspace({ scope })
       if (!deletion.ok) throw notDeleted(`the rooms of ${projectName}`, deletion.reason)
@@ -206,17 +211,37 @@ export function createSessionDeletion(
 /** What the agent program keeps of a session beside its transcript, under its id. */
 const KEPT_ASIDE = ['debug', 'file-history', 'session-env', 'tasks', 'todos']
 
-/** With the folder beside it, in which the agent program keeps what the session's helpers did. */
-async function removeTranscript(file: string): Promise<void> {
-  const id = basename(file, '.jsonl')
-  const home = resolve(file, '../../..')
-  for (const folder of KEPT_ASIDE.map((name) => join(home, name))) {
-    const names = await readdir(folder).catch(() => [])
-    const own = names.filter((name) => name === id || name.startsWith(`${id}-`) || name.startsWith(`${id}.`))
-    for (const name of own) await rm(join(folder, name), { recursive: true, force: true })
+const FILES_AT_ONCE = 16
+
+/** With the folders beside them, in which the agent program keeps what the sessions' helpers did. */
+async function removeTranscripts(files: readonly string[]): Promise<void> {
+  for (const [folder, own] of Map.groupBy(files, dirname)) {
+    const ids = new Set(own.map((file) => basename(file, '.jsonl')))
+    await removeFrom(folder, (name) => ids.has(name))
+    for (const place of KEPT_ASIDE) {
+      await removeFrom(resolve(folder, '../..', place), (name) => beginsWithOneOf(ids, name))
+    }
+    // Last: they are what a later try looks for.
+    await mapInOrder(own, FILES_AT_ONCE, async (file) => {
+      await unlink(file).catch((error) => {
+        if (codeOf(error) !== 'ENOENT') throw error
+      })
+    })
   }
-  await rm(join(dirname(file), id), { recursive: true, force: true })
-  await rm(file, { force: true })
+}
+
+async function removeFrom(folder: string, isOwn: (name: string) => boolean): Promise<void> {
+  const names = await readdir(folder).catch(() => [])
+  await mapInOrder(names.filter(isOwn), FILES_AT_ONCE, (name) =>
+    rm(join(folder, name), { recursive: true, force: true }),
+  )
+}
+
+/** Whether a name is an id, or has one in front of a dash or a dot. */
+function beginsWithOneOf(ids: ReadonlySet<string>, name: string): boolean {
+  return (
+    ids.has(name) || Array.from(name.matchAll(/[-.]/g)).some(({ index }) => ids.has(name.slice(0, index)))
+  )
 }
 
 const notDeleted = (what: string, reason: string) =>

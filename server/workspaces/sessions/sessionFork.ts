@@ -11,7 +11,7 @@ import type { Deliveries } from '../../records/deliveries/index.ts'
 import { type AssistantSessionsNeeds, currentSessionId } from './assistantSessions.ts'
 import { forkError } from './errors.ts'
 import { isBound } from './sessionIdentity.ts'
-import type { SessionMetadataFile } from './sessionMetadata.ts'
+import type { SessionMetadataStore } from './sessionMetadata.ts'
 import type { SessionTranscripts } from './sessionTranscripts.ts'
 
 const FORK_TIMEOUT_MS = 30_000
@@ -83,7 +83,7 @@ function configDirOfTranscript(transcriptFile: string): string {
 }
 
 interface Parts
-  extends Pick<SessionMetadataFile, 'loadSessionMetadata' | 'updateSessionMetadata'>,
+  extends Pick<SessionMetadataStore, 'getSessionMetadata' | 'updateSessionMetadata'>,
     Pick<SessionTranscripts, 'getSessionTranscriptFiles'> {
   forkSessionTranscript: ForkSessionTranscript
 }
@@ -111,7 +111,7 @@ export function createBranching(needs: BranchingNeeds, parts: Parts): Branching 
       const transcriptFile = files.find((file) => basename(file) === `${sessionId}.jsonl`)
       if (!transcriptFile) throw forkError('SESSION_FORK_SOURCE_NOT_FOUND', 'Session transcript not found')
 
-      const source = (await parts.loadSessionMetadata(projectName, userId))[sessionId]
+      const source = await parts.getSessionMetadata(projectName, sessionId, userId)
       const branch = await parts.forkSessionTranscript({ transcriptFile, sessionId, upToMessageId, title })
       // What a run has changed and delivered is told after its last word, perhaps when the next one has begun.
       const before = await findNextReplyTime(transcriptFile, upToMessageId)
@@ -150,7 +150,7 @@ export function createBranching(needs: BranchingNeeds, parts: Parts): Branching 
       } catch (error) {
         // It would stand in the list under the words of the first, beside the one that the next try makes.
         await rm(branchFile, { force: true })
-        needs.artifacts.forgetSessionArtifacts(projectName, branch.sessionId)
+        needs.artifacts.forgetSessionArtifacts(projectName, [branch.sessionId])
         throw error
       }
       return branch

@@ -13,7 +13,7 @@ import { tellFailedCalls } from './failedCalls.ts'
 import { restoreFailedTurns } from './failedTurns.ts'
 import { createReplay, type HistoryOmitted, nothingOmitted, type Replay } from './replay.ts'
 import type { IsSessionDeleted } from './sessionDeletion.ts'
-import type { SessionMetadataFile } from './sessionMetadata.ts'
+import type { SessionMetadataStore } from './sessionMetadata.ts'
 import type { SessionTranscripts } from './sessionTranscripts.ts'
 import {
   parseLine,
@@ -44,7 +44,7 @@ export interface SessionHistory {
 }
 
 interface Parts
-  extends Pick<SessionMetadataFile, 'loadSessionMetadata'>,
+  extends Pick<SessionMetadataStore, 'getSessionMetadata'>,
     Pick<SessionTranscripts, 'getSessionTranscriptFiles'> {
   reader: TranscriptReader
   isSessionDeleted: IsSessionDeleted
@@ -78,7 +78,7 @@ export function createSessionHistory(
   }
 
   async function failedTurnsOf(projectName: string, sessionId: string, userId: UserId) {
-    return (await parts.loadSessionMetadata(projectName, userId))[sessionId]?.failedTurns
+    return (await parts.getSessionMetadata(projectName, sessionId, userId))?.failedTurns
   }
 
   async function readSession(projectName: string, sessionId: string, userId: UserId): Promise<History> {

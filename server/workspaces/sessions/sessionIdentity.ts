@@ -5,7 +5,7 @@ import type { RoomParticipant, Rooms } from '../../agent/rooms/index.ts'
 import { textOf } from '../../base/data/jsonValues.ts'
 import { type UserId, userIdText } from '../../base/installation/userId.ts'
 import { refusal } from './errors.ts'
-import type { SessionMetadata, SessionMetadataFile } from './sessionMetadata.ts'
+import type { SessionMetadata, SessionMetadataStore } from './sessionMetadata.ts'
 import type { SessionTranscripts } from './sessionTranscripts.ts'
 
 interface Beginning {
@@ -43,13 +43,17 @@ export interface SessionIdentity {
 }
 
 export function createSessionIdentity({
+  getSessionMetadata,
   loadSessionMetadata,
   changeSessionMetadata,
-}: Pick<SessionMetadataFile, 'loadSessionMetadata' | 'changeSessionMetadata'>): SessionIdentity {
+}: Pick<
+  SessionMetadataStore,
+  'getSessionMetadata' | 'loadSessionMetadata' | 'changeSessionMetadata'
+>): SessionIdentity {
   return {
     async getSessionIdentity(projectName, sessionId, userId) {
       if (!sessionId) return null
-      const entry = (await loadSessionMetadata(projectName, userId))[sessionId]
+      const entry = await getSessionMetadata(projectName, sessionId, userId)
       return {
         employeeId: entry?.employeeId ?? null,
         employeeName: entry?.employeeName ?? null,
@@ -70,7 +74,7 @@ export function createSessionIdentity({
 
     async findSessionOfPage(projectName, clientSessionId, userId) {
       if (!isTemporarySessionId(clientSessionId)) return null
-      const sessions = Object.entries(await loadSessionMetadata(projectName, userId))
+      const sessions = Object.entries(await loadSessionMetadata(projectName, userId, 'clientSessionId'))
       // A conversation that was cleared goes on as another, which is entered later.
       return sessions.findLast(([, entry]) => entry.clientSessionId === clientSessionId)?.[0] ?? null
     },
@@ -118,7 +122,7 @@ export interface SessionTitles {
 
 export function createSessionTitles({
   changeSessionMetadata,
-}: Pick<SessionMetadataFile, 'changeSessionMetadata'>): SessionTitles {
+}: Pick<SessionMetadataStore, 'changeSessionMetadata'>): SessionTitles {
   return {
     async setSessionDisplayNameIfAbsent(projectName, sessionId, title, userId) {
       const displayName = textOf(title)
@@ -169,7 +173,7 @@ export interface SessionParticipants {
 
 export function createSessionParticipants(
   needs: SessionParticipantsNeeds,
-  { changeSessionMetadata }: Pick<SessionMetadataFile, 'changeSessionMetadata'>,
+  { changeSessionMetadata }: Pick<SessionMetadataStore, 'changeSessionMetadata'>,
   { getSessionTranscriptFiles }: Pick<SessionTranscripts, 'getSessionTranscriptFiles'>,
 ): SessionParticipants {
   return {

@@ -3,7 +3,7 @@ import { dirname, join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createSessionList } from './sessionList.ts'
 import { createTestSessions, type TestSessions, turnOf } from './testSessions.ts'
-import { agentFolderName } from './transcriptFolders.ts'
+import { agentFolderName, pathOf } from './transcriptFolders.ts'
 
 let it: TestSessions
 let key: string
@@ -22,20 +22,21 @@ const idsOf = (page: { sessions: { id: string }[] }) => page.sessions.map((sessi
 
 test('pages follow one another, the latest session first, and read no more than they show', async () => {
   const files = Array.from({ length: 100 }, (_, index) => ({
-    path: join('/folder', `s${index}.jsonl`),
+    folder: '/folder',
     sessionId: `s${index}`,
     changedAt: 1_000_000 - index * 1000,
     size: 1,
   }))
   const parse = vi.fn(async (path: string) => {
-    const file = files.find((each) => each.path === path)!
+    const file = files.find((each) => pathOf(each) === path)!
     const time = new Date(file.changedAt).toISOString()
     return [{ id: file.sessionId, summary: 's', messageCount: 1, lastActivity: time, createdAt: time }]
   })
   const { getSessionsSummary } = createSessionList(it.env, it.needs, {
+    getSessionMetadata: async () => undefined,
     loadSessionMetadata: async () => ({}),
     parseJsonlSessions: parse,
-    readTranscriptTimes: async (listed) => listed.map((file) => file.changedAt),
+    readTranscriptTimes: async (listed) => listed.map((file) => ({ ...file, latest: file.changedAt })),
     isSessionDeleted: () => false,
     openWorkspaceTranscripts: async () => ({
       listFolders: async () => [],

@@ -6,11 +6,11 @@ import { type UserId, userIdText } from '../../base/installation/userId.ts'
 import type { AssistantSessionsNeeds } from './assistantSessions.ts'
 import type { IsSessionDeleted } from './sessionDeletion.ts'
 import type { Participant } from './sessionIdentity.ts'
-import type { SessionMetadata, SessionMetadataFile } from './sessionMetadata.ts'
+import type { SessionMetadata, SessionMetadataStore } from './sessionMetadata.ts'
 import { type SessionRecord, type SessionRecords, UNTITLED } from './sessionRecords.ts'
 import type { OpenWorkspaceTranscripts } from './sessionTranscripts.ts'
-import type { TranscriptFile } from './transcriptFolders.ts'
-import type { ReadTranscriptTimes } from './transcriptTimes.ts'
+import { pathOf } from './transcriptFolders.ts'
+import type { DatedTranscript, TranscriptTimes } from './transcriptTimes.ts'
 
 const DEFAULT_LIMIT = 20
 const TRANSCRIPTS_AT_ONCE = 8
@@ -28,8 +28,8 @@ interface SessionSummaryPage extends SessionPage {
 
 interface ListOptions {
   archived?: ArchiveFilter
-  /** Lists every transcript of the user. Who lists many workspaces lets them share one listing. */
-  fallbackSessionFiles?: () => Promise<string[]>
+  /** Finds a transcript in each folder of the user. Who lists many workspaces lets them share the answer. */
+  findFirstTranscripts?: () => Promise<string[]>
 }
 
 type List<Options, Page> = (
@@ -49,19 +49,17 @@ export interface SessionList {
 }
 
 interface Parts
-  extends Pick<SessionMetadataFile, 'loadSessionMetadata'>,
-    Pick<SessionRecords, 'parseJsonlSessions'> {
+  extends Pick<SessionMetadataStore, 'getSessionMetadata' | 'loadSessionMetadata'>,
+    Pick<SessionRecords, 'parseJsonlSessions'>,
+    Pick<TranscriptTimes, 'readTranscriptTimes'> {
   openWorkspaceTranscripts: OpenWorkspaceTranscripts
-  readTranscriptTimes: ReadTranscriptTimes
   isSessionDeleted: IsSessionDeleted
 }
 
-/** The transcripts that are named after one session; they may lie in several folders. */
-interface Candidate {
-  sessionId: string
-  files: TranscriptFile[]
-  /** No message of the session is later, in milliseconds. */
-  latest: number
+/** A transcript that is named after a session. No message of the session is later than its latest. */
+interface Candidate extends Pick<DatedTranscript, 'folder' | 'sessionId' | 'latest'> {
+  /** In other folders. */
+  others?: DatedTranscript[]
 }
 
 export function createSessionList(env: Environment, needs: ListedSessionNeeds, parts: Parts): SessionList {
@@ -69,39 +67,40 @@ export function createSessionList(env: Environment, needs: ListedSessionNeeds, p
     projectName: string,
     page: { limit: number; offset: number },
     userId: UserId,
-    { archived, fallbackSessionFiles }: ListOptions,
+    { archived, findFirstTranscripts }: ListOptions,
     parse: (file: string) => Promise<SessionRecord[]>,
   ): Promise<SessionPage & { hasArchived: boolean }> {
-    const [transcripts, metadata] = await Promise.all([
-      parts.openWorkspaceTranscripts(projectName, userId, { listAll: fallbackSessionFiles }),
-      parts.loadSessionMetadata(projectName, userId),
+    const [transcripts, putAwayOnce] = await Promise.all([
+      parts.openWorkspaceTranscripts(projectName, userId, { findFirst: findFirstTranscripts }),
+      parts.loadSessionMetadata(projectName, userId, 'archivedAt'),
     ])
     const { isVisible } = needs.assistant.sessionVisibilitySnapshot()
 
-    const read = async ({ files }: Candidate): Promise<SessionRecord[]> => {
+    const read = async (candidate: Candidate): Promise<SessionRecord[]> => {
       const records = await Promise.all(
-        files.map(async ({ path }) =>
-          (await parse(path)).filter((record) => transcripts.isOwn(path, record.cwd)),
-        ),
+        [candidate, ...(candidate.others ?? [])].map(async (file) => {
+          const path = pathOf(file)
+          return (await parse(path)).filter((record) => transcripts.isOwn(path, record.cwd))
+        }),
       )
       return records.flat()
     }
     const isArchived = ({ id, lastActivity }: SessionRecord) =>
-      isSessionArchived(metadata[id], Date.parse(lastActivity))
+      isSessionArchived(putAwayOnce[id], Date.parse(lastActivity))
     /** Only a transcript that goes on behind that time may belong to a session that is in use again. */
     const isPutAway = async (candidate: Candidate) =>
-      isSessionArchived(metadata[candidate.sessionId], candidate.latest) ||
+      isSessionArchived(putAwayOnce[candidate.sessionId], candidate.latest) ||
       (await read(candidate)).every(isArchived)
 
-    const files = await transcripts.list()
-    const times = await parts.readTranscriptTimes(files)
-    const known = groupBySession(files, times).filter(({ sessionId }) => isVisible(sessionId))
+    const files = await parts.readTranscriptTimes(await transcripts.list())
+    const known = groupBySession(files).filter(({ sessionId }) => isVisible(sessionId))
     // From the few to the many: a workspace has thousands of sessions and has put hardly any away.
-    const archivedIds = new Set(Object.keys(metadata).filter((id) => metadata[id]!.archivedAt))
-    const marked = archivedIds.size === 0 ? [] : known.filter(({ sessionId }) => archivedIds.has(sessionId))
+    const hasMarks = Object.keys(putAwayOnce).length > 0
+    const marked = hasMarks ? known.filter(({ sessionId }) => putAwayOnce[sessionId]) : []
     const answers = await mapInOrder(marked, TRANSCRIPTS_AT_ONCE, isPutAway)
     const putAway = new Set(marked.filter((_, index) => answers[index]))
-    const candidates = known.filter((candidate) => passesArchiveFilter(archived, putAway.has(candidate)))
+    const isShown = (candidate: Candidate) => passesArchiveFilter(archived, putAway.has(candidate))
+    const candidates = putAway.size === 0 && archived !== 'only' ? known : known.filter(isShown)
 
     const sessions = new Map<string, SessionRecord>()
     const wanted = page.offset + page.limit
@@ -125,10 +124,12 @@ export function createSessionList(env: Environment, needs: ListedSessionNeeds, p
     }
 
     const total = shown.length + candidates.length - next
+    const listed = shown.slice(page.offset, wanted).map(async (session) => {
+      const entry = await parts.getSessionMetadata(projectName, session.id, userId)
+      return toListedSession(needs, session, entry, userId)
+    })
     return {
-      sessions: shown
-        .slice(page.offset, wanted)
-        .map((session) => toListedSession(needs, session, metadata[session.id], userId)),
+      sessions: await Promise.all(listed),
       hasMore: total > wanted,
       total,
       hasArchived: putAway.size > 0,
@@ -169,19 +170,18 @@ function pageOf(limit = DEFAULT_LIMIT, offset = 0) {
 }
 
 /** The one that goes on longest comes first. */
-function groupBySession(files: readonly TranscriptFile[], times: readonly number[]): Candidate[] {
-  const groups = new Map<string, Candidate>()
-  for (const [index, file] of files.entries()) {
-    const { sessionId } = file
-    const latest = times[index]!
-    const group = groups.get(sessionId)
-    if (!group) groups.set(sessionId, { sessionId, latest, files: [file] })
-    else {
-      group.files.push(file)
-      group.latest = Math.max(group.latest, latest)
-    }
+function groupBySession(files: DatedTranscript[]): Candidate[] {
+  let candidates: Candidate[] = files
+  // They come folder by folder, and in one folder no name is there twice.
+  if (files[0]?.folder !== files.at(-1)?.folder) {
+    const groups = Map.groupBy(files, ({ sessionId }) => sessionId)
+    candidates = Array.from(groups.values(), ([first, ...others]) => {
+      if (others.length === 0) return first!
+      const latest = Math.max(first!.latest, ...others.map((file) => file.latest))
+      return { ...first!, latest, others }
+    })
   }
-  return [...groups.values()].sort((a, b) => b.latest - a.latest)
+  return candidates.toSorted((a, b) => b.latest - a.latest)
 }
 
 /** The same session from another file. */

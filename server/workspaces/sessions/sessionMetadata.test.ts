@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createSessions } from './index.ts'
 import { createTestSessions, type TestSessions, turnOf } from './testSessions.ts'
 
 let it: TestSessions
@@ -52,44 +53,59 @@ test('a session is bound once, be it to nobody', async () => {
   })
 })
 
-test('a damaged file is set aside, and the next change begins a new one', async () => {
+test('a damaged file of an earlier release is said to be, loses nothing, and counts when it is whole again', async () => {
   write(file, '{"s1": {"displayName": "周')
   expect(await it.sessions.loadSessionMetadata(key, '1')).toEqual({})
   expect(await it.sessions.removeSessionMetadata(key, 's1', '1')).toBe(false)
   await it.sessions.updateSessionMetadata(key, 's2', { model: 'm' }, '1')
-  const [copy] = readdirSync(dirname(file)).filter((name) => name.includes('damaged'))
-  expect(readFileSync(join(dirname(file), copy!), 'utf8')).toBe('{"s1": {"displayName": "周')
-  expect(await it.sessions.loadSessionMetadata(key, '1')).toEqual({ s2: { model: 'm' } })
+  expect(it.env.logged.filter((line) => line.includes('is damaged and was left untouched'))).toHaveLength(1)
+  expect(readFileSync(file, 'utf8')).toBe('{"s1": {"displayName": "周')
 
-  write(file, '[]')
-  await expect(it.sessions.updateSessionMetadata(key, 's1', {}, '1')).rejects.toThrow('damaged')
-  expect(readFileSync(file, 'utf8')).toBe('[]')
+  write(file, JSON.stringify({ s1: { displayName: '周报' }, s2: { model: 'old' } }))
+  expect(await it.sessions.loadSessionMetadata(key, '1')).toEqual({
+    s2: { model: 'm' },
+    s1: { displayName: '周报' },
+  })
 })
 
-test.each(['{"apiKey":"sk-secret"}', 'a database'])('agents get no copy of %j by a link', async (text) => {
+test('nothing is taken over from where an agent has made a link to', async () => {
   const secrets = join(it.env.root, '.secrets')
-  write(secrets, text)
+  write(secrets, '{"s1":{"displayName":"sk-secret"}}')
   mkdirSync(dirname(file), { recursive: true })
   symlinkSync(secrets, file)
-  const change = it.sessions.updateSessionMetadata(key, 's1', { model: 'm' }, '1')
-  await expect(change).rejects.toMatchObject({ code: 'PATH_LEADS_OUTSIDE' })
-  expect(readdirSync(dirname(file))).toEqual(['session-meta.json'])
-  expect(readFileSync(secrets, 'utf8')).toBe(text)
+  await it.sessions.updateSessionMetadata(key, 's2', { model: 'm' }, '1')
+  expect(await it.sessions.loadSessionMetadata(key, '1')).toEqual({ s2: { model: 'm' } })
 })
 
-test('entries of an earlier release are taken over whole, and a removed one doesn’t come back', async () => {
+test('files of earlier releases are taken over once and stay, without what is deleted since', async () => {
   const earlier = join(it.env.root, '.claude', 'projects', key, 'session-meta.json')
-  write(earlier, JSON.stringify({ s1: { model: 'old', displayName: 'x' }, s2: { model: 'old' } }))
-  write(file, JSON.stringify({ s1: { model: 'new' } }))
-  expect(await it.sessions.loadSessionMetadata(key, '1')).toEqual({
-    s1: { model: 'new' },
-    s2: { model: 'old' },
-  })
-  await it.sessions.updateSessionMetadata(key, 's3', { model: 'm' }, '1')
-  expect(Object.keys(JSON.parse(readFileSync(file, 'utf8'))).sort()).toEqual(['s1', 's2', 's3'])
+  write(earlier, JSON.stringify({ s1: { model: 'old', archivedAt: 'then' }, s2: { model: 'old' } }))
+  const own = { s1: { model: 'new' }, s4: { archivedAt: 'now' }, s5: 'no entry' }
+  write(file, JSON.stringify(own))
+  const before = { s1: { model: 'new' }, s2: { model: 'old' }, s4: { archivedAt: 'now' } }
+  expect(await it.sessions.loadSessionMetadata(key, '1')).toEqual(before)
+  expect(await it.sessions.loadSessionMetadata(key, '1', 'archivedAt')).toEqual({ s4: before.s4 })
+
+  await it.sessions.updateSessionMetadata(key, 's1', { displayName: '周报' }, '1')
   expect(await it.sessions.removeSessionMetadata(key, 's2', '1')).toBe(true)
-  expect(await entry('s2')).toBeUndefined()
   expect(await it.sessions.removeSessionMetadata(key, 's2', '1')).toBe(false)
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual(own)
+  expect(Object.keys(JSON.parse(readFileSync(earlier, 'utf8')))).toEqual(['s1'])
+
+  // As after a kill between the entries and the note that all of them are there.
+  const database = it.env.databases.open(join(it.env.paths.getSorvaneDir(), 'sessions.db'))
+  database.exec('DELETE FROM adopted_files')
+  const after = { s1: { model: 'new', displayName: '周报' }, s4: before.s4 }
+  expect(await createSessions(it.env, it.needs).loadSessionMetadata(key, '1')).toEqual(after)
+})
+
+test('a damaged database is kept under another name, and costs no conversation', async () => {
+  it.writeTranscript(key, 's1', turnOf('s1', 'the words', { cwd: it.folderOf(key) }))
+  const database = join(it.env.paths.getSorvaneDir(), 'sessions.db')
+  writeFileSync(database, 'no database at all, but as long as one might be')
+  expect((await it.sessions.getSessions(key, 5, 0, '1')).sessions).toMatchObject([{ summary: 'the words' }])
+  const [copy] = readdirSync(dirname(database)).filter((name) => name.startsWith('sessions.db.damaged-'))
+  expect(readFileSync(join(dirname(database), copy!), 'utf8')).toContain('no database at all')
 })
 
 test('run summaries are kept up to a number, and remember every undo that was taken back', async () => {

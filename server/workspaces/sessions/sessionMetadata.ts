@@ -1,19 +1,18 @@
-import { stat } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
-import { isRecord } from '../../../contracts/isRecord.ts'
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { createKeyedTurns } from '../../base/async/createTurns.ts'
+import { emptyLog } from '../../base/data/databases.ts'
 import type { Environment } from '../../base/environment.ts'
-import { codeOf, messageOf } from '../../base/errors.ts'
+import { messageOf } from '../../base/errors.ts'
 import { isPlainName } from '../../base/files/pathInside.ts'
 import type { UserId } from '../../base/installation/userId.ts'
+import { createEarlierMetadata } from './earlierMetadata.ts'
 import { refusal } from './errors.ts'
 import type { FailedTurn } from './failedTurns.ts'
 import type { RunChangeSummary } from './runChangeSummaries.ts'
 import type { IsSessionDeleted } from './sessionDeletion.ts'
+import type { SessionsDatabase, SOUGHT_FIELDS } from './sessionsDatabase.ts'
 import type { TranscriptFolders } from './transcriptFolders.ts'
-
-const FILE_NAME = 'session-meta.json'
-/** Like the transcripts beside it: it quotes what the user said. */
-const FILE_MODE = 0o600
 
 /** What the system knows about a session beside the transcript, which is the agent program's. */
 export interface SessionMetadata {
@@ -41,16 +40,26 @@ export interface SessionMetadata {
 
 export type SessionMetadataById = Readonly<Record<string, Readonly<SessionMetadata>>>
 
+type SoughtField = (typeof SOUGHT_FIELDS)[number]
+
 type Change = (
   entry: SessionMetadata | undefined,
 ) => SessionMetadata | undefined | Promise<SessionMetadata | undefined>
 
-/** The file that a workspace has for each user, beside the transcripts. */
-export interface SessionMetadataFile {
-  /** Everything that can be read, by session; shared by all callers, and frozen. */
-  loadSessionMetadata(projectName: string, userId?: UserId): Promise<SessionMetadataById>
-  /** What each user has of their own there, for what concerns everybody who works in the workspace. */
-  listSessionMetadata(projectName: string): Promise<{ userId: string; entries: SessionMetadataById }[]>
+/** One entry for each session of a workspace and user. What can't be read is missing; no list fails for it. */
+export interface SessionMetadataStore {
+  getSessionMetadata(
+    projectName: string,
+    sessionId: string,
+    userId?: UserId,
+  ): Promise<SessionMetadata | undefined>
+  /** By session, in the order in which they were entered: of all, or of those that have a value in this field. */
+  loadSessionMetadata(projectName: string, userId?: UserId, field?: SoughtField): Promise<SessionMetadataById>
+  /** The same of everybody who works in the workspace, with whose it is. */
+  listMetadataOfAll(
+    projectName: string,
+    field: SoughtField,
+  ): Promise<{ userId: string; entry: SessionMetadata }[]>
   /** Lays fields over a session's entry and answers the whole entry. */
   updateSessionMetadata(
     projectName: string,
@@ -59,8 +68,8 @@ export interface SessionMetadataFile {
     userId?: UserId,
   ): Promise<SessionMetadata>
   /**
-   * Decides and writes in one turn, after every change that was asked for before. Nothing is written, and the
-   * answer is false, when the change answers undefined or the session was deleted.
+   * Decides and writes in one turn, after every change of this session that was asked for before. Nothing is written,
+   * and the answer is false, when the change answers undefined or the session was deleted.
    */
   changeSessionMetadata(
     projectName: string,
@@ -69,85 +78,115 @@ export interface SessionMetadataFile {
     change: Change,
   ): Promise<boolean>
   removeSessionMetadata(projectName: string, sessionId: string, userId?: UserId): Promise<boolean>
+  /** Of a workspace that is gone, and with it the user's own folder that is named after it. */
+  forgetWorkspaceMetadata(projectName: string, userId: UserId): void
 }
 
-export function createSessionMetadataFile(
+interface Row {
+  session_id: string
+  user_id: string
+  entry: string
+}
+
+export function createSessionMetadataStore(
   env: Environment,
-  { getKeyedFolders, listSessionUsers }: Pick<TranscriptFolders, 'getKeyedFolders' | 'listSessionUsers'>,
+  database: SessionsDatabase,
+  folders: Pick<TranscriptFolders, 'getReadableOwners' | 'getKeyedFolder'>,
   isSessionDeleted: IsSessionDeleted = () => false,
-): SessionMetadataFile {
-  /** Every list asks for the entries; they are parsed once for each state of a file. */
-  const lastRead = new Map<string, { version: string; entries: SessionMetadataById }>()
-  const complaints = new Map<string, string>()
+): SessionMetadataStore {
+  const { open, prepare } = database
+  const { getReadableOwners } = folders
+  const earlier = createEarlierMetadata(env, database, folders)
+  const inTurn = createKeyedTurns()
+  let lastComplaint = ''
 
-  /** The user's own file, which is the one that is written, and then the one of earlier releases. */
-  function pathsOf(projectName: string, userId: UserId): [string, ...string[]] {
-    if (!isPlainName(projectName)) throw refusal('INVALID_PROJECT_NAME')
-    const [own, ...earlier] = getKeyedFolders(projectName, userId)
-    return [join(own, FILE_NAME), ...earlier.map((folder) => join(folder, FILE_NAME))]
-  }
-
-  async function readLeniently(path: string): Promise<SessionMetadataById> {
-    const facts = await stat(path, { bigint: true }).catch(() => null)
-    if (!facts) return NOTHING
-    const version = `${facts.ino}-${facts.mtimeNs}-${facts.size}`
-    const known = lastRead.get(path)
-    if (known?.version === version) return known.entries
+  /** Lists are read all the time; one line says enough until something else is wrong. */
+  async function leniently<T>(read: () => Promise<T>, otherwise: T): Promise<T> {
     try {
-      const entries = Object.entries(toEntries(await env.stateFiles.read(path)))
-      const readable = freeze(merge(Object.fromEntries(entries.filter(([, entry]) => isRecord(entry)))))
-      lastRead.set(path, { version, entries: readable })
-      return readable
+      return await read()
     } catch (error) {
-      // Lists are read all the time; one line says enough until something else is wrong.
-      if (complaints.get(path) !== messageOf(error)) env.log.warn('No session metadata:', messageOf(error))
-      complaints.set(path, messageOf(error))
-      return NOTHING
+      const complaint = messageOf(error)
+      if (complaint !== lastComplaint) env.log.error('No session metadata could be read:', complaint)
+      lastComplaint = complaint
+      return otherwise
     }
   }
 
-  const changeSessionMetadata: SessionMetadataFile['changeSessionMetadata'] = async (
+  /** Whose entries count for a user, the nearest first. What an earlier release had of them has its place by then. */
+  async function ownersIn(projectName: string, userId: UserId): Promise<[string, ...string[]]> {
+    const owners = getReadableOwners(userId)
+    for (const owner of owners) await earlier.adoptFile(projectName, owner)
+    return owners
+  }
+
+  const COLUMNS = 'SELECT session_id, user_id, entry FROM session_metadata WHERE project_name = ?'
+
+  function find(projectName: string, sessionId: string, owners: readonly string[]): Row | undefined {
+    const rows = prepare<Row>(`${COLUMNS} AND session_id = ?`).all(projectName, sessionId)
+    return owners.flatMap((owner) => rows.find((row) => row.user_id === owner) ?? [])[0]
+  }
+
+  const listRows = (projectName: string, field?: SoughtField) =>
+    prepare<Row>(`${COLUMNS} ${field ? `AND entry ->> '${field}' IS NOT NULL` : ''} ORDER BY position`).all(
+      projectName,
+    )
+
+  const changeSessionMetadata: SessionMetadataStore['changeSessionMetadata'] = async (
     projectName,
     sessionId,
     userId,
     change,
   ) => {
-    const [own, ...earlier] = pathsOf(projectName, userId)
-    const written = await env.stateFiles.update(
-      own,
-      async (current) => {
-        if (isSessionDeleted(projectName, sessionId, userId)) return undefined
-        const older = await Promise.all(earlier.map(readLeniently))
-        // Those of an earlier release, the last, are taken over whole. Work without an account goes on with its own
-        // where they are.
-        const entries = merge(...older.slice(-1), toEntries(current))
-        const known = [entries, ...older].map((each) => each[sessionId]).find(isRecord)
-        const entry = await change(known && { ...known })
-        return entry && Object.assign(entries, { [sessionId]: entry })
-      },
-      { damaged: 'setAside', mode: FILE_MODE, within: dirname(own) },
-    )
-    return written !== undefined
+    if (!isPlainName(projectName)) throw refusal('INVALID_PROJECT_NAME')
+    const owners = await ownersIn(projectName, userId)
+    return inTurn(JSON.stringify([projectName, sessionId]), async () => {
+      if (isSessionDeleted(projectName, sessionId, userId)) return false
+      const known = find(projectName, sessionId, owners)
+      const entry = await change(known && parse(known))
+      if (!entry) return false
+      prepare(`
+        INSERT INTO session_metadata (project_name, session_id, user_id, entry) VALUES (?, ?, ?, ?)
+        ON CONFLICT (project_name, session_id, user_id) DO UPDATE SET entry = excluded.entry
+      `).run(projectName, sessionId, owners[0], JSON.stringify(entry))
+      return true
+    })
   }
 
   return {
     changeSessionMetadata,
 
-    async loadSessionMetadata(projectName, userId) {
-      if (!isPlainName(projectName)) return NOTHING
-      const [own, ...earlier] = await Promise.all(pathsOf(projectName, userId).map(readLeniently))
-      const older = earlier.filter((entries) => Object.keys(entries).length > 0)
-      return older.length === 0 ? own! : Object.freeze(merge(...older.reverse(), own!))
+    async getSessionMetadata(projectName, sessionId, userId) {
+      if (!isPlainName(projectName)) return undefined
+      return leniently(async () => {
+        const row = find(projectName, sessionId, await ownersIn(projectName, userId))
+        return row && parse(row)
+      }, undefined)
     },
 
-    async listSessionMetadata(projectName) {
-      const userIds = await listSessionUsers()
-      return Promise.all(
-        userIds.map(async (userId) => ({
-          userId,
-          entries: await readLeniently(pathsOf(projectName, userId)[0]),
-        })),
-      )
+    async loadSessionMetadata(projectName, userId, field) {
+      const entries: Record<string, SessionMetadata> = Object.create(null)
+      if (!isPlainName(projectName)) return entries
+      return leniently(async () => {
+        const owners = await ownersIn(projectName, userId)
+        for (const row of listRows(projectName, field)) {
+          const { session_id: id, user_id: owner } = row
+          if (!owners.includes(owner)) continue
+          // The nearest one counts as a whole, also where it lacks the field.
+          if (owner === owners[0] || find(projectName, id, owners)?.user_id === owner)
+            entries[id] = parse(row)
+        }
+        return entries
+      }, entries)
+    },
+
+    async listMetadataOfAll(projectName, field) {
+      return leniently(async () => {
+        const userIds = await readdir(join(env.paths.getSystemDir(), 'users')).catch(() => [])
+        for (const userId of userIds) await earlier.adoptFile(projectName, userId)
+        return listRows(projectName, field)
+          .filter((row) => row.user_id !== '')
+          .map((row) => ({ userId: row.user_id, entry: parse(row) }))
+      }, [])
     },
 
     async updateSessionMetadata(projectName, sessionId, fields, userId) {
@@ -161,40 +200,29 @@ export function createSessionMetadataFile(
     },
 
     async removeSessionMetadata(projectName, sessionId, userId) {
-      let removed = false
-      // In every file: an entry that stayed in an earlier one would come back.
-      for (const path of pathsOf(projectName, userId)) {
-        const remove = (current: unknown) => {
-          const entries = toEntries(current)
-          if (!Object.hasOwn(entries, sessionId)) return undefined
-          delete entries[sessionId]
-          removed = true
-          return entries
+      if (!isPlainName(projectName)) throw refusal('INVALID_PROJECT_NAME')
+      const owners = await ownersIn(projectName, userId)
+      return inTurn(JSON.stringify([projectName, sessionId]), async () => {
+        let removed = false
+        // Of each owner: an entry that stayed would come back.
+        for (const owner of owners) {
+          await earlier.removeFromFile(projectName, owner, sessionId)
+          const sql = 'DELETE FROM session_metadata WHERE project_name = ? AND session_id = ? AND user_id = ?'
+          if (prepare(sql).run(projectName, sessionId, owner).changes > 0) removed = true
         }
-        await env.stateFiles.update(path, remove, { mode: FILE_MODE }).catch((error) => {
-          // Nobody finds an entry in a damaged file: the session can go all the same.
-          if (codeOf(error) !== 'STATE_FILE_DAMAGED') throw error
-        })
-      }
-      return removed
+        if (removed) emptyLog(open())
+        return removed
+      })
+    },
+
+    forgetWorkspaceMetadata(projectName, userId) {
+      const owners = getReadableOwners(userId)
+      const remove = prepare('DELETE FROM session_metadata WHERE project_name = ? AND user_id = ?')
+      for (const owner of owners) remove.run(projectName, owner)
+      earlier.forgetAdoption(projectName, owners[0])
+      emptyLog(open())
     },
   }
 }
 
-const NOTHING: SessionMetadataById = Object.freeze(merge())
-
-function toEntries(value: unknown): Record<string, SessionMetadata> {
-  if (value === undefined) return merge()
-  if (!isRecord(value) || Array.isArray(value)) throw refusal('METADATA_DAMAGED')
-  return merge(value as SessionMetadataById)
-}
-
-/** The last one wins, entry by entry. Without a prototype, so that no session is there by inheritance. */
-function merge(...sources: SessionMetadataById[]): Record<string, SessionMetadata> {
-  return Object.assign(Object.create(null) as Record<string, SessionMetadata>, ...sources)
-}
-
-function freeze<T>(value: T): T {
-  if (isRecord(value)) for (const member of Object.values(Object.freeze(value))) freeze(member)
-  return value
-}
+const parse = ({ entry }: Row) => JSON.parse(entry) as SessionMetadata

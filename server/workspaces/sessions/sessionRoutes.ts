@@ -14,7 +14,7 @@ import { roomScope, type SessionDeletion } from './sessionDeletion.ts'
 import type { Branching } from './sessionFork.ts'
 import type { SessionHistory } from './sessionHistory.ts'
 import type { SessionIdentity } from './sessionIdentity.ts'
-import type { SessionMetadata, SessionMetadataFile } from './sessionMetadata.ts'
+import type { SessionMetadata, SessionMetadataStore } from './sessionMetadata.ts'
 import type { SessionTranscripts } from './sessionTranscripts.ts'
 import type { TranscriptEntry } from './transcriptEntry.ts'
 
@@ -45,7 +45,7 @@ interface BoundWorks {
 
 interface Parts
   extends Pick<SessionIdentity, 'findSessionOfPage'>,
-    Pick<SessionMetadataFile, 'updateSessionMetadata'>,
+    Pick<SessionMetadataStore, 'updateSessionMetadata'>,
     Pick<SessionTranscripts, 'getSessionTranscriptFiles'>,
     Pick<SessionHistory, 'getSessionHistory'>,
     Pick<RunChangeSummaries, 'getSessionRunChangeSummaries'>,

@@ -1,22 +1,26 @@
+import { closeSync, openSync, readSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
-import { mapInOrder } from '../../base/async/mapInOrder.ts'
+import { WITHOUT_WAITING } from '../../base/files/openMode.ts'
 import { isPathInside, isPlainName } from '../../base/files/pathInside.ts'
 import type { UserId } from '../../base/installation/userId.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import { encodeProjectKey } from '../catalogue/projectKey.ts'
+import { readMany } from './readMany.ts'
 import type { IsSessionDeleted } from './sessionDeletion.ts'
 import type { SessionRecords } from './sessionRecords.ts'
 import { parseLine, sessionIdOf } from './transcriptEntry.ts'
 import {
   agentFolderName,
-  describeFiles,
+  describeNow,
   isTranscriptName,
+  pathOf,
   type TranscriptFile,
   type TranscriptFolders,
-  transcriptsIn,
+  transcriptNamesIn,
 } from './transcriptFolders.ts'
 import type { TranscriptReader } from './transcriptLines.ts'
+import type { ListTranscripts } from './transcriptListing.ts'
 
 export interface WorkspaceTranscriptsNeeds {
   catalogue: Pick<Catalogue, 'findNestedWorkspaces' | 'resolveProjectFullPath'>
@@ -29,7 +33,7 @@ interface WorkspaceTranscripts {
   /** Every file that may belong to it; `isOwn` tells for certain once a file has been read. */
   list(): Promise<TranscriptFile[]>
   /** The files that are named after a session, and are the workspace's own. */
-  find(sessionId: string): Promise<TranscriptFile[]>
+  find(sessionId: string): Promise<string[]>
   /** Whether a session in this file that was started in that folder belongs to the workspace. */
   isOwn(file: string, startedIn: string | undefined): boolean
 }
@@ -44,7 +48,7 @@ const NONE: WorkspaceTranscripts = {
 export type OpenWorkspaceTranscripts = (
   projectName: string,
   userId?: UserId,
-  options?: { listAll?: (() => Promise<string[]>) | undefined },
+  options?: { findFirst?: (() => Promise<string[]>) | undefined },
 ) => Promise<WorkspaceTranscripts>
 
 export function createOpenWorkspaceTranscripts(
@@ -53,12 +57,13 @@ export function createOpenWorkspaceTranscripts(
     findFoldersBelow,
     getProjectDirCandidates,
     getReadableClaudeProjectsDirs,
-    keepThoseAtHome,
-    listAllSessionJsonlFiles,
+    isAtHome,
+    findFirstTranscripts,
   }: TranscriptFolders,
+  listTranscripts: ListTranscripts,
   heads: TranscriptHeads,
 ): OpenWorkspaceTranscripts {
-  return async (projectName, userId, { listAll = () => listAllSessionJsonlFiles(userId) } = {}) => {
+  return async (projectName, userId, { findFirst = () => findFirstTranscripts(userId) } = {}) => {
     if (!isPlainName(projectName)) return NONE
     const keyed = new Set(getProjectDirCandidates(projectName, userId))
     const workspace = await needs.catalogue.resolveProjectFullPath(projectName)
@@ -88,27 +93,32 @@ export function createOpenWorkspaceTranscripts(
     }
 
     /** Under names that nobody would guess; one file tells where all the sessions of a folder were started. */
-    async function listElsewhere(): Promise<string[]> {
-      const found: string[] = []
-      for (const files of Map.groupBy(await listAll(), dirname).values()) {
-        const { cwd } = await heads.read(files[0]!)
-        if (cwd !== undefined && isHere(cwd)) found.push(...files)
-      }
-      return found
+    async function findElsewhere(): Promise<string[]> {
+      const first = await findFirst()
+      return (await startedHere(first)).map(dirname)
     }
 
-    async function startedHere(files: readonly string[]): Promise<string[]> {
-      const startedIn = await mapInOrder(files, FILES_AT_ONCE, async (file) => (await heads.read(file)).cwd)
-      return files.filter((_, index) => startedIn[index] !== undefined && isHere(startedIn[index]))
+    async function startedHere(paths: readonly string[]): Promise<string[]> {
+      const found = await heads.readAll(paths)
+      return paths.filter((_, index) => found[index]!.cwd !== undefined && isHere(found[index]!.cwd!))
     }
 
-    const readFolders = async (paths: readonly string[]) =>
-      (await Promise.all(paths.map((folder) => transcriptsIn(folder).catch(() => [])))).flat()
+    const listIn = async (paths: readonly string[]) => {
+      const found = await Promise.all(
+        paths.map(async (folder) => {
+          const files = await listTranscripts(folder)
+          return files.length > 0 && (await isAtHome(folder)) ? files : []
+        }),
+      )
+      return found.length === 1 ? found[0]! : found.flat()
+    }
 
     async function list(): Promise<TranscriptFile[]> {
-      const named = [...(await readFolders(folders)), ...(await startedHere(await readFolders(await below)))]
-      const paths = named.length > 0 || places.length === 0 ? named : await listElsewhere()
-      return keepThoseAtHome(await describeFiles(paths))
+      const named = await listIn(folders)
+      const further = await listIn(await below)
+      const here = new Set(await startedHere(further.map(pathOf)))
+      const all = here.size > 0 ? named.concat(further.filter((file) => here.has(pathOf(file)))) : named
+      return all.length > 0 || places.length === 0 ? all : listIn(await findElsewhere())
     }
 
     return {
@@ -117,18 +127,24 @@ export function createOpenWorkspaceTranscripts(
 
       async listFolders() {
         const isWanted = (name: string) => name.endsWith('.jsonl')
-        const found = await Promise.all(folders.map((folder) => transcriptsIn(folder, isWanted)))
-        return (await keepThoseAtHome(found.flat().map((path) => ({ path })))).map(({ path }) => path)
+        const found = await Promise.all(
+          folders.map(async (folder) => {
+            const names = await transcriptNamesIn(folder, isWanted)
+            return names.length > 0 && (await isAtHome(folder)) ? names.map((name) => join(folder, name)) : []
+          }),
+        )
+        return found.flat()
       },
 
       async find(sessionId) {
-        if (!isTranscriptName(`${sessionId}.jsonl`)) return []
-        const possible = [...folders, ...(await below)].map((folder) => join(folder, `${sessionId}.jsonl`))
-        const own: TranscriptFile[] = []
-        for (const file of await keepThoseAtHome(await describeFiles(possible))) {
-          const folder = dirname(file.path)
+        const name = `${sessionId}.jsonl`
+        if (!isTranscriptName(name)) return []
+        const own: string[] = []
+        for (const folder of [...folders, ...(await below)]) {
+          if (!describeNow(folder, name) || !(await isAtHome(folder))) continue
+          const path = join(folder, name)
           const isCertain = keyed.has(folder) && !shared.has(folder)
-          if (isCertain || isOwn(file.path, (await heads.read(file.path)).cwd)) own.push(file)
+          if (isCertain || isOwn(path, (await heads.read(path)).cwd)) own.push(path)
         }
         return own
       },
@@ -152,6 +168,7 @@ interface TranscriptHead {
 interface TranscriptHeads {
   /** Empty for a file that can't be read, or has hardly begun. */
   read(file: string): Promise<TranscriptHead>
+  readAll(files: readonly string[]): Promise<TranscriptHead[]>
 }
 
 export function createTranscriptHeads(reader: TranscriptReader): TranscriptHeads {
@@ -162,31 +179,59 @@ export function createTranscriptHeads(reader: TranscriptReader): TranscriptHeads
     let count = 0
     for await (const lines of reader.readLines(file, 'readTranscriptHead', CHUNK_BYTES)) {
       for (const line of lines) {
-        for (const entry of parseLine(line).entries) {
-          const sessionId = sessionIdOf(entry)
-          if (head.sessionId === undefined && sessionId) head.sessionId = sessionId
-          if (head.cwd === undefined && typeof entry.cwd === 'string') head.cwd = entry.cwd
-        }
+        complete(head, line)
         count++
-        if ((head.sessionId && head.cwd) || count === MAX_LINES) return head
+        if (isComplete(head) || count === MAX_LINES) return head
       }
     }
     return head
   }
 
+  async function read(file: string, onTheSpot = false): Promise<TranscriptHead> {
+    const before = known.get(file)
+    if (before) return before
+    const start = onTheSpot ? readStart(file) : {}
+    const head = isComplete(start) ? start : await readHead(file).catch((): TranscriptHead => ({}))
+    if (known.size >= MAX_KNOWN) known.clear()
+    if (isComplete(head)) known.set(file, head)
+    return head
+  }
+
   return {
-    async read(file) {
-      const before = known.get(file)
-      if (before) return before
-      const head = await readHead(file).catch((): TranscriptHead => ({}))
-      if (known.size >= MAX_KNOWN) known.clear()
-      if (head.sessionId && head.cwd) known.set(file, head)
-      return head
-    },
+    read: (file) => read(file),
+    readAll: (files) => readMany(files, (file, { onTheSpot }) => read(file, onTheSpot)),
   }
 }
 
-const FILES_AT_ONCE = 16
+const isComplete = ({ sessionId, cwd }: TranscriptHead) => Boolean(sessionId && cwd)
+
+function complete(head: TranscriptHead, line: string): void {
+  for (const entry of parseLine(line).entries) {
+    const sessionId = sessionIdOf(entry)
+    if (head.sessionId === undefined && sessionId) head.sessionId = sessionId
+    if (head.cwd === undefined && typeof entry.cwd === 'string') head.cwd = entry.cwd
+  }
+}
+
+/** What the first few lines tell, which is enough for most. */
+function readStart(file: string): TranscriptHead {
+  const head: TranscriptHead = {}
+  try {
+    const descriptor = openSync(file, WITHOUT_WAITING)
+    try {
+      const bytes = Buffer.allocUnsafe(CHUNK_BYTES)
+      const text = bytes.toString('utf8', 0, readSync(descriptor, bytes))
+      const lines = text.split('\n')
+      // The last one may go on.
+      for (const line of lines.slice(0, -1)) if (!isComplete(head)) complete(head, line)
+    } finally {
+      closeSync(descriptor)
+    }
+  } catch {
+    // Whoever reads it in full finds out why.
+  }
+  return head
+}
 
 export interface SessionTranscripts {
   /**
@@ -206,15 +251,8 @@ export function createSessionTranscripts(
   { parseJsonlSessions }: SessionRecords,
   isSessionDeleted: IsSessionDeleted,
 ): SessionTranscripts {
-  const isOwn = async (transcripts: WorkspaceTranscripts, path: string) =>
-    transcripts.isOwn(path, (await heads.read(path)).cwd)
-
-  /** Transcripts of earlier releases held several sessions. They begin with another one than they are named after. */
-  async function holds(file: TranscriptFile, sessionId: string): Promise<boolean> {
-    if (file.sessionId === sessionId) return true
-    if ((await heads.read(file.path)).sessionId === file.sessionId) return false
-    return (await parseJsonlSessions(file.path)).some((session) => session.id === sessionId)
-  }
+  const holds = async (path: string, sessionId: string) =>
+    (await parseJsonlSessions(path)).some((session) => session.id === sessionId)
 
   const parts: SessionTranscripts = {
     async getSessionTranscriptFiles(projectName, sessionId, userId) {
@@ -226,28 +264,30 @@ export function createSessionTranscripts(
     async findSessionTranscriptFiles(projectName, sessionId, userId) {
       const transcripts = await openWorkspaceTranscripts(projectName, userId)
       const named = await transcripts.find(sessionId)
-      if (named.length > 0) return named.map((file) => file.path)
+      if (named.length > 0) return named
 
       const files = await transcripts.list()
-      return keep(files, async (file) => (await holds(file, sessionId)) && isOwn(transcripts, file.path))
+      const found = await heads.readAll(files.map(pathOf))
+      const holding: string[] = []
+      for (const [index, file] of files.entries()) {
+        const [head, path] = [found[index]!, pathOf(file)]
+        if (!transcripts.isOwn(path, head.cwd)) continue
+        // Transcripts of earlier releases held several sessions. They begin with another one than they are named after.
+        const isNamed = file.sessionId === sessionId
+        if (isNamed || (file.sessionId !== head.sessionId && (await holds(path, sessionId)))) {
+          holding.push(path)
+        }
+      }
+      return holding
     },
 
     async getWorkspaceTranscriptFiles(projectName, userId) {
       const transcripts = await openWorkspaceTranscripts(projectName, userId)
       const paths = new Set(await transcripts.listFolders())
-      for (const file of await transcripts.list()) paths.add(file.path)
-      const files = Array.from(paths, (path) => ({ path }))
-      return keep(files, ({ path }) => isOwn(transcripts, path))
+      for (const file of await transcripts.list()) paths.add(pathOf(file))
+      const found = await heads.readAll([...paths])
+      return [...paths].filter((path, index) => transcripts.isOwn(path, found[index]!.cwd))
     },
   }
   return parts
-}
-
-/** The paths of those files that pass a test for which each has to be opened. */
-async function keep<File extends { path: string }>(
-  files: File[],
-  test: (file: File) => Promise<boolean>,
-): Promise<string[]> {
-  const passed = await mapInOrder(files, FILES_AT_ONCE, test)
-  return files.filter((_, index) => passed[index]).map((file) => file.path)
 }

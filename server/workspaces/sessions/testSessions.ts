@@ -101,7 +101,7 @@ export function createNeighbours() {
     live: { removeCommandOutputs: async () => {}, removeToolLogs: async () => {} },
     runs: { barRuns: () => () => {}, clearRuns: async () => {} },
     progress: {
-      telemetry: { forgetWords() {} },
+      telemetry: { forgetWords: async () => {} },
       restoreProgressHistory: (_id, _userId, messages = []) => ({ messages, progressSnapshots: [] }),
       resolveProgressId: (id) => id,
       progressEventStore: { owner: () => null, delete() {} },

@@ -1,12 +1,14 @@
 import { lstat, lstatSync, type Stats } from 'node:fs'
-import { readdir } from 'node:fs/promises'
-import { basename, dirname, join, resolve, sep } from 'node:path'
+import { opendir, readdir } from 'node:fs/promises'
+import { basename, join, resolve, sep } from 'node:path'
+import { mapInOrder } from '../../base/async/mapInOrder.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf } from '../../base/errors.ts'
 import { isPlainName, isRealPathInside } from '../../base/files/pathInside.ts'
 import { isMultiUserMode } from '../../base/installation/multiUserMode.ts'
 import { type UserId, userIdText } from '../../base/installation/userId.ts'
 import { leadsToSystemFolder } from '../catalogue/projectKey.ts'
+import { readMany } from './readMany.ts'
 
 /** Where the agent program files the sessions of a user. */
 export interface TranscriptFolders {
@@ -16,29 +18,38 @@ export interface TranscriptFolders {
   getScopedClaudeProjectsDir(userId?: UserId): string
   /** The same, followed by those that belong to no account: of work without an organisation, and of earlier releases. */
   getReadableClaudeProjectsDirs(userId?: UserId): string[]
-  /** In each of these the folder for what is kept under a workspace's key; the first is the user's own. */
-  getKeyedFolders(projectName: string, userId?: UserId): [string, ...string[]]
+  /**
+   * Whose conversations a user sees: their own, and those that belong to no account. The empty name stands for an
+   * earlier release, which knew no users.
+   */
+  getReadableOwners(userId?: UserId): [string, ...string[]]
+  /** Where an owner's things lie that are kept under a workspace's key. */
+  getKeyedFolder(projectName: string, owner: string): string
   /** The folders that are named by a workspace's key. */
   getProjectDirCandidates(projectName: string, userId?: UserId): string[]
   /** Where the agent program files what it begins below these folders, and perhaps below others. */
   findFoldersBelow(folders: readonly string[], userId?: UserId): Promise<string[]>
-  /** Leaves out those that a link leads to: agents write in their user's home, and could put it there. */
-  keepThoseAtHome<File extends { path: string }>(files: File[]): Promise<File[]>
-  /** Every transcript that the user can read, of whatever workspace. */
-  listAllSessionJsonlFiles(userId?: UserId): Promise<string[]>
+  /** Not for one that a link leads to: agents write in their user's home, and could put it there. */
+  isAtHome(folder: string): Promise<boolean>
+  /** One transcript of each folder that the user can read, of whatever workspace. */
+  findFirstTranscripts(userId?: UserId): Promise<string[]>
 }
 
 export function createTranscriptFolders(env: Environment): TranscriptFolders {
-  const getScopedClaudeProjectsDir = (userId?: UserId) =>
-    env.paths.getUserClaudeProjectsDir(userIdText(userId) ?? undefined)
+  const projectsDirOf = (owner: string) =>
+    owner === EARLIER_RELEASE
+      ? join(env.paths.getAppHomeDir(), '.claude', 'projects')
+      : env.paths.getUserClaudeProjectsDir(owner)
 
-  const getReadableClaudeProjectsDirs = (userId?: UserId) => {
-    const own = getScopedClaudeProjectsDir(userId)
-    // Nobody can tell any more whose sessions the shared one holds.
+  const getReadableOwners: TranscriptFolders['getReadableOwners'] = (userId) => {
+    const own = userIdText(userId) ?? NOBODY
+    // Nobody can tell any more whose sessions the shared ones are.
     if (isMultiUserMode(env.variables)) return [own]
-    const unattended = getScopedClaudeProjectsDir()
-    return [...new Set([own, unattended, join(env.paths.getAppHomeDir(), '.claude', 'projects')])]
+    return own === NOBODY ? [own, EARLIER_RELEASE] : [own, NOBODY, EARLIER_RELEASE]
   }
+
+  const getScopedClaudeProjectsDir = (userId?: UserId) => projectsDirOf(userIdText(userId) ?? NOBODY)
+  const getReadableClaudeProjectsDirs = (userId?: UserId) => getReadableOwners(userId).map(projectsDirOf)
 
   /** A workspace with a long name has a key that is too long for a folder. */
   const folderNameOf = (key: string) =>
@@ -63,10 +74,8 @@ export function createTranscriptFolders(env: Environment): TranscriptFolders {
     getScopedClaudeProjectsDir,
     getReadableClaudeProjectsDirs,
 
-    getKeyedFolders(projectName, userId) {
-      const folders = getReadableClaudeProjectsDirs(userId).map((dir) => join(dir, folderNameOf(projectName)))
-      return folders as [string, ...string[]]
-    },
+    getReadableOwners,
+    getKeyedFolder: (projectName, owner) => join(projectsDirOf(owner), folderNameOf(projectName)),
 
     getProjectDirCandidates(projectName, userId) {
       if (!isPlainName(projectName)) return []
@@ -84,22 +93,24 @@ export function createTranscriptFolders(env: Environment): TranscriptFolders {
       )
     },
 
-    async keepThoseAtHome(files) {
-      const elsewhere = new Set<string>()
-      for (const folder of new Set(files.map(({ path }) => dirname(path)))) {
-        const isAtHome = await isRealPathInside(resolve(folder, '../../..'), folder)
-        // Whoever keeps them on another disk may.
-        if (!isAtHome && (await leadsToSystemFolder(env, folder))) elsewhere.add(folder)
-      }
-      return elsewhere.size === 0 ? files : files.filter(({ path }) => !elsewhere.has(dirname(path)))
+    async isAtHome(folder) {
+      // Whoever keeps them on another disk may.
+      return (
+        (await isRealPathInside(resolve(folder, '../../..'), folder)) ||
+        !(await leadsToSystemFolder(env, folder))
+      )
     },
 
-    async listAllSessionJsonlFiles(userId) {
-      const folders = await listFolders(userId)
-      return (await Promise.all(folders.map((folder) => transcriptsIn(folder).catch(() => [])))).flat()
+    async findFirstTranscripts(userId) {
+      const first = await mapInOrder(await listFolders(userId), FOLDERS_AT_ONCE, firstTranscriptIn)
+      return first.filter((path) => path !== null)
     },
   }
 }
+
+/** In whose name a workspace works by itself. */
+const NOBODY = 'default'
+const EARLIER_RELEASE = ''
 
 const LONGEST_NAME_BYTES = 255
 const LONGEST = 200
@@ -122,23 +133,39 @@ function digest(text: string): string {
 }
 
 const ENDING = '.jsonl'
+const FOLDERS_AT_ONCE = 16
 
 export interface TranscriptFile {
-  path: string
+  folder: string
   /** The file's name without its ending: the session whose transcript it is. */
   sessionId: string
   /** When it was last written to, in milliseconds. */
   changedAt: number
   size: number
+  /** Until when the conversation goes, as soon as somebody has asked. */
+  latest?: number
 }
 
+/** Made when it is needed: tens of thousands of them would take more memory than all the rest. */
+export const pathOf = ({ folder, sessionId }: Pick<TranscriptFile, 'folder' | 'sessionId'>) =>
+  folder + sep + sessionId + ENDING
+
 /** None for a folder that isn't there. */
-export async function transcriptsIn(folder: string, isWanted = isTranscriptName): Promise<string[]> {
+export async function transcriptNamesIn(folder: string, isWanted = isTranscriptName): Promise<string[]> {
   const names = await readdir(folder).catch((error) => {
     if (codeOf(error) === 'ENOENT') return []
     throw error
   })
-  return names.filter(isWanted).map((name) => folder + sep + name)
+  return names.filter(isWanted)
+}
+
+async function firstTranscriptIn(folder: string): Promise<string | null> {
+  try {
+    for await (const { name } of await opendir(folder)) if (isTranscriptName(name)) return folder + sep + name
+  } catch {
+    // Whoever removes it meanwhile has no conversations there.
+  }
+  return null
 }
 
 /** Earlier releases of the agent program filed what its helpers did beside the sessions: those are left out. */
@@ -146,46 +173,30 @@ export function isTranscriptName(name: string): boolean {
   return name.endsWith(ENDING) && !name.startsWith('agent-')
 }
 
-/** For so long the answers are awaited on the spot. */
-const PATIENCE_MS = 10
-
 /** In the order given; what is no file, is empty, or has just gone is left out. */
-export async function describeFiles(paths: string[]): Promise<TranscriptFile[]> {
-  // A workspace has thousands of them. While the system knows the answers, handing a question to another thread
-  // takes longer than the answer; when it has to ask the disk, nobody else may wait for it.
-  const found: (TranscriptFile | undefined)[] = []
-  const deadline = performance.now() + PATIENCE_MS
-  while (found.length < paths.length && performance.now() < deadline) {
-    found.push(describeNow(paths[found.length]!))
-  }
-  if (found.length < paths.length) found.push(...(await describeLater(paths.slice(found.length))))
+export async function describeFiles(folder: string, names: readonly string[]): Promise<TranscriptFile[]> {
+  const found = await readMany(names, (name, { onTheSpot }) =>
+    onTheSpot ? describeNow(folder, name) : describeLater(folder, name),
+  )
   return found.filter((file) => file !== undefined)
 }
 
-function describeNow(path: string): TranscriptFile | undefined {
+export function describeNow(folder: string, name: string): TranscriptFile | undefined {
   try {
-    return describe(path, lstatSync(path, { throwIfNoEntry: false }))
+    return describe(folder, name, lstatSync(folder + sep + name, { throwIfNoEntry: false }))
   } catch {
     return undefined
   }
 }
 
-/** With callbacks, which take a fifth of the time that promises need. */
-function describeLater(paths: string[]): Promise<(TranscriptFile | undefined)[]> {
-  return new Promise((resolve) => {
-    const found: (TranscriptFile | undefined)[] = new Array(paths.length)
-    let left = paths.length
-    for (const [index, path] of paths.entries()) {
-      lstat(path, (error, status) => {
-        if (!error) found[index] = describe(path, status)
-        if (--left === 0) resolve(found)
-      })
-    }
+/** With a callback, which takes a fifth of the time that a promise of the file system needs. */
+const describeLater = (folder: string, name: string) =>
+  new Promise<TranscriptFile | undefined>((resolve) => {
+    lstat(folder + sep + name, (error, status) => resolve(error ? undefined : describe(folder, name, status)))
   })
-}
 
-function describe(path: string, status: Stats | undefined): TranscriptFile | undefined {
+function describe(folder: string, name: string, status: Stats | undefined): TranscriptFile | undefined {
   if (!status?.isFile() || status.size === 0) return undefined
-  const sessionId = path.slice(path.lastIndexOf(sep) + 1, -ENDING.length)
-  return { path, sessionId, changedAt: status.mtimeMs, size: status.size }
+  const sessionId = name.slice(0, -ENDING.length)
+  return { folder, sessionId, changedAt: status.mtimeMs, size: status.size }
 }

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { insertRow } from '../../../base/data/preparedStatements.ts'
 import { firstCharacters } from '../../../base/text/clipText.ts'
 import type { DatasetRead, DatasetReads } from './datasetReads.ts'
@@ -71,8 +72,10 @@ export interface AgentRuns {
   /** False while the run has no row; its record brings the whole list. */
   recordRunDegradedEvent(entry: { runId: Maybe<string>; event: Maybe<object> }): boolean
   /** Empties what quotes a user's conversation, or all of a workspace; the figures stay. */
-  forgetWords(of: { projectName: string; userId: string; sessionId?: string }): void
+  forgetWords(of: { projectName: string; userId: string; sessionId?: string }): Promise<void>
 }
+
+const ROWS_AT_ONCE = 1000
 
 export function createAgentRuns({ prepare, attempt, emptyLog }: RunDatabase, reads: DatasetReads): AgentRuns {
   return {
@@ -110,17 +113,27 @@ export function createAgentRuns({ prepare, attempt, emptyLog }: RunDatabase, rea
       return attempt('degraded event', false, append, runId)
     },
 
-    forgetWords({ projectName, userId, sessionId = null }) {
-      const empty = () => {
+    async forgetWords({ projectName, userId, sessionId = null }) {
+      const find = () =>
+        prepare<number>(
+          `SELECT rowid FROM agent_runs WHERE project_name = @projectName AND user_id = @userId
+             AND (@sessionId IS NULL OR @sessionId IN (provider_conversation_ref, conversation_id))`,
+        )
+          .pluck()
+          .all({ projectName, userId, sessionId })
+      const empty = (rows: number[]) =>
         prepare(
           `UPDATE agent_runs SET user_message_snippet = NULL, result_snippet = NULL, progress_json = NULL,
              structured_output_status_json = NULL
-           WHERE project_name = @projectName AND user_id = @userId
-             AND (@sessionId IS NULL OR @sessionId IN (provider_conversation_ref, conversation_id))`,
-        ).run({ projectName, userId, sessionId })
-        emptyLog()
+           WHERE rowid IN (SELECT value FROM json_each(?))`,
+        ).run(JSON.stringify(rows))
+      const rows = attempt('forgetting', [], find)
+      // A routine may have left tens of thousands, and others have their turn in between.
+      for (let from = 0; from < rows.length; from += ROWS_AT_ONCE) {
+        attempt('forgetting', undefined, () => void empty(rows.slice(from, from + ROWS_AT_ONCE)))
+        await nextTurn()
       }
-      attempt('forgetting', undefined, empty)
+      attempt('forgetting', undefined, emptyLog)
     },
   }
 }

@@ -11,7 +11,7 @@ export interface ProgressPromiseNeeds {
     /** How the user can be told away from the screen: "body", "mail" or "none". */
     reachOf(userId: string): string | null
   }
-  sessions: Pick<Sessions, 'loadSessionMetadata'>
+  sessions: Pick<Sessions, 'getSessionMetadata'>
 }
 
 /**
@@ -36,11 +36,14 @@ export function createAttachProgressPromise(
 ): AttachProgressPromise {
   /** Results of a conversation with the companion reach its user there anyway. */
   async function isCompanion({ conversationId, owner }: ProgressSession): Promise<boolean> {
-    if (owner.projectName === null) return false
+    const { projectName, userId } = owner
+    if (projectName === null) return false
     try {
-      const metadata = await needs.sessions.loadSessionMetadata(owner.projectName, owner.userId)
-      const ids = [conversationId, ...aliasesOf(conversationId)]
-      return ids.some((id) => metadata[id]?.origin?.kind === 'companion')
+      for (const id of [conversationId, ...aliasesOf(conversationId)]) {
+        const metadata = await needs.sessions.getSessionMetadata(projectName, id, userId)
+        if (metadata?.origin?.kind === 'companion') return true
+      }
+      return false
     } catch {
       return false
     }

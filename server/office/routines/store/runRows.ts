@@ -135,6 +135,7 @@ export interface RunRows {
 }
 
 const DEFAULT_RUNS = 20
+const MOST_RUNS = 2000
 const DEFAULT_EVENTS = 200
 
 export interface StoreParts {
@@ -192,7 +193,7 @@ export function createRunRows({ prepare, now, nudge }: StoreParts, buildRunId: (
       const where = given.length > 0 ? `WHERE ${given.map(([condition]) => condition).join(' AND ')}` : ''
       return prepare<RunRow>(`${select} ${where} ORDER BY queued_at DESC, rowid DESC LIMIT ? OFFSET ?`).all(
         ...given.map(([, value]) => value),
-        wholeOr(filter.limit, DEFAULT_RUNS),
+        Math.min(wholeOr(filter.limit, DEFAULT_RUNS), MOST_RUNS),
         wholeOr(filter.offset, 0),
       )
     },
@@ -203,8 +204,9 @@ export function createRunRows({ prepare, now, nudge }: StoreParts, buildRunId: (
     listRunsForTaskByStatuses(taskId, statuses) {
       if (!taskId || statuses.length === 0) return []
       const anyOf = statuses.map(() => '?').join(', ')
+      // The signs keep SQLite from going through all that the task has ever run: few have one of these statuses.
       return prepare<RunRow>(
-        `${select} WHERE task_id = ? AND status IN (${anyOf}) ORDER BY queued_at, rowid`,
+        `${select} WHERE +task_id = ? AND status IN (${anyOf}) ORDER BY +queued_at, rowid`,
       ).all(taskId, ...statuses)
     },
 
@@ -271,5 +273,6 @@ export function createRunRows({ prepare, now, nudge }: StoreParts, buildRunId: (
   }
 }
 
+/** SQLite takes a negative limit for none. */
 const wholeOr = (value: number | undefined, otherwise: number) =>
-  Number.isInteger(value) ? value! : otherwise
+  Number.isInteger(value) && value! >= 0 ? value! : otherwise

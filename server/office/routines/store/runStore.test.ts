@@ -66,6 +66,14 @@ test('the first end of a run stands, and brings everything that follows from it'
   expect(archived).toEqual([done, canceled, late])
 })
 
+test('no limit brings more than a page', () => {
+  const id = Array.from({ length: 21 }, () => create()).at(-1)!
+  expect(store.listRuns({ limit: -1 })).toHaveLength(20)
+  expect(store.listRuns({ limit: 21 })).toHaveLength(21)
+  for (let event = 0; event <= 200; event++) store.appendEvent(id, 'said')
+  expect(store.listRunEvents(id, -1)).toHaveLength(200)
+})
+
 test('people judge a result as often as they like, and nobody else does', () => {
   const id = begin()
   store.markSuccess(id)

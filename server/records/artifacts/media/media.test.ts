@@ -101,7 +101,7 @@ test('nobody waits for one link after the other', async () => {
 test('what comes after its conversation was deleted is not kept', async () => {
   const { artifacts, workspace } = held
   const late = materialize({ artifact: { id: 'a', type: 'image', data: { src: urlOf(png(9000)) } } })
-  artifacts.forgetSessionArtifacts(workspace.projectName, 's')
+  artifacts.forgetSessionArtifacts(workspace.projectName, ['s'])
   await late
   expect(artifacts.listSessionArtifacts({ ...workspace, sessionId: 's' })).toEqual([])
 })

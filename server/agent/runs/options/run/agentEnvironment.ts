@@ -72,6 +72,8 @@ export async function buildAgentEnvironment(
   env.CLAUDE_CODE_DISABLE_CRON = '1'
   // The host names conversations; the program would have the model find a title of its own for every one it opens.
   env.CLAUDE_CODE_DISABLE_TERMINAL_TITLE = '1'
+  // It would write into the transcript what it sends to the model, over and over again, which nothing ever reads.
+  env.CLAUDE_CODE_ELEGANT_MEADOW = '0'
   // Its vendor hears nothing of what people do here, unless whoever runs the server wants it.
   env.CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC ??= '1'
   env.CLAUDE_CODE_MCP_STARTUP_WAIT_MS ??= TOOL_SERVERS_WAIT_MS

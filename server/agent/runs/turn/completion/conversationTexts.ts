@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
-import type { SessionMetadataById, SessionTitles } from '../../../../workspaces/sessions/index.ts'
+import type { SessionMetadata, SessionTitles } from '../../../../workspaces/sessions/index.ts'
 import { loadAgentSdk } from '../../../live/agentSdk.ts'
 import type { AgentProcesses } from '../../../live/index.ts'
 import type { Titles } from '../../../titles/index.ts'
@@ -10,7 +10,11 @@ import type { RunReports } from '../runReports.ts'
 export interface ConversationTextsNeeds {
   live: Pick<AgentProcesses, 'spawnClaudeCodeSdkProcess'>
   sessions: Pick<SessionTitles, 'setSessionDisplayName' | 'setSessionDisplayNameIfAbsent'> & {
-    loadSessionMetadata(projectName: string, userId: string): Promise<SessionMetadataById>
+    getSessionMetadata(
+      projectName: string,
+      sessionId: string,
+      userId: string,
+    ): Promise<SessionMetadata | undefined>
     updateSessionMetadata(
       projectName: string,
       sessionId: string,
@@ -81,8 +85,8 @@ export function createConversationTexts(
             diagnosticScope: 'SessionTitle',
           }),
         async hasDisplayName() {
-          const metadata = await needs.sessions.loadSessionMetadata(projectName, userId)
-          return Boolean(metadata[sessionId]?.displayName?.trim())
+          const known = await needs.sessions.getSessionMetadata(projectName, sessionId, userId)
+          return Boolean(known?.displayName?.trim())
         },
         persistTitle: (title) =>
           needs.sessions.setSessionDisplayNameIfAbsent(projectName, sessionId, title, userId),
@@ -97,8 +101,7 @@ export function createConversationTexts(
       if (!sessionId || !projectName) return
       if (!needs.titles.isSessionProgressEligibleTerminal({ ...outcomeOf(turn), assistantSummary })) return
       try {
-        const metadata = await needs.sessions.loadSessionMetadata(projectName, userId).catch(() => null)
-        const known = metadata?.[sessionId]
+        const known = await needs.sessions.getSessionMetadata(projectName, sessionId, userId)
         needs.titles.scheduleSessionProgressGeneration({
           userId,
           projectName,

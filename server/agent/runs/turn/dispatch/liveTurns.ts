@@ -165,9 +165,10 @@ export function createLiveTurns(
       const { sessionRuntimeRegistry: registry } = needs.live
       registry.untrackHostTurn(runtime)
       if (live.hit && !protection.runPromptDispatched) runtime.releaseReservation()
-      live.retained = isRetainable && keep(turn, runtime)
+      const isWanted = isFollowed(turn)
+      live.retained = isRetainable && isWanted && keep(turn, runtime)
       if (live.retained) runtime.releaseTurnSlot()
-      else runtime.close(isRetainable ? 'no_place' : 'turn_failed')
+      else runtime.close(!isRetainable ? 'turn_failed' : isWanted ? 'no_place' : 'nobody_follows')
       return live.retained ? null : (processes.get(runtime)?.child ?? null)
     },
 
@@ -181,6 +182,12 @@ export function createLiveTurns(
     },
   }
 }
+
+/**
+ * Whether somebody may go on at once. What works by itself would leave a process behind each time; one that it has found
+ * was a person's.
+ */
+const isFollowed = ({ runtime30, live }: Turn) => runtime30.channel === 'interactive' || live.hit
 
 export interface BackgroundSinkNeeds {
   progress: Pick<Progress, 'taskExecutions' | 'telemetry'>

@@ -1,6 +1,10 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, test } from 'vitest'
+import { encodeProjectKey } from '../../../../workspaces/catalogue/projectKey.ts'
 import { createTestArtifacts, type TestArtifacts } from '../../testArtifacts.ts'
 import { FINDING_REVIEW, normalizeFindingReviewPayload } from './payload.ts'
+import { BOARDS_FOLDER, createReviewBoards } from './reviewBoards.ts'
 
 let held: TestArtifacts
 beforeEach(() => {
@@ -83,6 +87,26 @@ test('newer data keeps what was decided, and an archived batch begins anew', asy
   expect(await stateOf(artifactId)).toMatchObject({ archived: true, decided: 1 })
   const open = (await held.artifacts.getReviewState(held.workspace)) as Answer
   expect(open.items.map((item: Answer) => item.artifactId)).toEqual([next.artifactId])
+})
+
+test('boards of an earlier release are taken over once, from a file that stays as it is', async () => {
+  const { paths } = held.env
+  const folder = join(paths.getProjectStateDir(encodeProjectKey(held.workspace.workspacePath)), BOARDS_FOLDER)
+  const old = (artifactId: string, more = {}) => ({ artifactId, findings: [finding('a')], ...more })
+  const instances = [old('artifact_1', { dedupeKey: 'march' }), old('artifact_2', { archived: true })]
+  const file = join(folder, 'boards.json')
+  const text = JSON.stringify({ version: 1, instances })
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(file, text)
+  expect(await create({ dedupeKey: 'march', findings: [finding('a')] })).toMatchObject({ reused: true })
+  expect(await decide('artifact_1', { a: 'confirmed' })).toMatchObject({ accepted: 1 })
+  expect(await decide('artifact_2', { a: 'confirmed' })).toMatchObject({ ok: false })
+  expect(readFileSync(file, 'utf8')).toBe(text)
+
+  // As after a kill before the note that all of them have files of their own.
+  rmSync(join(folder, 'boards-adopted.json'))
+  await createReviewBoards(held.env).list(held.workspace.workspacePath)
+  expect(await stateOf('artifact_1')).toMatchObject({ decided: 1 })
 })
 
 const RESOLUTIONS = { resolutionPrompt: 'inline', resolutionOptions: [{ id: 'reject' }, { id: 'pass' }] }

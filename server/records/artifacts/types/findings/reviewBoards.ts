@@ -1,15 +1,12 @@
 import { createHash, randomBytes } from 'node:crypto'
+import { rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import {
-  isJsonObject,
-  type JsonRecord,
-  listOf,
-  recordOf,
-  stringOf,
-} from '../../../../base/data/jsonValues.ts'
+import { mapInOrder } from '../../../../base/async/mapInOrder.ts'
+import { type JsonRecord, stringOf } from '../../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../../base/errors.ts'
 import { encodeProjectKey } from '../../../../workspaces/catalogue/projectKey.ts'
+import { type BoardFile, boardFile, boardOf, createBoardFiles, worthOf } from './boardFiles.ts'
 import { FINDING_REVIEW, type FindingReviewPayload } from './payload.ts'
 import {
   applyVerdictRows,
@@ -24,8 +21,8 @@ import type { VerdictRow } from './verdicts.ts'
 
 /** Below the state folder of a workspace. */
 export const BOARDS_FOLDER = 'finding-reviews'
-const VERSION = 1
 const MOST_BOARDS = 200
+const FILES_AT_ONCE = 16
 const LARGEST_ENVELOPE = 64 * 1024
 
 interface Named {
@@ -41,7 +38,7 @@ export interface CommittedRound {
   board: ReviewBoard
 }
 
-/** The boards of each workspace, in one file beside it: an agent works in the workspace, and has no business here. */
+/** The boards of each workspace, in files beside it: an agent works in the workspace, and has no business here. */
 export interface ReviewBoards {
   /** Does one thing after the other in a workspace, from the first look to the last write. */
   inTurn<T>(workspacePath: string, work: () => Promise<T>): Promise<T>
@@ -74,17 +71,22 @@ export interface ReviewBoards {
 }
 
 export function createReviewBoards({ paths, stateFiles, log }: Environment): ReviewBoards {
-  const fileOf = (workspacePath: string) =>
-    join(paths.getProjectStateDir(encodeProjectKey(resolve(workspacePath))), BOARDS_FOLDER, 'boards.json')
+  const folderOf = (workspacePath: string) =>
+    join(paths.getProjectStateDir(encodeProjectKey(resolve(workspacePath))), BOARDS_FOLDER)
+  const { readBoard, listBoardFiles, adoptEarlierBoards } = createBoardFiles({ stateFiles, log })
 
-  /** A damaged file costs no creation: what can't be read counts as not there. */
-  async function read(workspacePath: string): Promise<ReviewBoard[]> {
-    try {
-      return boardsOf(await stateFiles.read(fileOf(workspacePath)))
-    } catch (error) {
-      log.warn('[evidence.finding-review] The review boards could not be read:', messageOf(error))
-      return []
-    }
+  /** What earlier releases had in one file stands in files of its own by then. */
+  async function filesIn(workspacePath: string): Promise<string> {
+    const folder = folderOf(workspacePath)
+    await adoptEarlierBoards(folder)
+    return folder
+  }
+
+  async function find(folder: string, { artifactId, dedupeKey }: Named): Promise<string | null> {
+    if (artifactId) return boardFile(folder, artifactId)
+    if (!dedupeKey) return null
+    const boards = await listBoardFiles(folder)
+    return boards.find((board) => board.dedupeKey === dedupeKey && !board.archived)?.path ?? null
   }
 
   /** Null when there is nothing to change; also when the file is damaged, for then it can't hold the board. */
@@ -94,20 +96,16 @@ export function createReviewBoards({ paths, stateFiles, log }: Environment): Rev
     act: (board: ReviewBoard) => { board: ReviewBoard; result: T } | { result: T },
   ): Promise<T | null> {
     let result: T | null = null
+    const path = await find(await filesIn(workspacePath), named)
+    if (!path) return null
     try {
-      const decide = (current: unknown) => {
-        const boards = boardsOf(current)
-        const board = find(boards, named)
+      await stateFiles.update(path, (current) => {
+        const board = boardOf(current)
         if (!board) return undefined
         const done = act(board)
         result = done.result
-        if (!('board' in done)) return undefined
-        return toState(
-          boards.map((each) => (each === board ? done.board : each)),
-          done.board,
-        )
-      }
-      await stateFiles.update(fileOf(workspacePath), decide, { known: knownState })
+        return 'board' in done ? done.board : undefined
+      })
     } catch (error) {
       if (codeOf(error) !== 'STATE_FILE_DAMAGED') throw error
       log.warn('[evidence.finding-review]', messageOf(error))
@@ -115,22 +113,42 @@ export function createReviewBoards({ paths, stateFiles, log }: Environment): Rev
     return result
   }
 
-  return {
-    // Not the turn of the file itself, which every write takes.
-    inTurn: (workspacePath, work) => stateFiles.inTurn(`${fileOf(workspacePath)}.turn`, work),
+  /** Closed boards make room first, then open ones on which nobody has decided anything. A person's work stays. */
+  async function makeRoom(folder: string, kept: string): Promise<void> {
+    const boards = await listBoardFiles(folder)
+    const replaceable = boards
+      .filter(({ artifactId, worth }) => artifactId !== kept && worth < 2)
+      .sort((a, b) => a.worth - b.worth || (a.updatedAt < b.updatedAt ? -1 : 1))
+    for (const { path } of replaceable.slice(0, Math.max(0, boards.length - MOST_BOARDS))) {
+      await stateFiles.inTurn(path, async () => {
+        const board = await readBoard(path)
+        // Somebody may have decided something meanwhile.
+        if (board && worthOf(board) < 2) await rm(path, { force: true })
+      })
+    }
+  }
 
-    load: async (workspacePath, named) => find(await read(workspacePath), named),
+  return {
+    // Not the turn of a file, which every write takes.
+    inTurn: (workspacePath, work) => stateFiles.inTurn(`${folderOf(workspacePath)}.turn`, work),
+
+    async load(workspacePath, named) {
+      const path = await find(await filesIn(workspacePath), named)
+      return path ? readBoard(path) : null
+    },
 
     async list(workspacePath) {
-      const boards = (await read(workspacePath)).filter(({ archived }) => !archived)
-      return boards.sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0))
+      const open = (await listBoardFiles(await filesIn(workspacePath))).filter(({ archived }) => !archived)
+      const boards = await mapInOrder(open, FILES_AT_ONCE, ({ path }) => readBoard(path))
+      return boards
+        .filter((board) => board !== null)
+        .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0))
     },
 
     async newBoard(workspacePath, dedupeKey) {
-      const boards = await read(workspacePath)
+      const boards = await listBoardFiles(await filesIn(workspacePath))
       const isTaken = (id: string) => boards.some(({ artifactId }) => artifactId === id)
-      const earlier = boards.filter((board) => dedupeKey !== null && board.dedupeKey === dedupeKey)
-      let generation = nextGeneration(earlier)
+      let generation = nextGeneration(boards, dedupeKey)
       const mint = () => {
         const seed = generation > 1 ? `${dedupeKey}#${generation}` : randomBytes(16)
         return `artifact_${createHash('sha1').update(seed).digest('hex').slice(0, 12)}`
@@ -146,22 +164,22 @@ export function createReviewBoards({ paths, stateFiles, log }: Environment): Rev
     async save(workspacePath, { artifact, payload, findings, isRefresh }) {
       const artifactId = String(artifact.id)
       const now = new Date().toISOString()
+      const folder = await filesIn(workspacePath)
+      const { dedupeKey, mode, resolutionPrompt, resolutionOptions, ledgerSink } = payload
+      const generation = nextGeneration(await listBoardFiles(folder), dedupeKey)
       let saved!: Awaited<ReturnType<ReviewBoards['save']>>
       await stateFiles.update(
-        fileOf(workspacePath),
+        boardFile(folder, artifactId),
         (current) => {
-          const boards = boardsOf(current)
-          const stored = find(boards, { artifactId })
-          const { dedupeKey, mode, resolutionPrompt, resolutionOptions, ledgerSink } = payload
+          const stored = boardOf(current)
           const isSameKey = dedupeKey !== null && stored?.dedupeKey === dedupeKey
           const before = stored && !stored.archived && (isRefresh || isSameKey) ? stored : null
           const { findings: merged, ...changes } = mergeFindingsOnRefresh(before?.findings ?? [], findings)
-          const earlier = boards.filter((board) => dedupeKey !== null && board.dedupeKey === dedupeKey)
           const board: ReviewBoard = {
             artifactId,
             artifactType: stringOf(artifact.artifactType) || FINDING_REVIEW,
             dedupeKey: dedupeKey ?? before?.dedupeKey ?? null,
-            generation: before?.generation ?? nextGeneration(earlier),
+            generation: before?.generation ?? generation,
             title: stringOf(artifact.title) || (before?.title ?? ''),
             mode,
             resolutionPrompt,
@@ -177,10 +195,11 @@ export function createReviewBoards({ paths, stateFiles, log }: Environment): Rev
             updatedAt: now,
           }
           saved = { board, merged: changes }
-          return toState([...boards.filter((each) => each !== stored), board], board)
+          return board
         },
-        { damaged: 'setAside', known: knownState },
+        { damaged: 'setAside' },
       )
+      await makeRoom(folder, artifactId)
       return saved
     },
 
@@ -206,57 +225,7 @@ export function createReviewBoards({ paths, stateFiles, log }: Environment): Rev
   }
 }
 
-function find(boards: readonly ReviewBoard[], { artifactId, dedupeKey }: Named): ReviewBoard | null {
-  if (artifactId) return boards.find((board) => board.artifactId === artifactId) ?? null
-  if (!dedupeKey) return null
-  return boards.find((board) => board.dedupeKey === dedupeKey && !board.archived) ?? null
-}
-
-/** Closed boards make room first, then open ones on which nobody has decided anything. A person's work stays. */
-function toState(boards: readonly ReviewBoard[], changed: ReviewBoard): object {
-  const worth = (board: ReviewBoard) => (board.archived ? 0 : board.rounds === 0 ? 1 : 2)
-  const replaceable = boards
-    .filter((board) => board !== changed && worth(board) < 2)
-    .sort((a, b) => worth(a) - worth(b) || (a.updatedAt < b.updatedAt ? -1 : 1))
-  const dropped = new Set(replaceable.slice(0, Math.max(0, boards.length - MOST_BOARDS)))
-  return {
-    version: VERSION,
-    instances: boards.filter((board) => !dropped.has(board)),
-    updatedAt: new Date().toISOString(),
-  }
-}
-
-/** The boards themselves are kept with everything that stands in them. */
-const knownState = () => ({ version: VERSION, instances: [], updatedAt: '' })
-
-const nextGeneration = (earlier: readonly ReviewBoard[]) =>
-  Math.max(0, ...earlier.map(({ generation }) => generation)) + 1
-
-/** Fills in what older records lack. */
-function boardsOf(state: unknown): ReviewBoard[] {
-  const now = new Date().toISOString()
-  const records = listOf(recordOf(state).instances).filter(isJsonObject)
-  return records.map((stored) => {
-    const board = stored as Partial<ReviewBoard>
-    return {
-      artifactId: '',
-      artifactType: FINDING_REVIEW,
-      dedupeKey: null,
-      generation: 1,
-      title: '',
-      mode: 'async',
-      resolutionPrompt: 'after',
-      archived: false,
-      findings: [],
-      resolutionOptions: [],
-      ledgerSink: null,
-      verdicts: {},
-      history: [],
-      rounds: 0,
-      envelope: null,
-      createdAt: now,
-      updatedAt: board.createdAt ?? now,
-      ...board,
-    }
-  })
+function nextGeneration(boards: readonly BoardFile[], dedupeKey: string | null): number {
+  const earlier = boards.filter((board) => dedupeKey !== null && board.dedupeKey === dedupeKey)
+  return Math.max(0, ...earlier.map(({ generation }) => generation)) + 1
 }
