@@ -257,7 +257,7 @@ const NPM_LOOK_MS = 500
  */
 function onEndOfNpm({ variables }: Environment, listener: () => void): void {
   const command = variables.npm_lifecycle_script ?? ''
-  if (!/^node [^&|;]*server\/main\.ts[^&|;]*$/.test(command)) return
+  if (!/^node [^&|;]*server\/main\.js[^&|;]*$/.test(command)) return
   const parent = process.ppid
   setInterval(() => process.ppid !== parent && listener(), NPM_LOOK_MS).unref()
 }

@@ -4,5 +4,5 @@ import { NODE_FLAGS } from './nodeFlags.ts'
 
 test('the server is started alike by hand and by programs', () => {
   const { scripts } = JSON.parse(readFileSync(new URL('../package.json', import.meta.url), 'utf8'))
-  expect(scripts.start).toBe(`node ${NODE_FLAGS.join(' ')} server/main.ts`)
+  expect(scripts.start).toBe(`node ${NODE_FLAGS.join(' ')} server/main.js`)
 })

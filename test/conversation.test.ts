@@ -76,6 +76,14 @@ test('questions and permissions wait for the user, whose answers reach the model
   expect(await refused.ended).toMatchObject({ exitCode: 0 })
   expect(refused.reply()).toContain('not today')
   expect(existsSync(join(workspace.folder, 'five.txt'))).toBe(false)
+
+  // Its process gets the tools that words call for when they do.
+  const publishing = '把这个产物发布到工作台'
+  await talk.say(publishing).ended
+  const toolsFor = (words: string) =>
+    model.requests.find(({ said, body }) => body.tools && said === words)!.body.tools!.map(({ name }) => name)
+  expect(toolsFor('and then?')).not.toContain('mcp__artifact__list_artifacts')
+  expect(toolsFor(publishing)).toContain('mcp__artifact__list_artifacts')
 })
 
 test('a second tab follows the turn and stops it, and the turn ends once', async () => {

@@ -78,7 +78,7 @@ test('a routine writes its result and its session, in which the user goes on', a
   await expect.poll(() => agentProcesses(server.workspaceRoot)).toEqual([])
   const transcripts = join(server.workspaceRoot, '.system/users/default/claude-home/.claude/projects')
   const [transcript] = globSync(`${transcripts}/*/${run.conversation_id}.jsonl`)
-  expect(readFileSync(transcript!, 'utf8')).not.toContain('"type":"api-request')
+  expect(readFileSync(transcript!, 'utf8')).not.toContain('"type":"api-request"')
 
   const table = await routines.request('GET', '/runs/export?status=success')
   expect(table.headers.get('content-disposition')).toContain(encodeURIComponent('task-runs-周报-'))

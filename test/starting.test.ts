@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -11,10 +11,27 @@ import { findFreePort, type RunningServer, startServer } from './kit/startServer
 
 let server: RunningServer
 beforeAll(async () => {
-  server = await startServer()
+  const traceModules = new URL('./kit/traceModules.ts', import.meta.url).href
+  server = await startServer({ NODE_OPTIONS: `--import=${traceModules}` })
   await server.signIn()
 })
 afterAll(() => server.stop())
+
+/** Their loading is most of what a start takes. */
+const MOST_MODULES = 1600
+
+test('a start loads what it needs, and leaves the rest to its first use', () => {
+  const [start = ''] = server.output().split('The workspace is open at')
+  const loaded = [...start.matchAll(/^\[module\] (.*)$/gm)].map(([, url]) => fileURLToPath(url!))
+  expect(loaded).toContain(fileURLToPath(new URL('../server/system.ts', import.meta.url)))
+  const changedAt = (file: string) => statSync(file).mtimeMs
+  const newest = loaded
+    .filter((file) => !file.includes('node_modules'))
+    .sort((one, other) => changedAt(other) - changedAt(one))
+    .slice(0, 20)
+  const hint = `Import what no start needs where it is first used. Changed last:\n${newest.join('\n')}\n`
+  expect(loaded.length, hint).toBeLessThanOrEqual(MOST_MODULES)
+})
 
 test('a second server on the same folder is refused in words, on another port too', async () => {
   const second = startServer({ WORKSPACE_PATH: server.workspaceRoot })

@@ -16,7 +16,7 @@ export interface ServerProcess {
 }
 
 /** The entries that can be started: ours, and the bare parts that do the same. */
-export const ownServer = new URL('../../server/main.ts', import.meta.url)
+export const ownServer = new URL('../../server/main.js', import.meta.url)
 export const bareServer = new URL('./bareServer.ts', import.meta.url)
 export const ownSockets = new URL('./ownSockets.ts', import.meta.url)
 export const bareSockets = new URL('./bareSockets.ts', import.meta.url)

@@ -62,7 +62,7 @@ export function createEmbeddedServer(
   env: ShellEnvironment,
   needs: EmbeddedServerNeeds,
   {
-    program = fileURLToPath(new URL('./serverProgram.ts', import.meta.url)),
+    program = fileURLToPath(new URL('./serverProgram.js', import.meta.url)),
     forceKillMs = FORCE_KILL_MS,
     readyTimeoutMs = undefined as number | undefined,
   } = {},

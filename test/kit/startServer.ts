@@ -10,7 +10,7 @@ import { signInThroughCloud } from './browser.ts'
 import { type ChatSocket, openChatSocket } from './chatSocket.ts'
 import { cleanVariables } from './cleanVariables.ts'
 
-const entry = fileURLToPath(new URL('../../server/main.ts', import.meta.url))
+const entry = fileURLToPath(new URL('../../server/main.js', import.meta.url))
 
 export interface Account {
   username: string

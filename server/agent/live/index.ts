@@ -16,7 +16,7 @@ export type { RunMcpTimeouts } from './processes/spawnAgentProcess.ts'
 export type { BackgroundSink } from './sessions/backgroundFrames.ts'
 export type { LiveSessions } from './sessions/index.ts'
 export type { AgentQuery, LiveSessionRuntime } from './sessions/liveSessionRuntime.ts'
-export type { AppliedReconcile } from './sessions/reconcile.ts'
+export type { AppliedReconcile, OwnToolServer } from './sessions/reconcile.ts'
 export type { AskAnswer, BridgeImplementations, SessionBridges } from './sessions/sessionBridges.ts'
 
 /**

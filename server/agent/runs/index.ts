@@ -1,11 +1,8 @@
+import { atFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
-import { createToolServers, type ToolServersNeeds } from '../tools/servers/index.ts'
 import { toUserFacingRuntimeMessage } from './agentErrors.ts'
 import { createDecisions, type Decisions, type DecisionsNeeds } from './decisions/index.ts'
-import { createHooks, type ToolHooksNeeds } from './hooks/index.ts'
-import { createMcpServers, type McpServersNeeds } from './mcp/index.ts'
-import { interactionServer } from './mcp/toolServers/interactionServer.ts'
-import { createOptions, type OptionsNeeds } from './options/index.ts'
+import type { EquipmentNeeds } from './equipment.ts'
 import {
   createMivoPrewarmService,
   createPrewarmRuntime,
@@ -13,7 +10,6 @@ import {
   type MivoPrewarmService,
   type PrewarmNeeds,
 } from './prewarm.ts'
-import { createSpawnHooks, type SpawnHookNeeds } from './process/spawnHook.ts'
 import {
   type CommandSessionGuard,
   type CommandSessionGuardNeeds,
@@ -43,6 +39,7 @@ import {
 } from './request/runRequest.ts'
 import { createTurns, type Turns, type TurnsNeeds } from './turn/index.ts'
 import { createRunCommand, type RunCommand, type RunCommandNeeds } from './turn/runCommand.ts'
+import type { BuildClaudeOptions } from './types.ts'
 
 export type { ConfiguredMcpServer } from './mcp/external/configuredServer.ts'
 export type { MakeTools, ToolServerActor, ToolServerRun } from './mcp/toolServers/toolServerRun.ts'
@@ -61,12 +58,8 @@ export type RunsNeeds = RunFrameNeeds &
   RunCommandNeeds &
   PrewarmNeeds &
   MivoPrewarmNeeds &
-  SpawnHookNeeds &
-  McpServersNeeds &
-  ToolServersNeeds &
-  ToolHooksNeeds &
+  EquipmentNeeds &
   DecisionsNeeds &
-  OptionsNeeds &
   TurnsNeeds
 
 /** The agent's turns: who may have one, what is asked of it, what it reports, and how it is stopped. */
@@ -106,12 +99,14 @@ function createRunFrame(env: Environment, needs: RunFrameNeeds): RunFrame {
 /** Each folder after those on which it builds. */
 export function createRuns(env: Environment, needs: RunsNeeds): Runs {
   const frame = createRunFrame(env, needs)
-  const toolServers = { ...interactionServer, ...createToolServers(env, needs) }
-  const servers = createMcpServers(env, needs, frame, toolServers)
-  const hooks = createHooks(env, needs, { ...frame, ...servers })
   const decisions = createDecisions(env, needs, frame)
-  const parts = { ...frame, ...servers, ...hooks, ...decisions, createSpawnHook: createSpawnHooks(needs) }
-  const { buildClaudeOptions } = createOptions(env, needs, parts)
+  const parts = { ...frame, ...decisions }
+  const loadEquipment = atFirstUse(async () => {
+    const { createEquipment } = await import('./equipment.ts')
+    return createEquipment(env, needs, parts)
+  })
+  const buildClaudeOptions: BuildClaudeOptions = async (request) =>
+    (await loadEquipment()).buildClaudeOptions(request)
   const { executeTurn, ...turns } = createTurns(env, needs, { ...parts, buildClaudeOptions })
   const prewarmRuntime = createPrewarmRuntime(needs, { ...frame, buildClaudeOptions })
   return {

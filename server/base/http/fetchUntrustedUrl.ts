@@ -1,6 +1,5 @@
 import { once } from 'node:events'
-import { type IncomingHttpHeaders, type IncomingMessage, request as requestHttp } from 'node:http'
-import { request as requestHttps } from 'node:https'
+import type { IncomingHttpHeaders, IncomingMessage } from 'node:http'
 import { AppError, messageOf } from '../errors.ts'
 
 export interface UntrustedAnswer {
@@ -38,7 +37,7 @@ export async function fetchUntrustedUrl(
     const parsed = URL.parse(url)
     if (parsed?.protocol !== 'http:' && parsed?.protocol !== 'https:')
       throw refusal('Only web addresses are fetched')
-    const open = parsed.protocol === 'http:' ? requestHttp : requestHttps
+    const { request: open } = await (parsed.protocol === 'http:' ? import('node:http') : import('node:https'))
     const request = open(parsed, { agent: useAgent(url, { allowPrivateIPAddress }), signal })
     request.end()
     const [response] = (await once(request, 'response').catch((cause) => {

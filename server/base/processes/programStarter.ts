@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { readdir, readFile } from 'node:fs/promises'
+import { getCompileCacheDir } from 'node:module'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { mapInOrder } from '../async/mapInOrder.ts'
@@ -61,8 +62,13 @@ export function createProgramStarter(
     const child = start(process.execPath, [PROGRAM], {
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
       serialization: 'advanced',
-      // Where the server runs on the desktop shell's own program, that is no plain runtime without it.
-      variables: { ELECTRON_RUN_AS_NODE: variables.ELECTRON_RUN_AS_NODE, [MARK]: mark },
+      variables: {
+        // Where the server runs on the desktop shell's own program, that is no plain runtime without it.
+        ELECTRON_RUN_AS_NODE: variables.ELECTRON_RUN_AS_NODE,
+        // Otherwise it would be compiled anew with every start.
+        NODE_COMPILE_CACHE: getCompileCacheDir(),
+        [MARK]: mark,
+      },
     })
     const starter: Starter = { child, mark, ordered: new Map() }
     child.on('message', (answer: StartAnswer) => {

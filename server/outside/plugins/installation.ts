@@ -1,6 +1,5 @@
 import { cp, mkdir, readdir, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { extractArchiveTo } from '../../base/archives/extractArchiveTo.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError } from '../../base/errors.ts'
 import { writeJsonFileAtomic } from '../../base/files/atomicFile.ts'
@@ -63,6 +62,7 @@ export function createPluginInstallation({ log }: Pick<Environment, 'log'>, part
     const stem = fileName.replace(/\.(zip|tgz|tar\.gz|gz)$/i, '').replace(/[^A-Za-z0-9]+/g, '-')
     const unpacked = join(archivePath, '..', 'unpacked', stem.replace(/^-|-$/g, '') || 'plugin')
     await mkdir(unpacked, { recursive: true })
+    const { extractArchiveTo } = await import('../../base/archives/extractArchiveTo.ts')
     await extractArchiveTo(archivePath, unpacked, LIMITS)
     const source = await findPluginRoot(unpacked)
     if (!source) {

@@ -5,7 +5,14 @@ import { isRecord } from '../../../../contracts/isRecord.ts'
 import { withTimeout } from '../../../base/async/withTimeout.ts'
 import { canonicalJson } from '../../../base/data/canonicalJson.ts'
 import { isJsonObject } from '../../../base/data/jsonValues.ts'
-import type { McpServerConfig, Options, PermissionMode, Query, Settings } from '../agentSdk.ts'
+import type {
+  McpSdkServerConfigWithInstance,
+  McpServerConfig,
+  Options,
+  PermissionMode,
+  Query,
+  Settings,
+} from '../agentSdk.ts'
 
 export type McpFace = Readonly<Record<string, McpServerConfig>>
 
@@ -42,13 +49,26 @@ function skillsChangedAt(workspacePath = ''): number {
 type ControlMethod = 'setPermissionMode' | 'setModel' | 'applyFlagSettings' | 'setMcpServers' | 'reloadSkills'
 
 /** One control operation, and what the process has after it. */
-export type ReconcileAction = {
-  [Method in ControlMethod]: {
-    method: Method
-    argument: Parameters<Query[Method]>[0]
-    brings: Partial<LiveSessionControlState>
-  }
-}[ControlMethod]
+export type ReconcileAction =
+  | {
+      [Method in ControlMethod]: {
+        method: Method
+        argument: Parameters<Query[Method]>[0]
+        brings: Partial<LiveSessionControlState>
+      }
+    }[ControlMethod]
+  | { method: 'offerTools'; argument: MoreTools[]; brings: Record<string, never> }
+
+/** A tool server of the host's own. It stays with its process, and can offer more of its tools there. */
+export interface OwnToolServer extends McpSdkServerConfigWithInstance {
+  offered: ReadonlySet<string>
+  offerMore(tools: Iterable<string>): void
+}
+
+interface MoreTools {
+  server: OwnToolServer
+  tools: string[]
+}
 
 export type ReconcilePlan =
   { ok: true; reason: null; actions: ReconcileAction[] } | { ok: false; reason: string; actions: [] }
@@ -91,6 +111,8 @@ export function planReconcile(
   if (skillsChangedAt !== undefined && skillsChangedAt !== current.skillsChangedAt) {
     actions.push({ method: 'reloadSkills', argument: undefined, brings: { skillsChangedAt } })
   }
+  const moreTools = findMoreTools(current.mcpServers, mcpServers)
+  if (moreTools.length > 0) actions.push({ method: 'offerTools', argument: moreTools, brings: {} })
   const face = mcpServers && extendFace(current.mcpServers, mcpServers)
   if (face) actions.push({ method: 'setMcpServers', argument: face, brings: { mcpServers: face } })
   return { ok: true, reason: null, actions }
@@ -127,6 +149,19 @@ function extendFace(mounted: McpFace, wanted: McpFace): Record<string, McpServer
   return changed.length > 0 ? { ...mounted, ...Object.fromEntries(changed) } : null
 }
 
+/** What this turn is to have of servers that are there already. None is taken away, as with the servers themselves. */
+function findMoreTools(mounted: McpFace, wanted: McpFace = {}): MoreTools[] {
+  return Object.entries(mounted).flatMap(([name, server]) => {
+    const other = wanted[name]
+    if (!isOwn(server) || !isOwn(other)) return []
+    const tools = [...other.offered].filter((tool) => !server.offered.has(tool))
+    return tools.length > 0 ? [{ server, tools }] : []
+  })
+}
+
+const isOwn = (server: McpServerConfig | undefined): server is OwnToolServer =>
+  server !== undefined && 'offerMore' in server
+
 export interface McpChange {
   added: string[]
   removed: string[]
@@ -146,7 +181,7 @@ export interface AppliedReconcile {
   mcp: McpChange
 }
 
-export type ControlOperations = Partial<Pick<Query, ReconcileAction['method'] | 'mcpServerStatus'>>
+export type ControlOperations = Partial<Pick<Query, ControlMethod | 'mcpServerStatus'>>
 
 interface Controls {
   current(): LiveSessionControlState
@@ -219,6 +254,10 @@ async function perform(
   { method, argument }: ReconcileAction,
   answerLimitMs: number,
 ): Promise<unknown> {
+  if (method === 'offerTools') {
+    for (const { server, tools } of argument) server.offerMore(tools)
+    return null
+  }
   const operation = sdkQuery[method] as ((argument: unknown) => Promise<unknown>) | undefined
   if (!operation) throw new Error(`The agent offers no ${method}`)
   const limitMs = method === 'setMcpServers' ? MOUNT_LIMIT_MS : answerLimitMs

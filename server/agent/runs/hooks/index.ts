@@ -9,7 +9,6 @@ import {
   type RoutineExperienceNeeds,
 } from './afterTool.ts'
 import { type ArtifactObligationNeeds, createArtifactObligations } from './artifactObligations.ts'
-import { appendMediaAttachmentPromptHint } from './attachments.ts'
 import { type BeforeToolNeeds, createBeforeTool } from './beforeTool.ts'
 import { createKeptOutDeclarations, type KeptOutDeclarationsNeeds } from './keptOutDeclarations.ts'
 import { createTellProgress } from './tellProgress.ts'
@@ -21,9 +20,7 @@ export type ToolHooksNeeds = AfterToolNeeds &
   KeptOutDeclarationsNeeds &
   RoutineExperienceNeeds
 
-export interface ToolHooks extends Pick<OptionsParts, 'createToolHooks'> {
-  appendMediaAttachmentPromptHint: typeof appendMediaAttachmentPromptHint
-}
+export type ToolHooks = Pick<OptionsParts, 'createToolHooks'>
 
 /**
  * Where the host watches and steers single tool calls. The engine fixes hooks with its process, which may serve
@@ -52,7 +49,6 @@ export function createHooks(
   }
 
   return {
-    appendMediaAttachmentPromptHint,
     createToolHooks(run) {
       const answer: HookCallback = async (hook, id = '') => {
         switch (hook.hook_event_name) {

@@ -1,12 +1,13 @@
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import { afterEach, describe, expect, it } from 'vitest'
 import type { McpSdkServerConfigWithInstance, McpServerConfig } from '../../live/agentSdk.ts'
+import { applyReconcile, buildLiveSessionControlState, planReconcile } from '../../live/sessions/reconcile.ts'
 import { toolAnswer } from '../../tools/builtInTool.ts'
 import { SYSTEM_MCP_SERVER_NAMES } from '../../tools/servers/frame/systemServerNames.ts'
 import { applyTurnRefUpdate } from '../request/sessionTurnRef.ts'
 import { isRemoteMcpProxyGloballyEnabled } from './external/remoteProxy.ts'
 import { callTool, createTestMcpServers } from './testMcpServers.ts'
-import type { MakeTools } from './toolServers/toolServerRun.ts'
+import type { MakeTools, ToolServerRun, Tools } from './toolServers/toolServerRun.ts'
 
 const ends: (() => Promise<unknown>)[] = []
 afterEach(async () => {
@@ -20,14 +21,13 @@ function createHere(...given: Parameters<typeof createTestMcpServers>) {
 }
 
 /** A server whose tool tells what it is made from. */
-const telling: MakeTools = ({ actor, scope, projectedTools }) => [
+const telling = ({ actor, scope }: ToolServerRun): [Tools[number]] => [
   {
-    name: 'tell',
+    name: 'tool',
     description: '',
     inputSchema: {},
     handler: async () =>
       toolAnswer({
-        projectedTools,
         type: actor.type,
         conversationId: actor.conversationId,
         invokedSkills: scope.invokedSkills,
@@ -76,19 +76,36 @@ describe('the host’s own tool servers', () => {
   it('serve the turn that runs now', async () => {
     const { build } = createHere({ git: telling })
     const { servers, turnRef } = await build({ git: true })
-    expect(await callTool(servers.git, 'tell')).toEqual({
-      projectedTools: ['mcp__git__tool'],
+    expect(await callTool(servers.git, 'tool')).toEqual({
       type: 'workspace_agent',
       conversationId: 'talk',
       invokedSkills: [],
       deliveryRun: { runId: 'talk', sessionId: null },
     })
     applyTurnRefUpdate(turnRef, { conversationId: 'talk-2', invokedSkills: ['quotes'] })
-    expect(await callTool(servers.git, 'tell')).toMatchObject({
+    expect(await callTool(servers.git, 'tool')).toMatchObject({
       conversationId: 'talk-2',
       invokedSkills: ['quotes'],
       deliveryRun: { runId: 'talk-2' },
     })
+  })
+
+  it('offer what the run is to have of them, and more when a later one is to have it', async () => {
+    const ledger: MakeTools = (run) => {
+      const [look] = telling(run)
+      return [look, { ...look, name: 'write' }]
+    }
+    const { build } = createHere({ ledger })
+    const { servers } = await build({ ledger: true })
+    await expect(callTool(servers.ledger, 'write')).rejects.toThrow()
+
+    const held = buildLiveSessionControlState({ mcpServers: servers })
+    const { servers: mcpServers } = await build({ ledger: ['write'] })
+    const plan = planReconcile(held, { mcpServers })
+    await applyReconcile({}, plan, { current: () => held, change() {}, answerLimitMs: 1000 })
+    expect(await callTool(servers.ledger, 'write')).toMatchObject({ conversationId: 'talk' })
+    expect(await callTool(servers.ledger, 'tool')).toMatchObject({ conversationId: 'talk' })
+    expect(planReconcile(held, { mcpServers }).actions).toEqual([])
   })
 
   it('are there for the next process when one is given up that still holds them', async () => {
@@ -99,7 +116,7 @@ describe('the host’s own tool servers', () => {
       close: async () => givenUp.onclose?.(),
     }
     await (servers.git as McpSdkServerConfigWithInstance).instance.connect(givenUp)
-    expect(await callTool(servers.git, 'tell')).toMatchObject({ conversationId: 'talk' })
+    expect(await callTool(servers.git, 'tool')).toMatchObject({ conversationId: 'talk' })
   })
 
   it('let the agent ask through the turn that runs now', async () => {

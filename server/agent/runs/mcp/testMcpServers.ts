@@ -69,23 +69,27 @@ export function createTestMcpServers(
 
   const sessionBridges = { interaction: { ask: null } } as unknown as SessionBridges
 
-  /** Assembles the servers of a run in whose projection these stand. */
+  /** Assembles the servers of a run in whose projection these stand, each with the tool "tool" or those given. */
   async function build(
-    projected: Record<string, boolean> = {},
+    projected: Record<string, boolean | string[]> = {},
     payload: RunPayload = {},
     actorType: 'workspace_agent' | 'mivo' = 'workspace_agent',
   ) {
     const request = runs.normalizeRunRequest({ conversationId: 'talk', projectName: 'sales', ...payload })
     const turnRef = createSessionTurnRef({ request, conversationId: 'talk' })
     const names = Object.keys(projected)
+    const mcpServers = Object.fromEntries(names.map((name) => [name, projected[name] !== false]))
+    const toolsOf = (name: string) => [projected[name]!].flat().map((tool) => (tool === true ? 'tool' : tool))
     const projection = {
-      mcpServers: { ...projected },
+      mcpServers: { ...mcpServers },
       enabledToolPacks: names,
       hiddenToolPacks: [],
       unavailable: {},
       runtimeExposure: {
-        mcpServers: { ...projected },
-        tools: Object.fromEntries(names.map((name) => [name, [`mcp__${name}__tool`]])),
+        mcpServers,
+        tools: Object.fromEntries(
+          names.map((name) => [name, toolsOf(name).map((tool) => `mcp__${name}__${tool}`)]),
+        ),
       },
     } as unknown as RuntimeToolProjection
     const actor = { actorType, scopeType: 'workspace', allowedWorkspaceIds: null } as never

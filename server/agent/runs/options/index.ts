@@ -12,7 +12,7 @@ import {
   resolveRunMcpTimeoutEnv,
   watchdogLimits,
 } from './policies.ts'
-import { buildRunPrompt, workspaceIdOf } from './prompt.ts'
+import { askRooms, buildRunPrompt, workspaceIdOf } from './prompt.ts'
 import { buildAgentEnvironment } from './run/agentEnvironment.ts'
 import { prepareFolderConfig } from './run/folderConfig.ts'
 import { logRunOptions } from './run/logRunOptions.ts'
@@ -42,11 +42,12 @@ export function createOptions(
     const place = await resolveRunPlace(needs, request)
     const { workingDir } = place
     // The user waits for all of it.
-    const [settings, agent, material, folderConfig] = await Promise.all([
+    const [settings, agent, material, folderConfig, saidByRooms] = await Promise.all([
       needs.settings.loadGlobalSettings(),
       buildAgentEnvironment(env, needs, request, place),
       gatherWorkspaceMaterial(env, needs, request, place),
       prepareFolderConfig(env, workingDir, needs.skills.readMountedSkillNamesSync(workingDir).unmounted),
+      askRooms(env, needs, parts, request, place),
     ])
     const approval = needs.permissions.projectApprovalPolicyToClaude(request)
     const toolSettings = buildToolSettings(request, approval)
@@ -70,11 +71,7 @@ export function createOptions(
       activationVersion: connectorActivation.version ?? null,
     })
     mark('mcp_planned')
-    const prompt = await buildRunPrompt(env, needs, parts, {
-      ...run,
-      surface,
-      turnRef: equipment.turnRef,
-    })
+    const prompt = buildRunPrompt(needs, { ...run, surface, saidByRooms, turnRef: equipment.turnRef })
     const vision = createRunVision(env.variables, needs, request, agent)
     const { skills } = snapshot.capabilities
     const effort = needs.skills.resolveRunEffort({ requested: request.effort, skills })

@@ -1,3 +1,4 @@
+import type { RegisteredTool } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import type { Variables } from '../../../base/processes/processes.ts'
 import type { McpServerConfig } from '../../live/agentSdk.ts'
@@ -151,7 +152,7 @@ const isInProcess = (entry: McpServerConfig) => entry.type === 'sdk'
 
 const ALWAYS_LOAD_META_KEY = 'anthropic/alwaysLoad'
 
-type RegisteredTools = Record<string, { _meta?: Record<string, unknown> }>
+type RegisteredTools = Record<string, Pick<RegisteredTool, '_meta' | 'disable' | 'enable'>>
 
 /**
  * Keeps the tools of a server of this process in every first prompt. Of such a server the agent program gets

@@ -30,11 +30,37 @@ export interface RunPromptNeeds extends TriageScriptNeeds {
   live: Pick<Live, 'renderRunScratchDirPrompt'>
 }
 
-/** Collects what a run is told. What only makes a run more pleasant is left out when it can't be had. */
-export async function buildRunPrompt(
+/**
+ * What rooms have to say in the system prompt. The agent program starts with it, so they are asked beside everything
+ * else that is read for the start; whatever can stand in the user's message is looked up while the program starts. What
+ * only makes a run more pleasant is left out when it can't be had.
+ */
+export async function askRooms(
   { log }: Pick<Environment, 'log'>,
-  needs: RunPromptNeeds,
-  decisions: Parameters<typeof resolveTriagePromptAppendForRun>[1],
+  needs: Pick<RunPromptNeeds, 'academy'>,
+  decisions: Decisions,
+  request: RunRequest,
+  { actor: { actorType }, userId }: RunPlace,
+): Promise<Pick<PromptTexts, 'preferredName' | 'firstVoyage'>> {
+  const { conversationId } = request
+  const prewarm = request.runtime30Prewarm === true
+  const orNothing = (text: Promise<string | null>) =>
+    text.catch((error: unknown) => {
+      log.warn('[AgentDiag] A part of the prompt is left out:', messageOf(error))
+      return null
+    })
+  const [preferredName, firstVoyage] = await Promise.all([
+    orNothing(needs.academy.buildPreferredNamePromptAppend()),
+    orNothing(
+      resolveTriagePromptAppendForRun(needs, decisions, { actorType, prewarm, conversationId, userId }),
+    ),
+  ])
+  return { preferredName, firstVoyage }
+}
+
+/** Puts together what a run is told. */
+export function buildRunPrompt(
+  needs: Pick<RunPromptNeeds, 'live' | 'tools'>,
   run: {
     request: RunRequest
     place: RunPlace
@@ -42,37 +68,19 @@ export async function buildRunPrompt(
     surface: ToolSurface
     agent: { scratchDir: string | null }
     turnRef: Pick<SessionTurnRef, 'progressContracts'>
+    saidByRooms: Awaited<ReturnType<typeof askRooms>>
   },
-): Promise<{ append: string; manifest: ContextManifest }> {
+): { append: string; manifest: ContextManifest } {
   const { request, place, material, surface } = run
-  const { actorType } = place.actor
   const { conversationId, providerConversationRef } = request
-  const orNothing = (text: Promise<string | null>) =>
-    text.catch((error: unknown) => {
-      log.warn('[AgentDiag] A part of the prompt is left out:', messageOf(error))
-      return null
-    })
   // Skills that say by which stages they work do so when they are taken up.
   const plansByItself = request.capabilities?.taskProgress && run.turnRef.progressContracts.length === 0
-  const prewarm = request.runtime30Prewarm === true
-  const [preferredName, firstVoyage] = await Promise.all([
-    orNothing(needs.academy.buildPreferredNamePromptAppend()),
-    orNothing(
-      resolveTriagePromptAppendForRun(needs, decisions, {
-        actorType,
-        prewarm,
-        conversationId,
-        userId: place.userId,
-      }),
-    ),
-  ])
   return assemblePromptContext(
     {
+      ...run.saidByRooms,
       employeeDirective: material.employee?.promptBlock ?? null,
       employeeVersion: material.employee ? String(material.employee.directiveVersion) : null,
       pickedSkills: renderPickedSkills(material.picked.skills),
-      preferredName,
-      firstVoyage,
       planning: plansByItself ? renderPlanNudge() : null,
       temporaryFiles: needs.live.renderRunScratchDirPrompt(run.agent.scratchDir),
       workspaceCapability: surface.capabilityPrompt,

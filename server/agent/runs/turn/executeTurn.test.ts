@@ -28,6 +28,7 @@ it('secures the workspace while the agent is at rest, and tells it nothing befor
     },
     artifacts: {
       async guideGatedArtifacts() {
+        begin('rooms look up')
         if (isStopped) present?.handle.markAborted()
         return ''
       },
@@ -62,7 +63,6 @@ it('secures the workspace while the agent is at rest, and tells it nothing befor
         return { send: async () => begin('prompt') }
       }
     },
-    appendMediaAttachmentPromptHint: (prompt: string) => prompt,
     recoverFromContextOverflow: nothing,
     awaitLiveBackgroundDrain: nothing,
     finishRun: nothing,
@@ -77,11 +77,12 @@ it('secures the workspace while the agent is at rest, and tells it nothing befor
   await executeTurn(request, turn.sink)
   expect(steps).toEqual([
     ...['agent comes to rest', 'agent comes to rest, done', 'window'],
-    ...['point', 'process', 'process, done', 'point, done', 'open', 'news of the room', 'prompt'],
+    ...['point', 'process', 'process, done', 'point, done'],
+    ...['rooms look up', 'open', 'news of the room', 'prompt'],
   ])
 
   // The process has no turn yet that it could be told to stop.
   isStopped = true
   await executeTurn(request, turn.sink)
-  expect(steps.at(-1)).toBe('open')
+  expect(steps.at(-1)).toBe('rooms look up')
 })

@@ -1,5 +1,4 @@
 import type { Decisions } from '../decisions/index.ts'
-import type { ToolHooks } from '../hooks/index.ts'
 import type { ConversationRegistry } from '../request/conversationRegistry.ts'
 import type { RunPayload, RunRequest } from '../request/runRequest.ts'
 import type { ActiveRuns } from './activeRuns.ts'
@@ -10,7 +9,13 @@ import type { HeldSessions } from './dispatch/heldSession.ts'
 import type { ChooseProcess, HandleMessage } from './dispatch/liveTurns.ts'
 import { serverStopped, throwIfRunAborted } from './errors.ts'
 import { type OpenRun, openRun, type Turn } from './openRun.ts'
-import { composePrompt, type LeaveLostSession, type PrepareTurn, type RunPromptNeeds } from './prepareTurn.ts'
+import {
+  askRoomsBesideStart,
+  composePrompt,
+  type LeaveLostSession,
+  type PrepareTurn,
+  type RunPromptNeeds,
+} from './prepareTurn.ts'
 import type { ProtectionPoints } from './protectionPoints.ts'
 import type { ExecuteTurn } from './runCommand.ts'
 import type { TurnProgress } from './turnProgress.ts'
@@ -24,7 +29,6 @@ interface Parts
       'bindConversationProject' | 'getStandingContextMark' | 'setStandingContextMark'
     >,
     Pick<Decisions, 'createBridgeImplementations'>,
-    Pick<ToolHooks, 'appendMediaAttachmentPromptHint'>,
     Pick<HeldSessions, 'reserveHeldSession'>,
     Pick<EndedRuns, 'writeDownAtFirstTool'>,
     Pick<ProtectionPoints, 'captureRunPreSnapshot'> {
@@ -85,11 +89,11 @@ export function createExecuteTurn(needs: RunPromptNeeds, parts: Parts): ExecuteT
     const open = await parts.chooseProcess(turn, held, handler)
     await secured
     throwIfRunAborted(turn)
-    const said = await words()
+    const found = await askRoomsBesideStart(needs, turn, words)
     throwIfRunAborted(turn)
     const process = await open()
     // Only now: what happened in the conversation's room is told once, and a start can be stopped or fail.
-    const prompt = await composePrompt(needs, parts, turn, said)
+    const prompt = await composePrompt(needs, parts, turn, found)
     throwIfRunAborted(turn)
 
     turn.overflow.armed = true

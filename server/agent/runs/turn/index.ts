@@ -1,7 +1,6 @@
 import { withTimeout } from '../../../base/async/withTimeout.ts'
 import type { Environment } from '../../../base/environment.ts'
 import type { Decisions } from '../decisions/index.ts'
-import type { ToolHooks } from '../hooks/index.ts'
 import type { ConversationRegistry } from '../request/conversationRegistry.ts'
 import type { RunCapabilities } from '../request/runCapabilities.ts'
 import type { TellPage } from '../request/runEvents.ts'
@@ -99,11 +98,7 @@ export type TurnsNeeds = BackgroundSinkNeeds &
   TurnProgressNeeds &
   TurnQueueNeeds
 
-export interface TurnsParts
-  extends ConversationRegistry,
-    RunCapabilities,
-    Decisions,
-    Pick<ToolHooks, 'appendMediaAttachmentPromptHint'> {
+export interface TurnsParts extends ConversationRegistry, RunCapabilities, Decisions {
   buildClaudeOptions: BuildClaudeOptions
   normalizeRunRequest(payload: RunPayload): RunRequest
   tellPage: TellPage

@@ -13,7 +13,7 @@ import type { Live } from '../../live/index.ts'
 import { isUntrustedExternalChannel } from '../../permissions/actors/untrustedChannel.ts'
 import type { Permissions } from '../../permissions/index.ts'
 import type { Rooms } from '../../rooms/index.ts'
-import type { ToolHooks } from '../hooks/index.ts'
+import { appendMediaAttachmentPromptHint } from '../hooks/attachments.ts'
 import type { ConversationRegistry } from '../request/conversationRegistry.ts'
 import { isResumed, type RunRequest } from '../request/runRequest.ts'
 import type { BuildClaudeOptions } from '../types.ts'
@@ -135,8 +135,7 @@ export interface RunPromptNeeds extends RoomCatchupNeeds {
   }
 }
 
-type Parts = Pick<ToolHooks, 'appendMediaAttachmentPromptHint'> &
-  Pick<ConversationRegistry, 'getStandingContextMark' | 'setStandingContextMark'>
+type Parts = Pick<ConversationRegistry, 'getStandingContextMark' | 'setStandingContextMark'>
 
 /** The user's words with what happened in the conversation's room since its participants last looked, each told once. */
 export function prependRoomCatchups(needs: RoomCatchupNeeds, run: OpenRun, prompt: string): string {
@@ -148,20 +147,38 @@ export function prependRoomCatchups(needs: RoomCatchupNeeds, run: OpenRun, promp
   return needs.rooms.prependMivoWorkResultCatchup(told, { ...room, isMivo })
 }
 
+/** What rooms have found for the user's message. */
+interface RoomFindings {
+  /** What the user said, with what is remembered about it. */
+  words: string
+  guidance: string
+}
+
+/**
+ * Here rooms look up what they add to the user's message, side by side, while the agent program starts: nothing but the
+ * prompt waits for them. Whoever is asked while the options are built holds up every start.
+ */
+export async function askRoomsBesideStart(
+  needs: Pick<RunPromptNeeds, 'artifacts'>,
+  { built }: Turn,
+  lookUpWords: PreparedTurn['words'],
+): Promise<RoomFindings> {
+  const [words, guidance] = await Promise.all([
+    lookUpWords(),
+    // Not with the tool, of which a process that lives on would never hear anything new.
+    needs.artifacts.guideGatedArtifacts(built.workingDir, built.turnRef.artifactTriggerFacts),
+  ])
+  return { words, guidance }
+}
+
 /** What the agent gets as the user's message. */
 export async function composePrompt(
   needs: RunPromptNeeds,
-  { appendMediaAttachmentPromptHint, getStandingContextMark, setStandingContextMark }: Parts,
+  { getStandingContextMark, setStandingContextMark }: Parts,
   run: Turn,
-  words: string,
+  { words, guidance }: RoomFindings,
 ): Promise<string> {
-  const { request, userId: ownerUserId, built } = run
-  // Here and not with the tool, of which a process that lives on would never hear anything new.
-  const guidance = await needs.artifacts.guideGatedArtifacts(
-    built.workingDir,
-    built.turnRef.artifactTriggerFacts,
-  )
-  throwIfRunAborted(run)
+  const { request, userId: ownerUserId } = run
   const told = prependRoomCatchups(needs, run, appendMediaAttachmentPromptHint(words, request.images))
   const eligible = needs.assistant.isMivoActorRequest(request) && !isUntrustedExternalChannel(request)
   const { prompt, onPromptDelivered } = await needs.assistant.prepareOzaStandingTurn(

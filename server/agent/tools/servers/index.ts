@@ -1,26 +1,20 @@
+import { atFirstUse } from '../../../base/async/atFirstUse.ts'
 import type { Environment } from '../../../base/environment.ts'
 import type { MakeTools } from '../../runs/index.ts'
-import { type ArtifactServerNeeds, createArtifactServer } from './artifacts/artifactServer.ts'
-import { createDocumentServer } from './artifacts/documentServer.ts'
-import {
-  type ActivationServerNeeds,
-  CONNECTOR_ACTIVATION_MCP_SERVER_NAME,
-  createActivationServer,
-} from './connectors/activationServer.ts'
-import { createDatabaseServer, type DatabaseServerNeeds } from './connectors/databaseServer.ts'
+import type { ArtifactServerNeeds } from './artifacts/artifactServer.ts'
+import type { ActivationServerNeeds } from './connectors/activationServer.ts'
+import type { DatabaseServerNeeds } from './connectors/databaseServer.ts'
 import type { LedgerServerNeeds } from './records/ledger/ledgerSession.ts'
-import { createLedgerServer } from './records/ledgerServer.ts'
-import { createRecordsServer } from './records/recordsServer.ts'
 import type { RecordsServerNeeds } from './records/recordsSession.ts'
-import { createRoutineAdminServer, type RoutineAdminServerNeeds } from './routines/routineAdminServer.ts'
-import { createDelegatedWorkServer, type DelegatedWorkServerNeeds } from './work/delegatedWorkServer.ts'
-import { createTakeoverServer, type TakeoverServerNeeds } from './work/takeoverServer.ts'
-import { createWorkServer, type WorkServerNeeds } from './work/workServer.ts'
-import { createFilesServer, type FilesServerNeeds } from './workspace/files/filesServer.ts'
-import { createGitServer, type GitServerNeeds } from './workspace/gitServer.ts'
-import { createRuntimeServer, type RuntimeServerNeeds } from './workspace/runtimeServer.ts'
-import { createSnapshotServer, type SnapshotServerNeeds } from './workspace/snapshotServer.ts'
-import { createWorkspaceServer, type WorkspaceServerNeeds } from './workspace/workspaceServer.ts'
+import type { RoutineAdminServerNeeds } from './routines/routineAdminServer.ts'
+import type { DelegatedWorkServerNeeds } from './work/delegatedWorkServer.ts'
+import type { TakeoverServerNeeds } from './work/takeoverServer.ts'
+import type { WorkServerNeeds } from './work/workServer.ts'
+import type { FilesServerNeeds } from './workspace/files/filesServer.ts'
+import type { GitServerNeeds } from './workspace/gitServer.ts'
+import type { RuntimeServerNeeds } from './workspace/runtimeServer.ts'
+import type { SnapshotServerNeeds } from './workspace/snapshotServer.ts'
+import type { WorkspaceServerNeeds } from './workspace/workspaceServer.ts'
 
 /** What the servers below are made of; each adds the subsystem that its tools call. */
 export type ToolServersNeeds = WorkspaceServerNeeds &
@@ -38,24 +32,49 @@ export type ToolServersNeeds = WorkspaceServerNeeds &
   TakeoverServerNeeds &
   ArtifactServerNeeds
 
-/** The tools that the house itself gives its agents, by the names of their servers. */
+/** The tools that the house itself gives its agents, by the names of their servers. Each is loaded for its first run. */
 export function createToolServers(env: Environment, needs: ToolServersNeeds) {
   const { log } = env
   return {
-    workspace: createWorkspaceServer(log, needs),
-    'workspace-files': createFilesServer(log, needs),
-    git: createGitServer(log, needs),
-    snapshot: createSnapshotServer(log, needs),
-    runtime: createRuntimeServer(log, needs),
-    records: createRecordsServer(env, needs),
-    ledger: createLedgerServer(env, needs),
-    database: createDatabaseServer(log, needs),
-    [CONNECTOR_ACTIVATION_MCP_SERVER_NAME]: createActivationServer(needs),
-    'routine-admin': createRoutineAdminServer(log, needs),
-    'mivo-work': createWorkServer(log, needs),
-    'delegated-work': createDelegatedWorkServer(log, needs),
-    'mivo-takeover': createTakeoverServer(log, needs),
-    artifact: createArtifactServer(env, needs),
-    document: createDocumentServer(env),
+    workspace: loaded(async () =>
+      (await import('./workspace/workspaceServer.ts')).createWorkspaceServer(log, needs),
+    ),
+    'workspace-files': loaded(async () =>
+      (await import('./workspace/files/filesServer.ts')).createFilesServer(log, needs),
+    ),
+    git: loaded(async () => (await import('./workspace/gitServer.ts')).createGitServer(log, needs)),
+    snapshot: loaded(async () =>
+      (await import('./workspace/snapshotServer.ts')).createSnapshotServer(log, needs),
+    ),
+    runtime: loaded(async () =>
+      (await import('./workspace/runtimeServer.ts')).createRuntimeServer(log, needs),
+    ),
+    records: loaded(async () => (await import('./records/recordsServer.ts')).createRecordsServer(env, needs)),
+    ledger: loaded(async () => (await import('./records/ledgerServer.ts')).createLedgerServer(env, needs)),
+    database: loaded(async () =>
+      (await import('./connectors/databaseServer.ts')).createDatabaseServer(log, needs),
+    ),
+    'connector-activation': loaded(async () =>
+      (await import('./connectors/activationServer.ts')).createActivationServer(needs),
+    ),
+    'routine-admin': loaded(async () =>
+      (await import('./routines/routineAdminServer.ts')).createRoutineAdminServer(log, needs),
+    ),
+    'mivo-work': loaded(async () => (await import('./work/workServer.ts')).createWorkServer(log, needs)),
+    'delegated-work': loaded(async () =>
+      (await import('./work/delegatedWorkServer.ts')).createDelegatedWorkServer(log, needs),
+    ),
+    'mivo-takeover': loaded(async () =>
+      (await import('./work/takeoverServer.ts')).createTakeoverServer(log, needs),
+    ),
+    artifact: loaded(async () =>
+      (await import('./artifacts/artifactServer.ts')).createArtifactServer(env, needs),
+    ),
+    document: loaded(async () => (await import('./artifacts/documentServer.ts')).createDocumentServer(env)),
   } satisfies Record<string, MakeTools>
+}
+
+function loaded(load: () => Promise<MakeTools>): MakeTools {
+  const getServer = atFirstUse(load)
+  return async (run) => (await getServer())(run)
 }

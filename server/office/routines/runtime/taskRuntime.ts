@@ -163,7 +163,7 @@ export function createTaskRuntime(
   const adoptRuns = createAdoptRuns(needs, parts)
   /** Archived or deleted; what is still ordered there meanwhile must not take the workspace up again. */
   const removed = new Set<string>()
-  const registered = new Map<string, { workspace: RoutineWorkspace; stopWatching(): Promise<void> }>()
+  const registered = new Map<string, { workspace: RoutineWorkspace; stopWatching(): void }>()
   let isRunning = false
   /** Settles when runs can be had: pages ask for them as soon as the server listens. */
   let beginning: Promise<unknown> = Promise.resolve()
@@ -334,7 +334,7 @@ export function createTaskRuntime(
     endArchive()
     const watched = [...registered.values()]
     registered.clear()
-    await Promise.all(watched.map(({ stopWatching }) => stopWatching()))
+    for (const { stopWatching } of watched) stopWatching()
     await withTimeout(queue.stop(), STOP_LIMIT_MS).catch(() => {
       log.warn('[TaskRuntime] Not every run has ended in time')
     })
@@ -380,7 +380,7 @@ export function createTaskRuntime(
       try {
         if (known) {
           registered.delete(projectName)
-          await known.stopWatching()
+          known.stopWatching()
           await parts.clearWorkspace(known.workspace)
         }
         if (parts.hasRunStore(workspacePath)) {

@@ -1,19 +1,20 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
 import { watchTasksFile } from './watchTasksFile.ts'
 
-test('what runs write beside the definitions is no change of them', async () => {
+test('every change of the definitions is heard, and nothing else that happens in the workspace', async () => {
   const env = createTestEnvironment()
-  const watch = (name: string) => {
+  const watchAnother = (name: string) => {
     const workspacePath = join(env.root, name)
     mkdirSync(workspacePath)
     const watched = {
       heard: 0,
-      write(file: string, content: string) {
+      pathOf: (file: string) => join(workspacePath, file),
+      write(file: string, content = 'x') {
         mkdirSync(join(workspacePath, '.task'), { recursive: true })
-        writeFileSync(join(workspacePath, '.task', file), content)
+        writeFileSync(join(workspacePath, file), content)
       },
       stop: watchTasksFile(env, { projectName: name, workspaceId: name, workspacePath }, async () => {
         watched.heard++
@@ -21,23 +22,34 @@ test('what runs write beside the definitions is no change of them', async () => 
     }
     return watched
   }
-  const [one, other] = [watch('one'), watch('other')]
-  // A watcher doesn't tell when it has begun: the first look comes before there is anything to see.
-  let looks = 0
-  const changeBoth = () => {
-    // Whoever has heard of a change is left alone: nothing of it may still be on its way afterwards.
-    const deaf = [one, other].filter(({ heard }) => heard === 0)
-    if (looks++ > 0) for (const { write } of deaf) write('tasks.json', String(looks))
-    return deaf.length === 0
+  const hears = async (watched: ReturnType<typeof watchAnother>, change: () => void) => {
+    const { heard } = watched
+    change()
+    await expect.poll(() => watched.heard).toBeGreaterThan(heard)
   }
-  await expect.poll(changeBoth, { interval: 1000 }).toBe(true)
+  const [one, other] = [watchAnother('one'), watchAnother('other')]
+  const save = (content: string) => () => other.write('.task/tasks.json', content)
 
+  // Without definitions, too, nobody reads the folder again for each new file in it.
+  for (let index = 0; index < 1000; index++) writeFileSync(one.pathOf(`${index}.txt`), 'x')
+  await hears(other, save('first'))
+  expect(one.heard).toBe(0)
+
+  await hears(one, () => one.write('.task/tasks.json'))
   const { heard } = one
-  one.write('tasks.db-wal', 'x')
-  const before = other.heard
-  other.write('tasks.json', 'changed')
-  await expect.poll(() => other.heard).toBeGreaterThan(before)
+  one.write('.task/tasks.db-wal')
+  await hears(other, save('second'))
   expect(one.heard).toBe(heard)
-  await Promise.all([one.stop(), other.stop()])
+
+  await hears(other, () => renameSync(other.pathOf('.task'), other.pathOf('aside')))
+  await hears(other, save('in a new folder'))
+  await hears(other, save('once more'))
+  await hears(other, () => rmSync(other.pathOf('.task/tasks.json')))
+
+  one.stop()
+  one.write('.task/tasks.json', 'nobody listens')
+  await hears(other, save('at the end'))
+  expect(one.heard).toBe(heard)
+  other.stop()
   await env.end()
 })

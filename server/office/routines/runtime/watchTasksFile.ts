@@ -1,46 +1,66 @@
-import { dirname } from 'node:path'
+import { type FSWatcher, watch } from 'node:fs'
+import { basename, dirname } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
-import { messageOf } from '../../../base/errors.ts'
+import { codeOf, messageOf } from '../../../base/errors.ts'
 import { getTasksFilePath } from '../definitions/tasksFile.ts'
 import type { RoutineWorkspace } from '../workspace.ts'
 
-/** One save can be several changes. */
-const WATCH_DEBOUNCE_MS = 200
+/** One save can be several changes, and a file is read when it has been written to its end. */
+const PAUSE_MS = 300
 
-/** Hears of every change of a workspace's definitions, by whomever, until the answered function is called. */
+/**
+ * Hears of every change of a workspace's definitions, by whomever, until the answered function is called. It goes by
+ * names alone and reads no folder: a workspace may have thousands of files beside them.
+ */
 export function watchTasksFile(
   { log }: Pick<Environment, 'log'>,
   { workspaceId, workspacePath }: RoutineWorkspace,
   onChange: () => Promise<void>,
-): () => Promise<void> {
+): () => void {
+  const file = getTasksFilePath(workspacePath)
+  const folder = dirname(file)
   let timer: NodeJS.Timeout | undefined
-  const reload = () =>
-    onChange().catch((error) =>
-      log.error('[TaskRuntime] tasks.json 变更重载失败', workspaceId, messageOf(error)),
-    )
-  async function watchFile() {
-    const { watch } = await import('chokidar')
-    const file = getTasksFilePath(workspacePath)
-    const watcher = watch(file, {
-      ignoreInitial: true,
-      // A file that isn't there yet is looked for in its folder, where every run writes into the database.
-      ignored: (path) => dirname(path) === dirname(file) && path !== file,
-      awaitWriteFinish: { stabilityThreshold: 300, pollInterval: 100 },
-    })
-    watcher.on('all', (change) => {
-      if (change === 'addDir' || change === 'unlinkDir') return
-      clearTimeout(timer)
-      timer = setTimeout(() => void reload(), WATCH_DEBOUNCE_MS).unref()
-    })
-    watcher.on('error', (error) =>
-      log.error('[TaskRuntime] tasks.json watcher 错误', workspaceId, messageOf(error)),
-    )
-    return watcher
-  }
-  const watching = watchFile()
-  return async () => {
-    const watcher = await watching
+  let inFolder: FSWatcher | null = null
+
+  function reloadSoon(): void {
     clearTimeout(timer)
-    await watcher.close().catch(() => {})
+    timer = setTimeout(() => {
+      onChange().catch((error) =>
+        log.error('[TaskRuntime] tasks.json 变更重载失败', workspaceId, messageOf(error)),
+      )
+    }, PAUSE_MS).unref()
+  }
+
+  function follow(path: string, listener: (change: string, name: string | null) => void): FSWatcher | null {
+    const failed = (error: unknown) =>
+      log.error('[TaskRuntime] tasks.json watcher 错误', workspaceId, messageOf(error))
+    try {
+      return watch(path, { persistent: false }, listener).on('error', failed)
+    } catch (error) {
+      if (codeOf(error) !== 'ENOENT') failed(error)
+      return null
+    }
+  }
+
+  /** It may not be there yet, or be another one than before. */
+  function followFolder(): void {
+    inFolder?.close()
+    inFolder = follow(folder, (_, name) => {
+      // Every run writes into the database beside the definitions.
+      if (name === null || name === basename(file)) reloadSoon()
+    })
+  }
+
+  const inWorkspace = follow(workspacePath, (change, name) => {
+    if (change !== 'rename' || (name !== null && name !== basename(folder))) return
+    followFolder()
+    reloadSoon()
+  })
+  followFolder()
+
+  return () => {
+    clearTimeout(timer)
+    inWorkspace?.close()
+    inFolder?.close()
   }
 }

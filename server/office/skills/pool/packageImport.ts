@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { extractArchiveTo } from '../../../base/archives/extractArchiveTo.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError } from '../../../base/errors.ts'
 import { pathExists } from '../../../base/files/pathExists.ts'
@@ -36,6 +35,7 @@ export function createImportFromFile(
     )
     try {
       await mkdir(unpacked, { recursive: true })
+      const { extractArchiveTo } = await import('../../../base/archives/extractArchiveTo.ts')
       await extractArchiveTo(archivePath, unpacked)
       const root = await findSkillRoot(unpacked)
       if (!root) throw new AppError('SKILL_MD_NOT_FOUND', '压缩包的前三层目录里没有 SKILL.md')

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Closing } from '../../../base/closing.ts'
 import { isJsonObject, parseJson, textOf } from '../../../base/data/jsonValues.ts'
@@ -24,6 +24,8 @@ export function createTokenBroker(
   let started: Promise<string> | undefined
 
   async function listen(): Promise<string> {
+    // Node.js brings a whole client for the web along with it, which no start should wait for.
+    const { createServer } = await import('node:http')
     const server = createServer((request, response) => void answer(request, response))
     closing.add('the token broker', () => {
       server.closeAllConnections()

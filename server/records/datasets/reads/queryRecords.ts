@@ -216,8 +216,6 @@ interface SortKey {
   number: number | null
 }
 
-const collator = new Intl.Collator()
-
 /** "field", or "-field" for the largest first. */
 function readOrder(sort: unknown): RecordOrder | null {
   const text = valueText(sort).trim()
@@ -233,5 +231,5 @@ function sortKeyOf(payload: Payload, { field }: RecordOrder): SortKey {
 
 function compareSortKeys(a: SortKey, b: SortKey): number {
   if (a.number !== null && b.number !== null) return a.number - b.number
-  return collator.compare(a.text, b.text)
+  return a.text.localeCompare(b.text)
 }

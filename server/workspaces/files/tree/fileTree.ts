@@ -142,9 +142,7 @@ async function readChildren(
 
 const isForbidden = (error: unknown) => ['EACCES', 'EPERM'].includes(codeOf(error) ?? '')
 
-const { compare } = new Intl.Collator()
-
 function foldersFirst(a: FileTreeNode, b: FileTreeNode): number {
   if (a.type !== b.type) return a.type === 'directory' ? -1 : 1
-  return compare(a.name, b.name)
+  return a.name.localeCompare(b.name)
 }

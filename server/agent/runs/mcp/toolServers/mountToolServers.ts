@@ -1,18 +1,13 @@
 import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
-import {
-  loadAgentSdk,
-  type McpSdkServerConfigWithInstance,
-  type McpServerConfig,
-} from '../../../live/agentSdk.ts'
+import type { McpServerConfig } from '../../../live/agentSdk.ts'
 import { PRESET_MCP_SERVER_NAMES } from '../../../tools/servers/frame/systemServerNames.ts'
 import type { RunCapabilities } from '../../request/runCapabilities.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
 import type { InteractionSettings } from '../../types.ts'
 import { disableProjectedMcpServer, mountedNameOf, withdrawProjectedMcpServer } from '../withheldTools.ts'
+import { createOwnToolServer } from './ownToolServer.ts'
 import { createToolServerRun, type MakeTools } from './toolServerRun.ts'
-
-const VERSION = '1.0.0'
 
 type Rights = Pick<RunCapabilities, 'getWorkRunCapability' | 'getTakeoverRun'>
 
@@ -32,21 +27,8 @@ export async function mountToolServers(
   const toolServerRun = createToolServerRun(run)
 
   async function mount(name: string, makeTools: MakeTools): Promise<void> {
-    const projectedTools = projection.runtimeExposure.tools[name] ?? []
-    const tools = await makeTools({ ...toolServerRun, projectedTools })
-    const { createSdkMcpServer } = await loadAgentSdk()
-    let made: McpSdkServerConfigWithInstance | undefined
-    servers[name] = {
-      type: 'sdk',
-      name,
-      // Made when a process mounts it: that of a conversation that goes on has one already.
-      get instance() {
-        made ??= createSdkMcpServer({ name, version: VERSION, tools })
-        // It serves one process alone, and one that was given up may hold it still.
-        if (made.instance.isConnected()) void made.instance.close()
-        return made.instance
-      },
-    }
+    const tools = await makeTools(toolServerRun)
+    servers[name] = await createOwnToolServer(name, tools, projection.runtimeExposure.tools[name])
   }
 
   for (const [name, isWanted] of Object.entries(byTheKindOfRun(rights, run))) {

@@ -48,11 +48,9 @@ export interface ToolServerRun {
   scope: ToolServerScope
   turnRef: SessionTurnRef
   sessionBridges: SessionBridges
-  /** The tools that the run gets of this server, as the model calls them. */
-  projectedTools: readonly string[]
 }
 
-type Tools = NonNullable<Parameters<AgentSdk['createSdkMcpServer']>[0]['tools']>
+export type Tools = NonNullable<Parameters<AgentSdk['createSdkMcpServer']>[0]['tools']>
 
 export type MakeTools = (run: ToolServerRun) => Tools | Promise<Tools>
 
@@ -66,7 +64,7 @@ export function createToolServerRun(run: {
   sessionBridges: SessionBridges
   projection: RuntimeToolProjection
   employee?: EmployeeContext | null
-}): Omit<ToolServerRun, 'projectedTools'> {
+}): ToolServerRun {
   const { request, place, turnRef, sessionBridges, projection, employee = null } = run
   const { userId, workingDir: workspacePath, workspaceKey } = place
   const { actorType, scopeType, allowedWorkspaceIds } = place.actor

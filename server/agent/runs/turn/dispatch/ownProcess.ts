@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../base/errors.ts'
-import { loadAgentSdk } from '../../../live/agentSdk.ts'
+import { type AgentSdk, loadAgentSdk, type SDKUserMessage } from '../../../live/agentSdk.ts'
 import type { McpStartupService, PrewarmResult } from '../../../live/index.ts'
 import type { Decisions } from '../../decisions/index.ts'
 import { throwIfRunAborted } from '../errors.ts'
@@ -39,7 +39,6 @@ export function createOwnProcesses(needs: OwnProcessNeeds, parts: Parts): OwnPro
 
   async function warmUp(turn: Turn): Promise<PrewarmResult> {
     mark(turn, 'sdk_starting')
-    const { startup } = await loadAgentSdk()
     return needs.live.prewarmMcpRuntime({ startup, options: turn.built.options, ...warmRunOf(turn) })
   }
 
@@ -97,6 +96,29 @@ export function createOwnProcesses(needs: OwnProcessNeeds, parts: Parts): OwnPro
     releaseWarmProcess(run) {
       if (run.built) needs.live.releaseWarmMcpRuntime(warmRunOf(run))
     },
+  }
+}
+
+/**
+ * What the SDK calls so, without its wait for the agent's first answer: the prompt lies in the input as soon as the run
+ * has one.
+ */
+const startup: AgentSdk['startup'] = async ({ options = {} } = {}) => {
+  const { query } = await loadAgentSdk()
+  const said = Promise.withResolvers<AsyncIterable<SDKUserMessage>>()
+  async function* input() {
+    yield* await said.promise
+  }
+  const reply = query({ prompt: input(), options })
+  const close = () => reply.close()
+  return {
+    query(prompt) {
+      if (typeof prompt === 'string') throw new TypeError('The words come as a stream')
+      said.resolve(prompt)
+      return reply
+    },
+    close,
+    [Symbol.asyncDispose]: async () => close(),
   }
 }
 

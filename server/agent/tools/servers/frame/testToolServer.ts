@@ -29,8 +29,8 @@ export async function startTestToolServer(
   const { workspacePath, projectName = 'sales', employee = null } = run
   const turnRef = createSessionTurnRef({ conversationId: 'talk', confirmationContext: context })
   const actor = { actorType: 'workspace_agent', scopeType: 'workspace', allowedWorkspaceIds: null }
-  const tools = await makeTools({
-    ...createToolServerRun({
+  const tools = await makeTools(
+    createToolServerRun({
       request: { projectName } as never,
       place: { workingDir: workspacePath, userId: '7', workspaceKey: null, actor: actor as never },
       turnRef,
@@ -38,8 +38,7 @@ export async function startTestToolServer(
       sessionBridges: {} as never,
       projection: {} as never,
     }),
-    projectedTools: [],
-  })
+  )
   const { createSdkMcpServer } = await loadAgentSdk()
   const { instance } = createSdkMcpServer({ name, version: '1.0.0', tools })
   const client = new Client({ name: 'test', version: '1.0.0' })

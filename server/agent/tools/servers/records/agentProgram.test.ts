@@ -3,6 +3,7 @@ import { startScriptedModel } from '../../../../../test/kit/scriptedModel.ts'
 import { loadAgentSdk } from '../../../live/agentSdk.ts'
 import { createTestMcpServers } from '../../../runs/mcp/testMcpServers.ts'
 import { applyTurnRefUpdate } from '../../../runs/request/sessionTurnRef.ts'
+import { listSystemTools } from '../../registry/systemToolRegistry.ts'
 import { startRecordsServers } from './testRecordsServers.ts'
 
 it('lets the agent program save what its user has approved', async () => {
@@ -18,7 +19,9 @@ it('lets the agent program save what its user has approved', async () => {
     return executed ? `Saved as ${data.cite}` : save({ dryRun: false, confirmationPlanId })
   })
   try {
-    const { servers: mcpServers, turnRef } = await mcp.build({ records: true })
+    const { servers: mcpServers, turnRef } = await mcp.build({
+      records: listSystemTools({ server: 'records' }).map(({ name }) => name),
+    })
     const context = { userId: '1', conversationId: 'talk', runId: 'run-1', interactive: true }
     applyTurnRefUpdate(turnRef, { confirmationContext: context })
     const { query } = await loadAgentSdk()

@@ -1,6 +1,5 @@
 import type { Environment } from '../../../../base/environment.ts'
 import type { MakeTools } from '../../../runs/index.ts'
-import { mcpToolName } from '../../registry/mcpToolName.ts'
 import { createToolCallLog } from '../frame/toolCallLog.ts'
 import { answering } from './answering.ts'
 import { LEDGER_MCP_SERVER_NAME, type LedgerServerNeeds, type LedgerSession } from './ledger/ledgerSession.ts'
@@ -10,11 +9,11 @@ import { createRecordFactTool } from './ledger/recordFactTool.ts'
 /** Lets a workspace agent read what the organisation has confirmed, and stamp facts that its skills declare. */
 export function createLedgerServer({ log }: Pick<Environment, 'log'>, needs: LedgerServerNeeds): MakeTools {
   return (run) => {
-    const { actor, scope, projectedTools } = run
+    const { actor, scope } = run
     const session: LedgerSession = { log, needs, actor, scope }
     const frame = { isOn: () => needs.ledger.isLedgerEnabled(), defaultCode: 'LEDGER_TOOL_ERROR' }
     const calls = createToolCallLog(log, LEDGER_MCP_SERVER_NAME, run)
-    const tools = [
+    return [
       answering(createQueryLedgerTool(session), frame),
       answering(createRecordFactTool(session), {
         ...frame,
@@ -31,7 +30,5 @@ export function createLedgerServer({ log }: Pick<Environment, 'log'>, needs: Led
         }),
       }),
     ]
-    // Who only asks about the ledger gets no tool that writes into it.
-    return tools.filter(({ name }) => projectedTools.includes(mcpToolName(LEDGER_MCP_SERVER_NAME, name)))
   }
 }

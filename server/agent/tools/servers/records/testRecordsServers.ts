@@ -46,13 +46,10 @@ export async function startRecordsServers(variables: Variables = {}) {
     projectName: 'sales-key',
     employee: { employeeId: 'employee-1', name: '小林', skills: [], directiveVersion: 1 },
   }
-  const startLedger = (
-    projectedTools = ['mcp__ledger__query_ledger', 'mcp__ledger__record_fact'],
-    factTypes: object[] = [ROSTER_CHECK],
-  ) => {
+  const startLedger = (factTypes: object[] = [ROSTER_CHECK]) => {
     const makeTools: MakeTools = (run) => {
       applyTurnRefUpdate(run.turnRef, { runtimeGatewayContext: { projection: { ledger: { factTypes } } } })
-      return servers.ledger({ ...run, projectedTools })
+      return servers.ledger(run)
     }
     return startTestToolServer('ledger', makeTools, place)
   }

@@ -28,16 +28,15 @@ async function runAgent(script: Script) {
   const turn = it.startTurn({ approvalPreset: 'full_access' })
   const { turnRef } = turn.run.built
   turnRef.conversationId = turn.run.conversationId
-  const tools = await createSnapshotServer(it.env.log, { snapshots, permissions: it.permissions })({
-    ...createToolServerRun({
+  const tools = await createSnapshotServer(it.env.log, { snapshots, permissions: it.permissions })(
+    createToolServerRun({
       request: turn.run.request,
       place: { workingDir, userId: '1', workspaceKey: 'sales', actor: {} as never },
       turnRef,
       sessionBridges: {} as never,
       projection: {} as never,
     }),
-    projectedTools: [],
-  })
+  )
   const { createSdkMcpServer, query } = await loadAgentSdk()
   const options = {
     cwd: workingDir,

@@ -248,16 +248,6 @@ describe('a query', () => {
   })
 })
 
-it('gives who only asks no tool that writes', async () => {
-  const asking = await given.startLedger(['mcp__ledger__query_ledger'], [])
-  expect((await asking.call('query_ledger')).ok).toBe(true)
-  expect(await asking.call('record_fact', { factType: 'a', subjectKey: 'b', ...HUMAN })).toMatchObject({
-    isError: true,
-    text: expect.stringContaining('not found'),
-  })
-  await asking.end()
-})
-
 it('says that it is switched off', async () => {
   given.env.variables.LEDGER_ENABLED = 'false'
   const reason = expect.stringContaining('LEDGER_ENABLED')

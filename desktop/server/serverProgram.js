@@ -7,4 +7,4 @@ process.stdin.unref()
 // Nobody reads its last lines then, and it still has to close its databases.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 
-await import('../../server/main.ts')
+await import('../../server/main.js')
