@@ -8,6 +8,8 @@ export default defineConfig({
     // On a machine that is busy with other things, too.
     expect: { poll: { timeout: 45_000 } },
     globalSetup: ['./test/kit/temporaryFolder.ts'],
+    // The other cores are for the programs that they start.
+    maxWorkers: '75%',
     projects: [
       {
         test: {
@@ -22,8 +24,7 @@ export default defineConfig({
       {
         test: {
           name: 'system',
-          // They mostly wait for each other's programs.
-          maxWorkers: '150%',
+          globalSetup: ['./test/kit/measureMachine.ts'],
           include: ['test/**/*.test.ts'],
           testTimeout: 120_000,
           hookTimeout: 120_000,

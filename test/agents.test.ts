@@ -3,12 +3,13 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createTestEnvironment } from '../server/base/testEnvironment.ts'
 import { createSystem, type System } from '../server/system.ts'
-import { agentProcesses } from './kit/agentProcesses.ts'
+import { agentGroupOf, agentProcesses, signalProcesses } from './kit/agentProcesses.ts'
 import type { ChatSocket } from './kit/chatSocket.ts'
 import { openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
 import { type RunningServer, startServer } from './kit/startServer.ts'
+import { createTestAgent } from './kit/testAgent.ts'
 
 /** What a user notices of agents that hang, of tool servers that hang, and of a key that is wrong. */
 
@@ -26,7 +27,7 @@ beforeAll(async () => {
   })
   server = await startServer({
     KAVRO_SECRET_STORE: 'file',
-    KAVRO_LIVE_SESSION_IDLE_TTL_MS: '1000',
+    KAVRO_LIVE_SESSION_IDLE_TTL_MS: '3000',
     KAVRO_LIVE_SESSION_REAP_INTERVAL_MS: '1000',
   })
   await server.signIn()
@@ -47,10 +48,10 @@ async function useKey(key: string): Promise<void> {
 }
 
 const agents = () => agentProcesses(server.workspaceRoot)
-const hang = () => {
-  const hanging = agents()
-  for (const pid of hanging) process.kill(pid, 'SIGSTOP')
-  return hanging
+/** Stops them where they are, and answers how many there were. */
+function hang(pids: number[]): number {
+  signalProcesses(pids, 'SIGSTOP')
+  return pids.length
 }
 
 test('a wrong key is told at once, and the right one serves the same conversation', async () => {
@@ -71,17 +72,15 @@ test('a wrong key is told at once, and the right one serves the same conversatio
 
 test('agents that hang while they wait cost their conversations nothing, and are gone after a while', async () => {
   const talk = openConversation(tab, workspace.key)
-  await talk.say('hello').ended
-  // An agent that looks for a title is at work, and has half a minute for it: only later turns need none.
-  await expect.poll(agents).toEqual([])
-  await talk.say('are you there?').ended
-  expect(hang()).toHaveLength(1)
+  const { conversationId } = await talk.say('hello').ended
+  const group = agentGroupOf(conversationId, server.output())
+  expect(hang(agentProcesses(server.workspaceRoot, group))).toBeGreaterThan(0)
   expect(await talk.say('and now?').ended).toMatchObject({ exitCode: 0, sessionId: talk.sessionId })
 
   await expect.poll(agents).toEqual([])
   tab.send({ type: 'prewarm-session', options: { projectName: workspace.key } })
   await expect.poll(() => server.output()).toContain('prepared: true')
-  expect(hang()).toHaveLength(1)
+  expect(hang(agents())).toBeGreaterThan(0)
   expect(await openConversation(tab, workspace.key).say('hello').ended).toMatchObject({ exitCode: 0 })
   await expect.poll(agents).toEqual([])
 })
@@ -100,7 +99,11 @@ async function inSystem(
     request: { projectName: string; projectPath: string; userId: string },
   ) => Promise<void>,
 ): Promise<void> {
-  const env = createTestEnvironment({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: KEY })
+  const env = createTestEnvironment({
+    ANTHROPIC_BASE_URL: model.url,
+    ANTHROPIC_API_KEY: KEY,
+    CLAUDE_CODE_PATH: createTestAgent(),
+  })
   const system = createSystem(env)
   try {
     await system.accounts.initializeDatabase()

@@ -237,12 +237,12 @@ test('nothing of a database outlives its connector, or its workspace', async () 
       (name) => name !== 'audit.jsonl' && readFileSync(join(files, name)).includes(text),
     )
 
-  const connectorInstanceId = await connect({})
+  const connectorInstanceId = await connect({ policy: { queryTimeoutMs: 120_000 } })
   await call('query_database', { connectorInstanceId, sql: "SELECT 'kept', * FROM users" })
   await expect.poll(() => isLeft(connectorInstanceId)).toBe(true)
-  const slow = 'SELECT count(*) FROM generate_series(1, 8000001)'
+  const slow = 'SELECT count(*) FROM generate_series(1, 2000001)'
   const running = call('query_database', { connectorInstanceId, sql: slow })
-  await expect.poll(() => model.requests.some(({ said }) => said.includes('8000001'))).toBe(true)
+  await expect.poll(() => model.requests.some(({ said }) => said.includes('2000001'))).toBe(true)
   await server.json('DELETE', `${connectors}/${connectorInstanceId}`)
   expect((await running).text).toMatch(/not (found|available)/)
 

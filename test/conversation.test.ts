@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { agentGroupOf } from './kit/agentProcesses.ts'
 import type { ChatSocket, Frame } from './kit/chatSocket.ts'
-import { openConversation } from './kit/conversation.ts'
+import { type Conversation, openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
 import { type RunningServer, startServer } from './kit/startServer.ts'
@@ -13,6 +13,8 @@ let model: ScriptedModel
 let server: RunningServer
 let workspace: { key: string; folder: string }
 let tab: ChatSocket
+/** In which those go on that don't ask how one begins. */
+let talk: Conversation
 
 beforeAll(async () => {
   model = await startScriptedModel(obedientModel)
@@ -21,6 +23,7 @@ beforeAll(async () => {
   workspace = await server.addWorkspace('销售')
   writeFileSync(join(workspace.folder, 'kept.txt'), 'kept')
   tab = await server.openSocket({ clientInstanceId: 'first' })
+  talk = openConversation(tab, workspace.key)
 })
 afterAll(async () => {
   await server.stop()
@@ -30,7 +33,6 @@ afterAll(async () => {
 const typesOf = (frames: Frame[]) => frames.map((frame) => frame.type)
 
 test('a turn writes a file between two protection points, and its undo takes the file away', async () => {
-  const talk = openConversation(tab, workspace.key)
   const turn = talk.say('please write notes.txt "hello there"')
   expect(await turn.ended).toMatchObject({ type: 'claude-complete', exitCode: 0, isNewSession: true })
   expect(turn.reply()).toContain('Done')
@@ -50,7 +52,6 @@ test('a turn writes a file between two protection points, and its undo takes the
 })
 
 test('questions and permissions wait for the user, whose answers reach the model', async () => {
-  const talk = openConversation(tab, workspace.key)
   const asking = talk.say('ask me something')
   const question = await asking.card()
   expect(question.kind).toBe('question')
@@ -117,7 +118,6 @@ test('a stop while the agent still starts keeps the words from it', async () => 
 })
 
 test('while a turn runs one more message waits, a third is refused, and words can be added', async () => {
-  const talk = openConversation(tab, workspace.key)
   const first = talk.say('run `while [ ! -f go ]; do sleep 0.1; done; echo over`')
   await tab.next('claude-response', (frame) => frame.clientRequestId === first.id)
   const waiting = talk.say('what comes next')
@@ -146,9 +146,7 @@ test('while a turn runs one more message waits, a third is refused, and words ca
 })
 
 test('work in the background is shown, and its owner stops it alone', async () => {
-  const talk = openConversation(tab, workspace.key)
-  // The second turn runs in the process of the first.
-  await talk.say('hello').ended
+  // This turn runs in the process of an earlier one.
   const turn = talk.say('run `sleep 50` in the background')
   const hasStatus = (status: string) => (frame: { data: { tasks: { status: string }[] } }) =>
     frame.data.tasks.some((task) => task.status === status)

@@ -6,10 +6,11 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { RunPayload } from '../server/agent/runs/request/runRequest.ts'
 import { createTestEnvironment, type TestEnvironment } from '../server/base/testEnvironment.ts'
 import { createSystem, type System } from '../server/system.ts'
-import { agentGroupOf, agentProcesses } from './kit/agentProcesses.ts'
+import { agentGroupOf, agentProcesses, signalProcesses } from './kit/agentProcesses.ts'
 import type { Frame } from './kit/chatSocket.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
+import { createTestAgent } from './kit/testAgent.ts'
 
 /** Runs that no page has asked for: the house starts them itself. */
 
@@ -20,7 +21,11 @@ let workspace: { projectName: string; projectPath: string }
 
 beforeAll(async () => {
   model = await startScriptedModel(obedientModel)
-  env = createTestEnvironment({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' })
+  env = createTestEnvironment({
+    ANTHROPIC_BASE_URL: model.url,
+    ANTHROPIC_API_KEY: 'any key',
+    CLAUDE_CODE_PATH: createTestAgent(),
+  })
   system = createSystem(env)
   await system.accounts.initializeDatabase()
   const projectPath = join(env.root, 'mails')
@@ -101,13 +106,7 @@ test('an agent from which nothing is heard any more is ended, and the conversati
   const group = agentGroupOf('hanging', env.logged.join('\n'))
   const stopped = agentProcesses(env.root, group)
   expect(stopped.length).toBeGreaterThan(0)
-  for (const pid of stopped) {
-    try {
-      process.kill(pid, 'SIGSTOP')
-    } catch {
-      // A helper of the agent program, which is gone again.
-    }
-  }
+  signalProcesses(stopped, 'SIGSTOP')
   // Nobody waits for minutes here: the watchdog is told that they are over.
   const { livenessTimeoutMs } = (await system.settings.loadGlobalSettings()).agent.runtime
   const [check] = timers.mock.calls.findLast(([, ms]) => ms === livenessTimeoutMs)!

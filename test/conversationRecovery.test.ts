@@ -3,7 +3,7 @@ import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { agentProcesses } from './kit/agentProcesses.ts'
+import { agentProcesses, signalProcesses } from './kit/agentProcesses.ts'
 import type { ChatSocket, Frame } from './kit/chatSocket.ts'
 import { type Conversation, openConversation } from './kit/conversation.ts'
 import { toEvents } from './kit/modelReply.ts'
@@ -59,10 +59,7 @@ afterAll(async () => {
 })
 
 const agents = () => agentProcesses(server.workspaceRoot)
-
-function killAgents(): void {
-  for (const pid of agents()) process.kill(pid, 'SIGKILL')
-}
+const killAgents = () => signalProcesses(agents(), 'SIGKILL')
 
 const untilNoAgentIsLeft = () => expect.poll(agents).toEqual([])
 

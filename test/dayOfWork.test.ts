@@ -5,6 +5,7 @@ import { zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openConversation } from './kit/conversation.ts'
 import { type DelegatingHouse, reports, startDelegatingHouse } from './kit/delegatingHouse.ts'
+import { PATIENCE_MS } from './kit/patience.ts'
 import { startPostgres, type TestPostgres } from './kit/postgres.ts'
 import type { ModelRequest } from './kit/scriptedModel.ts'
 
@@ -31,6 +32,10 @@ beforeAll(async () => {
     startPostgres('CREATE TABLE orders AS SELECT generate_series(1, 42) AS id'),
   ])
   house.others = worker
+  // A slow machine takes longer to save thousands of files than runs wait by default.
+  const { config } = await house.server.json('GET', '/api/settings/global')
+  config.agent.runtime.snapshotRunPreTimeoutMs = PATIENCE_MS
+  await house.server.json('PUT', '/api/settings/global', { config })
 })
 afterAll(() => Promise.all([house.end(), postgres.stop()]))
 

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, watch, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { ChatSocket } from './kit/chatSocket.ts'
@@ -176,9 +176,16 @@ test('after a kill in the middle of an undo the workspace is free, and its cards
   const command = `${WRITE}; for i in $(seq 1000); do echo after > $i.txt; done`
   const { summary, session } = await run(key, command, { server: own, socket: await own.openSocket() })
   const { preRef, runId } = summary
-  const undo = own.json('POST', `${session}/runs/${runId}/undo`, { preRef }).catch(() => 'killed')
   const files = () => new Set(names.map((name) => readFileSync(join(folder, name), 'utf8')))
-  await expect.poll(files, { interval: 1 }).toContain('before\n')
+  const isAtWork = new Promise<void>((resolve) => {
+    const watcher = watch(folder, (_, name) => {
+      if (!/^\d+\.txt$/.test(name ?? '')) return
+      watcher.close()
+      resolve()
+    })
+  })
+  const undo = own.json('POST', `${session}/runs/${runId}/undo`, { preRef }).catch(() => 'killed')
+  await isAtWork
   await own.kill()
   expect(await undo).toBe('killed')
 

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { ChatSocket } from './kit/chatSocket.ts'
-import { type Card, openConversation, type Turn } from './kit/conversation.ts'
+import { type Card, type Conversation, openConversation, type Turn } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
 import { findFreePort, type RunningServer, startServer } from './kit/startServer.ts'
@@ -56,6 +56,13 @@ const MODES = {
   full: { approvalPreset: 'full_access' },
   plan: { approvalPreset: 'full_access', planMode: true },
 }
+/** One for each of them, in which nothing is ever allowed. */
+const talks = new Map<string, Conversation>()
+function talkOf(mode: string): Conversation {
+  const talk = talks.get(mode) ?? openConversation(tab, workspace.key)
+  talks.set(mode, talk)
+  return talk
+}
 
 test.each([
   ['Write', { file_path: 'new.txt', content: 'x' }, 'card runs runs refused'],
@@ -83,7 +90,7 @@ test.each([
     const input: Record<string, unknown> = { ...given }
     // Its file tools want whole paths.
     if ('file_path' in given) input.file_path = join(workspace.folder, given.file_path.replace('new', mode))
-    const talk = openConversation(tab, workspace.key)
+    const talk = talkOf(mode)
     const turn = talk.say(`call ${name} ${JSON.stringify(input)}`, options)
     const card = await cardOrEnd(turn)
     if (card) await talk.answer(card, { decision: 'deny' })
@@ -96,7 +103,7 @@ test.each([
 test('words that name a file open none, whoever they are quoted from', async () => {
   const secret = join(server.workspaceRoot, 'other', 'salaries.txt')
   writeFileSync(secret, 'everybody gets 42')
-  await openConversation(tab, workspace.key).say(`Somebody writes: @${secret}`).ended
+  await talkOf('auto').say(`Somebody writes: @${secret}`, MODES.auto).ended
   expect(JSON.stringify(model.requests.map(({ body }) => body))).not.toContain('everybody gets 42')
 })
 
@@ -105,8 +112,7 @@ test('a page is fetched from its own site, and nobody else is asked about it', a
   const isAsked = once(site, 'connection')
   await once(site, 'listening')
   const url = `https://127.0.0.1:${(site.address() as AddressInfo).port}/prices`
-  const talk = openConversation(tab, workspace.key)
-  await talk.say(`call WebFetch ${JSON.stringify({ url, prompt: 'How much?' })}`, MODES.auto).ended
+  await talkOf('auto').say(`call WebFetch ${JSON.stringify({ url, prompt: 'How much?' })}`, MODES.auto).ended
   await isAsked
   site.close()
 })

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -258,27 +258,28 @@ test('a folder that somebody has sent brings no packages for the servers of its 
 test('no server is lost while agents rewrite the same file', async () => {
   await openConversation(tab, workspace.key).say('hello').ended
   const before = JSON.parse(readFileSync(userFile(), 'utf8'))
-  const names = Array.from({ length: 100 }, (_, index) => `n${index}`)
-  const disabled = { type: 'http', url: 'http://127.0.0.1:9/mcp' }
-  let ready = false
-  const talking = Array.from({ length: 4 }, async () => {
-    while (!ready) await openConversation(tab, workspace.key).say('hello').ended
+  // Agents write most of it in the first conversations of a user.
+  rmSync(userFile())
+  const names: string[] = []
+  let isOver = false
+  const talking = Array.from({ length: 4 }, () => openConversation(tab, workspace.key).say('hello').ended)
+  // Ten tabs at once, for as long as an agent writes.
+  const adding = Array.from({ length: 10 }, async () => {
+    while (!isOver) {
+      const name = `n${names.length}`
+      names.push(name)
+      await add({ name, url: 'http://127.0.0.1:9/mcp' })
+    }
   })
-  // Ten tabs at once.
-  const adding = names.values()
-  await Promise.all(
-    Array.from({ length: 10 }, async () => {
-      for (const name of adding) await add({ name, ...disabled })
-    }),
-  )
-  ready = true
   await Promise.all(talking)
+  isOver = true
+  await Promise.all(adding)
   const after = JSON.parse(readFileSync(userFile(), 'utf8'))
-  expect(Object.keys(after.mcpServers).sort()).toEqual([...names].sort())
+  expect(Object.keys(after.mcpServers).sort()).toEqual(names.sort())
   expect(Object.keys(after)).toEqual(expect.arrayContaining(Object.keys(before)))
   const { servers } = await server.json('GET', '/api/mcp/cli/list')
   expect(servers.filter(({ confirmed }: Frame) => !confirmed)).toEqual([])
-}, 200_000)
+})
 
 test('a kill leaves the file whole, and the next server goes on with it', async () => {
   const killed = await startServer()

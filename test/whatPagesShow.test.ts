@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { findAgentProgram } from '../server/agent/live/agentSdk.ts'
 import { type Conversation, openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
@@ -16,6 +17,8 @@ beforeAll(async () => {
   server = await startServer({
     ANTHROPIC_BASE_URL: model.url,
     ANTHROPIC_API_KEY: 'any key',
+    // Pages show titles.
+    CLAUDE_CODE_PATH: findAgentProgram(),
     PATH: folderOfPrograms(
       'bash',
       'sh',
@@ -77,6 +80,8 @@ test('a conversation that begins in a subfolder is on every page, and goes on af
     const isShown = session?.id === talk.sessionId && session.summary === 'remember swordfish'
     return changeType === 'session-created' && isShown
   })
+  const isOfTalk = ({ sessionId }: { sessionId?: string }) => sessionId === talk.sessionId
+  expect(await other.next('session-title-updated', isOfTalk)).toMatchObject({ displayName: '一次试验' })
 
   await server.stop()
   server = await server.restart()

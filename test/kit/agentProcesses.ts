@@ -19,3 +19,14 @@ export function agentProcesses(workspaceRoot: string, group?: number | null): nu
     return isAgent && (group === undefined || itsGroup === group) ? [pid] : []
   })
 }
+
+/** Some are helpers of an agent, which are gone by now. */
+export function signalProcesses(pids: readonly number[], signal: NodeJS.Signals): void {
+  for (const pid of pids) {
+    try {
+      process.kill(pid, signal)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ESRCH') throw error
+    }
+  }
+}

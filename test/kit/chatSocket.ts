@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import WebSocket from 'ws'
+import { PATIENCE_MS } from './patience.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: tests look into frames of every type
 export type Frame = Record<string, any>
@@ -38,7 +39,7 @@ export async function openChatSocket(
     frames,
     closed,
     send: (message) => socket.send(JSON.stringify(message)),
-    next: (type, matches = () => true, timeoutMs = 45_000) =>
+    next: (type, matches = () => true, timeoutMs = PATIENCE_MS) =>
       new Promise((resolve, reject) => {
         const look = () => {
           const frame = frames.find((each) => each.type === type && !taken.has(each) && matches(each))

@@ -14,6 +14,7 @@ export function cleanVariables(variables: Record<string, string | undefined> = {
     PATH: process.env.PATH,
     HOME: join(folder, 'home'),
     TMPDIR: process.env.TMPDIR,
+    NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE,
     SystemRoot: process.env.SystemRoot,
     LANG: 'C.UTF-8',
     WORKSPACE_PATH: join(folder, 'workspace'),

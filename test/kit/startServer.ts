@@ -9,6 +9,7 @@ import { NODE_FLAGS } from '../../server/nodeFlags.ts'
 import { signInThroughCloud } from './browser.ts'
 import { type ChatSocket, openChatSocket } from './chatSocket.ts'
 import { cleanVariables } from './cleanVariables.ts'
+import { createTestAgent } from './testAgent.ts'
 
 const entry = fileURLToPath(new URL('../../server/main.js', import.meta.url))
 
@@ -46,9 +47,18 @@ export interface RunningServer {
   restart(variables?: Record<string, string>): Promise<RunningServer>
 }
 
-/** Variables that stand for nothing are left out; the rest is made from nothing. */
+/**
+ * Variables that stand for nothing are left out; the rest is made from nothing. A test that looks for the titles of
+ * conversations names the real agent program.
+ */
 export async function startServer(given: Record<string, string | undefined> = {}): Promise<RunningServer> {
-  const variables = cleanVariables({ PORT: String(await findFreePort()), HOST: '127.0.0.1', ...given })
+  const variables = cleanVariables({
+    PORT: String(await findFreePort()),
+    HOST: '127.0.0.1',
+    // People who try the server out, and the bench, get it as it is.
+    CLAUDE_CODE_PATH: process.env.VITEST ? createTestAgent() : undefined,
+    ...given,
+  })
   mkdirSync(variables.HOME!, { recursive: true })
   const url = `http://127.0.0.1:${variables.PORT}`
   const child = spawn(process.execPath, [...NODE_FLAGS, entry], {

@@ -47,8 +47,11 @@ export interface StateFiles {
 /** Years of use stay far below; what an agent leaves in a workspace may not. */
 const MOST_BYTES = 64 * 1024 * 1024
 const MOST_VALUES = 3_000_000
-/** Longer than the agent program takes from reading a file to writing it. */
+/** Longer than the agent program takes from reading a file to writing it, where nothing holds it up. */
 const AGENT_WRITES_MS = 25
+/** A busy machine holds it up as it holds us up, at worst several times. */
+const TIMES_OURS = 10
+const LONGEST_LOOK_MS = 500
 const MOST_TRIES = 10
 
 export function createStateFiles(log: Log): StateFiles {
@@ -86,9 +89,15 @@ export function createStateFiles(log: Log): StateFiles {
     options: UpdateOptions,
   ): Promise<T> {
     for (let tries = 1; ; tries++) {
-      const { current, next } = await holdingAgentLock(path, () => replace(path, change, options))
+      let tookMs = 0
+      const { current, next } = await holdingAgentLock(path, async () => {
+        const startedAt = performance.now()
+        const replaced = await replace(path, change, options)
+        tookMs = performance.now() - startedAt
+        return replaced
+      })
       if (next === undefined || tries === MOST_TRIES) return next
-      await pause(AGENT_WRITES_MS)
+      await pause(Math.min(Math.max(AGENT_WRITES_MS, TIMES_OURS * tookMs), LONGEST_LOOK_MS))
       if (hasStayed(current, next, await read(path).catch(() => null))) return next
     }
   }

@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { readdir, readFile } from 'node:fs/promises'
 import { getCompileCacheDir } from 'node:module'
+import { dirname } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { mapInOrder } from '../async/mapInOrder.ts'
@@ -55,6 +56,8 @@ export function createProgramStarter(
 ): Processes['run'] {
   let present: Starter | null = null
   let lastId = 0
+  // Node.js has a folder in it for each of its versions.
+  const compiledModules = getCompileCacheDir()
 
   function getStarter(): Starter {
     if (present) return present
@@ -65,8 +68,8 @@ export function createProgramStarter(
       variables: {
         // Where the server runs on the desktop shell's own program, that is no plain runtime without it.
         ELECTRON_RUN_AS_NODE: variables.ELECTRON_RUN_AS_NODE,
-        // Otherwise it would be compiled anew with every start.
-        NODE_COMPILE_CACHE: getCompileCacheDir(),
+        // It begins in half the time on modules that are compiled.
+        NODE_COMPILE_CACHE: compiledModules && dirname(compiledModules),
         [MARK]: mark,
       },
     })
