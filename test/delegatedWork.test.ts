@@ -143,6 +143,12 @@ test('an employee says once what is missing, and the user’s words in its sessi
   house.employee = silence
   const { sessionId } = (await house.work(workId)).execution
   const talk = openConversation(house.socket, house.finance.key, sessionId)
+  const obeyed = async (words: string) => {
+    const { id } = talk.say(words)
+    return house.socket.next('work-supplement-recorded', ({ clientRequestId }) => clientRequestId === id)
+  }
+  expect(await obeyed('先停一下')).toMatchObject({ note: expect.stringContaining('补上材料') })
+  expect(await attemptsOf(workId)).toEqual([['initial', 'blocked']])
   const said = ['明细在这里：一共 42 笔', '财务部的也更新了'].map((words) => talk.say(words))
   const receipts = await Promise.all(
     said.map(({ id }) =>
@@ -163,7 +169,8 @@ test('an employee says once what is missing, and the user’s words in its sessi
   const path = `/api/projects/${encodeURIComponent(house.finance.key)}/sessions/${sessionId}`
   const refused = await house.server.request('DELETE', path)
   expect([refused.status, await refused.json()]).toMatchObject([409, { code: 'SESSION_HAS_ACTIVE_WORK' }])
-  await cancel(workId)
+  expect(await obeyed('停下')).toMatchObject({ note: expect.stringContaining('停') })
+  await house.until(workId, 'canceled')
   expect((await house.server.request('DELETE', `${path}?acknowledgeActiveWork=1`)).status).toBe(200)
 })
 

@@ -133,7 +133,8 @@ test('a job is followed from the menu, done in the conversation in which it bega
   await ask(talk, `请修订：${CHANGE}`)
   const resultsIn = async () =>
     (await roomOf(talk)).flatMap(({ workResult }) => (workResult ? [workResult.previousVersion] : []))
-  await poll(resultsIn).toMatchObject([null, { deliveries: [{ title: '周汇总' }] }])
+  // The employee has written the same report again.
+  await poll(resultsIn).toMatchObject([null, { note: expect.stringContaining('还是上一版') }])
 })
 
 test('a job that the user takes back at once or at the last moment leaves nothing behind', async () => {

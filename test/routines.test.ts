@@ -79,6 +79,10 @@ test('a routine writes its result and its session, in which the user goes on', a
   const transcripts = join(server.workspaceRoot, '.system/users/default/claude-home/.claude/projects')
   const [transcript] = globSync(`${transcripts}/*/${run.conversation_id}.jsonl`)
   expect(readFileSync(transcript!, 'utf8')).not.toContain('"type":"api-request"')
+  const points = `/api/projects/${encodeURIComponent(key)}/snapshots`
+  await expect
+    .poll(async () => (await server.json('GET', points)).snapshots[0])
+    .toMatchObject({ origin: 'run-post', reason: '例行 · report' })
 
   const table = await routines.request('GET', '/runs/export?status=success')
   expect(table.headers.get('content-disposition')).toContain(encodeURIComponent('task-runs-周报-'))

@@ -217,19 +217,22 @@ test('a declaration that names another run’s delivery leaves the work unfinish
   }
 })
 
-test('“停下” beside the conversation of an employee who is slow to stop is answered truly', async () => {
+test('“停下” beside the conversation of an employee who is slow to stop is answered truly, and “停了？” stops nothing', async () => {
   const file = join(house.finance.folder, 'stubborn')
   const command = `trap '' TERM INT HUP; touch stubborn; sleep 5`
   house.employee = () => ({ toolCalls: [{ name: 'Bash', input: { command } }] })
   const { workId } = await house.delegate()
   await poll(() => existsSync(file)).toBe(true)
   const { sessionId } = (await house.work(workId)).execution
-  const clientRequestId = 'stop-1'
   const place = { sessionId, projectName: house.finance.key }
-  house.socket.send({ type: 'room-send', ...place, clientRequestId, text: '停下', to: { kind: 'mivo' } })
-  await house.socket.next('room-message-complete', (frame) => frame.clientRequestId === clientRequestId)
-  const { body } = house.model.requests.findLast(({ said }) => said.startsWith('停下'))!
-  expect(JSON.stringify(body)).toContain('用户刚才要求停止，平台已经处理：已请求停止')
+  /** What the assistant is told before it answers. */
+  const factsFor = async (text: string, clientRequestId: string) => {
+    house.socket.send({ type: 'room-send', ...place, clientRequestId, text, to: { kind: 'mivo' } })
+    await house.socket.next('room-message-complete', (frame) => frame.clientRequestId === clientRequestId)
+    return JSON.stringify(house.model.requests.findLast(({ said }) => said.startsWith(text))!.body)
+  }
+  expect(await factsFor('停了？', 'ask-it-1')).toContain('平台没有停下或改动任何工作')
+  expect(await factsFor('停下', 'stop-1')).toContain('用户刚才要求停止，平台已经处理：已请求停止')
   await house.until(workId, 'canceled')
 })
 

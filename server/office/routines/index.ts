@@ -149,7 +149,7 @@ export function createRoutines(
     routes: createRoutineRoutes(env, needs, {
       ...parts,
       ...confirmed,
-      suggestRoutines: createSuggestRoutines(needs, tasksFile),
+      suggestRoutines: createSuggestRoutines(needs, { ...tasksFile, ...stores }),
     }),
   }
 }

@@ -134,7 +134,8 @@ export function createRoutineRoutes(
     return {
       ...task,
       latestRun: latest && presentRunRow(latest),
-      nextFireAt: isEnabled(task) ? (state?.next_fire_at ?? null) : null,
+      // Stored by a server that ran them, it promises nothing here.
+      nextFireAt: isEnabled(task) && parts.isRoutineHostingAvailable() ? (state?.next_fire_at ?? null) : null,
       lastFiredAt: state?.last_fired_at ?? null,
     }
   }

@@ -5,6 +5,7 @@ import type { Log } from '../../base/log.ts'
 import type { Identity } from '../../host/identity/index.ts'
 import type { WorkService } from './service/index.ts'
 import type { Outcome, Work, WorkStore } from './store/index.ts'
+import { roomBrakeIntent } from './words/userIntent.ts'
 
 export interface ExecutionSessionsNeeds {
   identity: Pick<Identity, 'currentEpoch'>
@@ -19,6 +20,8 @@ export interface RoutedWords {
   replayed?: boolean
   /** Nobody is at work, and only the user's word lets it go on. */
   isHeld?: boolean
+  /** What has come of an order, which is no material for anybody. */
+  note?: string
 }
 
 interface Sessions {
@@ -41,7 +44,7 @@ export interface ExecutionSessions {
   }): Promise<RoutedWords>
   /** The receipt for the page. */
   workSupplementRecordedEvent(receipt: {
-    routed: { route: string; workId?: unknown; title?: unknown; isHeld?: unknown }
+    routed: { route: string; workId?: unknown; title?: unknown; isHeld?: unknown; note?: unknown }
     sessionId: string | null
     projectName: string | null
     clientRequestId: string | null
@@ -66,12 +69,28 @@ const RECORDING: readonly WorkPhase[] = [
 export function createExecutionSessions(
   log: Log,
   needs: ExecutionSessionsNeeds,
-  { store, service }: { store: WorkStore; service: Pick<WorkService, 'supplyFromExecutionSession'> },
+  {
+    store,
+    service,
+  }: { store: WorkStore; service: Pick<WorkService, 'applyRoomBrake' | 'supplyFromExecutionSession'> },
 ): ExecutionSessions {
   function findOwnWork({ sessionIds, userId }: Sessions): Work | null {
     if (userId === null || userId === undefined) return null
     const work = store.findActiveWorkBySessionForHost(sessionIds)
     return work?.ownerUserId === String(userId) ? work : null
+  }
+
+  /** "停下" to the employee stops the work, as it does to the assistant. Null for whatever is no such order. */
+  function obey(work: Work, conversationId: string, text: string): Promise<{ note: string } | null> | null {
+    const action = roomBrakeIntent(text)
+    // To go on is the business of whoever takes what the work has waited for.
+    if (action !== 'stop' && action !== 'pause') return null
+    // A claimed job still belongs to its conversation: there is nothing yet that could be paused.
+    if (action === 'pause' && work.phase === 'handover_pending') return null
+    const { ownerUserId: userId, workId, target } = work
+    const ctx = { userId, projectName: target.projectName, userMessage: text }
+    const brake = { conversationId, workId, action, source: 'execution_session' }
+    return service.applyRoomBrake(ctx, brake)
   }
 
   return {
@@ -88,6 +107,11 @@ export function createExecutionSessions(
       }
       if (!work) return { route: 'pass' }
       const { workId, title } = work
+      const obeyed = await obey(work, sessionId, text)
+      // The turn in which a claimed job goes on is the user's own, and has to hear of it as well.
+      if (obeyed && work.phase !== 'handover_pending') {
+        return { route: 'supplement_only', workId, title, note: obeyed.note }
+      }
       const isHeard = work.phase === 'waiting_input' || RECORDING.includes(work.phase)
       if (!isHeard || (!text.trim() && !images?.length)) return { route: 'pass', workId }
       try {
@@ -104,12 +128,13 @@ export function createExecutionSessions(
     },
 
     workSupplementRecordedEvent({ routed, sessionId, projectName, clientRequestId }) {
-      const { route, workId, title, isHeld } = routed
+      const { route, workId, title, isHeld, note: told } = routed
       const name = title ? `「${String(title)}」` : '这件工作'
       const next = isHeld
         ? '；这件工作现在停着，你说“继续”后会一并核对。'
         : '；员工正在处理的这一步用不上，下一次处理时会一并核对。'
-      const note = `已记为${name}的补充${route === 'supplement_and_resume' ? '，员工会接着做。' : next}`
+      const isGoingOn = route === 'supplement_and_resume'
+      const note = told ?? `已记为${name}的补充${isGoingOn ? '，员工会接着做。' : next}`
       return {
         type: 'work-supplement-recorded',
         sessionId,
@@ -126,6 +151,12 @@ export function createExecutionSessions(
       try {
         const work = findOwnWork(sessions)
         if (!work) return null
+        const obeyed = obey(work, sessions.sessionIds[0] ?? '', text)
+        if (obeyed) {
+          // Whoever steers is answered at once.
+          void obeyed
+          return null
+        }
         const runId = work.run?.runId ?? null
         return store.appendUserSupplement({ workId: work.workId, runId, messageRef, text })
       } catch (error) {

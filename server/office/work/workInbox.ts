@@ -54,7 +54,11 @@ export function findForeignMaterialClaims(
     ...filesOf(ownSupplements),
     ...ownInputs.flatMap(({ path }) => (path ? [baseName(path)] : [])),
   ])
-  const foreign = [...new Set(filesOf(foreignSupplements))].filter((name) => !own.has(name))
+  // What somebody has put into the workspace itself is there for everybody who works in it.
+  const brought = itemsOf(foreignSupplements).flatMap((item) =>
+    item.kind === 'attachment' ? baseName(item.copy.path) : [],
+  )
+  const foreign = [...new Set(brought)].filter((name) => !own.has(name))
   const files = sourceRefs.flatMap((declared) => {
     const elsewhere = reachesForOthers(declared, ownWorkId) ? baseName(declared) : null
     const material = elsewhere ?? foreign.find((name) => mentions(declared, name))

@@ -1,10 +1,12 @@
 import { readdir } from 'node:fs/promises'
 import { join, relative, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { userWordsOf } from '../../../contracts/conversation/injectedPromptContext.ts'
 import type { Telemetry } from '../../agent/progress/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
 import { pathExists } from '../../base/files/pathExists.ts'
+import { ownersFor } from '../../base/installation/multiUserMode.ts'
 import type { Deliveries } from '../../records/deliveries/index.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import type { Files } from '../files/index.ts'
@@ -297,8 +299,13 @@ export function createSnapshotService(
     if (!userId) return new Map()
     try {
       const { listRecentRuns } = needs.progress.telemetry
-      const runs = listRecentRuns({ projectName, userId, includeSnippets: true, limit: MAX_LIMIT })
-      return new Map(runs.map(({ runId, userMessageSnippet }) => [runId, sanitizeLabel(userMessageSnippet)]))
+      // Routines may run in nobody's name.
+      const runs = [...ownersFor(env.variables, userId)].flatMap((owner) =>
+        listRecentRuns({ projectName, userId: owner, includeSnippets: true, limit: MAX_LIMIT }),
+      )
+      // Older records hold the host's own prompts.
+      const wordsIn = (snippet: unknown) => sanitizeLabel(userWordsOf(snippet))
+      return new Map(runs.map(({ runId, userMessageSnippet }) => [runId, wordsIn(userMessageSnippet)]))
     } catch {
       // The points are there without them.
       return new Map()

@@ -60,6 +60,8 @@ export interface RunDetails extends ChannelRequest {
   /** An employee's id, "none", or nothing for whoever is responsible. */
   employeeId?: Maybe<string>
   taskIntent?: Maybe<string>
+  /** How people call the run, where its words are the host's. */
+  purpose?: Maybe<string>
   /** The pictures that came with the words. */
   images?: Maybe<readonly unknown[]>
   routineContext?: Maybe<RoutineContext>

@@ -68,6 +68,7 @@ import { createEnterQueue, createJoinConversation, type JoinNeeds, type TurnQueu
 import { createAwaitLiveBackgroundDrain } from './watch/backgroundDrain.ts'
 import { createLivenessWatchdog } from './watch/livenessWatchdog.ts'
 import { createRecoverFromContextOverflow } from './watch/overflowRecovery.ts'
+import { createFindUntoldFailure, type UntoldFailureNeeds } from './watch/untoldFailure.ts'
 
 export type { PreparedSession } from './dispatch/spareSessions.ts'
 export type { Turn } from './openRun.ts'
@@ -96,7 +97,8 @@ export type TurnsNeeds = BackgroundSinkNeeds &
   TaskFactsNeeds &
   TellEndNeeds &
   TurnProgressNeeds &
-  TurnQueueNeeds
+  TurnQueueNeeds &
+  UntoldFailureNeeds
 
 export interface TurnsParts extends ConversationRegistry, RunCapabilities, Decisions {
   buildClaudeOptions: BuildClaudeOptions
@@ -130,7 +132,8 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
 
   const sink = createLiveBackgroundSink(needs, reports, noteTaskFact)
   const liveTurns = createLiveTurns(log, needs, { ...given, sink, reports })
-  const watchdog = createLivenessWatchdog(log, { ...liveTurns, reports })
+  const findUntoldFailure = createFindUntoldFailure(log, needs)
+  const watchdog = createLivenessWatchdog(log, { ...liveTurns, reports, findUntoldFailure })
   const parts = { ...given, ...liveTurns, ...watchdog, activeRuns, reports }
   const ownProcesses = createOwnProcesses(needs, parts)
   const spareSessions = createSpareSessions(log, needs, parts)

@@ -22,6 +22,8 @@ export interface StreamMarks {
   upstreamFailureSignal: UpstreamFailureSignal | null
   /** A failed call of the AI service that the user has already read of, in the place of the reply. */
   shownApiError: AgentApiError | null
+  /** One that the agent program has kept to itself. */
+  untoldApiError: AgentApiError | null
   /** Why the command that the user has typed could not run, as they have read it. */
   failedCommand: string | null
   /** What the run has cost by its latest result. */
@@ -152,6 +154,7 @@ export function openRun(
       structuredOutputStatus: null,
       upstreamFailureSignal: null,
       shownApiError: null,
+      untoldApiError: null,
       failedCommand: null,
       lastRunCostUsd: null,
     },

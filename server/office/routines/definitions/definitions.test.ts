@@ -76,7 +76,11 @@ test.each<[string, RoutinePayload, string]>([
   ['four fields', { schedule: '0 9 * *' }, '5 段'],
   ['seconds', { schedule: '0 0 9 * * *' }, '5 段'],
   ['a day that never comes', { schedule: '0 9 31 2 *' }, '没有下一次'],
-  ['an unknown time zone', { schedule: { type: 'daily', time: '9:00', timezone: 'Mars/City' } }, 'Mars/City'],
+  [
+    'an unknown time zone',
+    { schedule: { type: 'daily', time: '9:00', timezone: 'Mars/City' } },
+    '没有「Mars/City」这个时区',
+  ],
   [
     'a folder as its file',
     { output: { type: 'file', path: 'outputs/review' } },

@@ -1,3 +1,4 @@
+import { isTimeZone } from '../../../../contracts/isTimeZone.ts'
 import {
   DEFAULT_TIMEZONE,
   type ExecutionSettings,
@@ -73,6 +74,9 @@ function normalizeSchedule(given: unknown): Schedule {
   const schedule: Schedule =
     typeof given === 'string' ? { type: 'cron', expression: given } : { ...(isJsonObject(given) && given) }
   schedule.timezone ||= DEFAULT_TIMEZONE
+  if (!isTimeZone(schedule.timezone)) {
+    throw new RoutineServiceError(`没有「${schedule.timezone}」这个时区，要写成 Asia/Shanghai 这样的名字`)
+  }
   const expression = toCronExpression(schedule)
   if (!expression) {
     throw new RoutineServiceError(

@@ -334,12 +334,17 @@ test('a run that has filled the disk can be stopped', async () => {
 test('a result without a refused step is never a clean success, however long it is', async () => {
   const refused: TestTurn = (_request, tell) => {
     tell({ type: 'session-created', sessionId: 'session-1' })
+    tell({ type: 'operation-refused', operation: '写入文件 周报.md' })
     tell({ type: 'claude-response', data: { message: { content: 'word '.repeat(500) } } })
     tell({ type: 'claude-complete', exitCode: 0, unansweredCalls: 1 })
   }
-  const run = await start([refused], { output: { type: 'email' } })
+  const run = await start([refused], { output: { type: 'email' }, execution: { approvalPreset: 'ask' } })
   await run.ended()
-  expect(run.row().result_summary).toMatch(/^word .*…\n\[needs-review\]$/s)
+  const { result_summary: summary } = run.row()
+  expect(summary).toMatch(
+    /^word .*…\n.*没有执行：写入文件 周报\.md。.*履职档位从“手动”换成别的.*\n\[needs-review\]$/s,
+  )
+  expect(summary!.length).toBeLessThanOrEqual(500)
   expect(it.mails[0]?.resultContent).toMatch(/word\n\n\[needs-review\]$/)
 })
 

@@ -20,7 +20,7 @@ import type { BuildRoutinePrompt, RoutinePrompt } from './routinePrompt.ts'
 import { RUN_TIMEOUT, toRunUserFacingError } from './runErrorText.ts'
 import { RunEventSink } from './runEventSink.ts'
 import { type AttemptError, getRetryableUpstreamFailure, type RunSdkAttempt } from './runSdkAttempt.ts'
-import { buildSummary, markForReview } from './runSummary.ts'
+import { buildSummary, describeRefused, markForReview } from './runSummary.ts'
 import { resolveToolLoopLimits, ToolLoopDetector, wholeNumberOf } from './toolLoopDetector.ts'
 
 export interface SessionRunExecutorNeeds {
@@ -65,6 +65,8 @@ interface Duty extends RoutinePrompt {
   /** Of one attempt with everything that belongs to it: its sessions, and the waits between them. */
   timeoutMs: number | null
   detector: ToolLoopDetector
+  /** What the present attempt was not allowed to do, since nobody was there to ask. */
+  refused: Set<string>
 }
 
 /** A session that is taken up again, and what it is told. */
@@ -147,6 +149,7 @@ export function createSessionRunExecutor(
       maxAttempts: Number(maxAttempts.find((count) => Number(count) > 0)) || 1,
       timeoutMs: timeoutOf(task, row),
       detector: new ToolLoopDetector(resolveToolLoopLimits(variables)),
+      refused: new Set(),
       ...(await parts.buildRoutinePrompt({ ...run, task })),
     }
   }
@@ -185,6 +188,7 @@ export function createSessionRunExecutor(
     const delays = upstreamRetryDelaysMs(variables.TASK_UPSTREAM_RETRY_DELAYS_SEC)
     const maxContinuations =
       wholeNumberOf(variables.TASK_MAX_TURN_CONTINUATIONS) ?? DEFAULT_TURN_CONTINUATIONS
+    duty.refused.clear()
     let [waits, continuations] = [0, 0]
     let resumed: Resumed | null = null
 
@@ -194,7 +198,9 @@ export function createSessionRunExecutor(
       if (isStopped(store, runId, signal)) return null
       if (end.timedOut) throw new FinalFailure(RUN_TIMEOUT)
       const { content, error } = end
-      if (content !== null) return sink.unansweredCalls > 0 ? markForReview(content) : content
+      // Some tools refuse by themselves, and only count it.
+      if (sink.unansweredCalls > 0 && duty.refused.size === 0) duty.refused.add('需要有人在场才能做的操作')
+      if (content !== null) return duty.refused.size > 0 ? markForReview(content) : content
       // Somebody has opened the session and stopped it there.
       if (!error) throw new FinalFailure('本次履职的会话被中断，工作没有做完')
 
@@ -237,13 +243,16 @@ export function createSessionRunExecutor(
   }
 
   async function runSegment(duty: Duty, resumed: Resumed | null, timeLeftMs: number) {
-    const { run, store, task, user, signal, detector } = duty
+    const { run, store, task, user, signal, detector, refused } = duty
     const { runId, projectName } = run
-    const title = `例行 · ${task.name}`
+    const title = titleOf(task)
     const sink = new RunEventSink({
       runStore: store,
       runId,
       loopDetector: detector,
+      onEvent({ type, operation }) {
+        if (type === 'operation-refused') refused.add(String(operation))
+      },
       onSessionCreated: (sessionId) =>
         void needs.sessions
           .setSessionDisplayNameIfAbsent(projectName, sessionId, title, userIdOf(user))
@@ -269,6 +278,7 @@ export function createSessionRunExecutor(
     return {
       command: words,
       userMessage: words,
+      purpose: titleOf(task),
       conversationId,
       userId: user?.userId ?? 'default',
       ...(user && { userContext: user.userContext }),
@@ -308,11 +318,13 @@ export function createSessionRunExecutor(
   }
 
   /** From here on nothing is tried again: the mail may be out. */
-  async function handOut({ run, store, task }: Duty, content: string): Promise<void> {
+  async function handOut({ run, store, task, refused }: Duty, content: string): Promise<void> {
     const { runId, workspacePath, projectName } = run
     const result = { runId, workspacePath, projectName, task, runStore: store, resultContent: content }
     const delivery = await parts.dispatchOutputs(result)
-    const summary = buildSummary(content)
+    const preset = parts.resolveRoutineApprovalPreset(task)
+    const remark = refused.size > 0 ? describeRefused([...refused], preset) : null
+    const summary = buildSummary(content, remark)
     if (!store.markSuccess(runId, summary, { delivery })) {
       // It was stopped while its result went out.
       store.appendEvent(runId, 'terminal-conflict', store.getRun(runId)?.status)
@@ -367,6 +379,9 @@ const finalFailure = (error: AttemptError, more = '') =>
 /** Where the last segment worked, or would have, had it come to that. */
 const sessionOf = (sink: RunEventSink, resumed: Resumed | null): string | null =>
   sink.hasSession ? sink.conversationId : (resumed?.sessionId ?? null)
+
+/** As lists call the sessions of a routine, and what they did. */
+const titleOf = ({ name }: Routine) => `例行 · ${name}`
 
 const userIdOf = (user: RunUser) => String(user?.userId ?? 'default')
 

@@ -130,6 +130,8 @@ export interface RunRows {
   appendEvent(runId: string, eventType: string, content?: string | null): void
   /** The oldest first. */
   listRunEvents(runId: string, limit?: number): RunEvent[]
+  /** Those of the sessions that a routine has begun, and no person. */
+  listSessionsOfRoutines(sessionIds: readonly string[]): string[]
   addArtifact(runId: string, type: string, path?: string | null, content?: string | null): void
   listRunArtifacts(runId: string): RunArtifact[]
 }
@@ -261,6 +263,14 @@ export function createRunRows({ prepare, now, nudge }: StoreParts, buildRunId: (
         'SELECT id, run_id, event_type, content, created_at FROM run_events WHERE run_id = ? ORDER BY id LIMIT ?',
       ).all(runId, wholeOr(limit, DEFAULT_EVENTS))
     },
+    listSessionsOfRoutines: (sessionIds) =>
+      prepare(`
+        SELECT DISTINCT run_events.content FROM run_events JOIN runs ON runs.id = run_events.run_id
+        WHERE event_type = 'session-created' AND task_id IS NOT NULL
+          AND run_events.content IN (SELECT value FROM json_each(?))
+      `)
+        .pluck()
+        .all(JSON.stringify(sessionIds)) as string[],
     addArtifact(runId, type, path = null, content = null) {
       prepare(
         'INSERT INTO run_artifacts (run_id, type, path, content, created_at) VALUES (?, ?, ?, ?, ?)',

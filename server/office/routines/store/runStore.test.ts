@@ -167,3 +167,12 @@ test('a workspace that is gone stays gone', () => {
   expect(() => store.getRun('any')).toThrow('is gone')
   expect(it.routines.listRunStorePaths()).toEqual([])
 })
+
+test('sessions that a routine has begun are told from those of people, also of an earlier attempt', () => {
+  const duty = begin()
+  const delegated = begin({ taskId: null, triggerType: 'delegated' })
+  for (const session of ['first', 'second']) store.appendEvent(duty, 'session-created', session)
+  store.appendEvent(delegated, 'session-created', 'asked for')
+  const listed = store.listSessionsOfRoutines(['first', 'second', 'asked for', 'talk'])
+  expect(listed.sort()).toEqual(['first', 'second'])
+})

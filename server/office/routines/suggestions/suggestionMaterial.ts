@@ -18,7 +18,7 @@ export interface SuggestionMaterial {
   mailReady: boolean
 }
 
-const MAX_SESSIONS = 12
+export const MAX_SESSIONS = 12
 const MAX_SESSION_TITLE_CHARS = 60
 const MAX_PROGRESS_CHARS = 80
 const MAX_EMPLOYEES = 8

@@ -4,6 +4,7 @@ import {
   type BlockerContent,
   type DeliveryEntry,
   type DeliveryRef,
+  EMPLOYEE_AWAY,
   type ResolutionWay,
   WORKSPACE_AWAY,
 } from '../store/records.ts'
@@ -109,11 +110,14 @@ export function buildResourceBlocker({
   code,
   reason,
   message,
+  broughtMaterial,
   previous = null,
 }: {
   code: string
   reason: string
   message: string
+  /** Whether the attempt was to begin with something that the user has brought. */
+  broughtMaterial: boolean
   previous?: Blocker | null
 }): BlockerContent {
   return {
@@ -121,19 +125,27 @@ export function buildResourceBlocker({
     gaps: previous?.gaps ?? [],
     completedScope: previous?.completedScope ?? {},
     resolvableBy: withContinue(previous),
-    reason: { code, reasonCode: reason, message },
+    reason: { code, reasonCode: reason, message, broughtMaterial },
   }
 }
 
-/** Nothing can be done about the work, by anybody, until its workspace is back. */
+const BACK = {
+  workspace: '工作空间已经归档或移走；放回列表以后，这件工作会从停下的地方继续',
+  both: '工作空间已经归档或移走；放回列表、再把员工派回去以后，这件工作会从停下的地方继续',
+  employee: '工作空间已经放回来了，员工还没有派回去；派回去以后，这件工作会从停下的地方继续',
+}
+
+/** Nothing can be done about the work, by anybody, until its workspace is back, and the employee in it. */
 export function buildAwayBlocker({
+  lacks,
   previous,
   instead,
 }: {
+  lacks: keyof typeof BACK
   /** What the work has waited for last. */
   previous: Blocker | null
-  /** What it waits for as soon as the workspace is back; null for a work that then goes on by itself. */
-  instead: Blocker | null
+  /** What it waits for as soon as both are back; null for a work that then goes on by itself. */
+  instead: string | null
 }): BlockerContent {
   return {
     kind: 'resource_unavailable',
@@ -141,15 +153,15 @@ export function buildAwayBlocker({
     completedScope: previous?.completedScope ?? {},
     resolvableBy: [],
     reason: {
-      code: WORKSPACE_AWAY,
-      message: '工作空间已经归档或移走；放回列表以后，这件工作会从停下的地方继续',
-      ...(instead && { instead: instead.blockerId }),
+      code: lacks === 'employee' ? EMPLOYEE_AWAY : WORKSPACE_AWAY,
+      message: BACK[lacks],
+      ...(instead && { instead }),
     },
   }
 }
 
 export const isAway = ({ kind, reason }: Pick<Blocker, 'kind' | 'reason'>) =>
-  kind === 'resource_unavailable' && reason.code === WORKSPACE_AWAY
+  kind === 'resource_unavailable' && (reason.code === WORKSPACE_AWAY || reason.code === EMPLOYEE_AWAY)
 
 const withContinue = (previous: Blocker | null): ResolutionWay[] => [
   ...(previous?.resolvableBy ?? []).filter(({ kind }) => kind !== 'continue'),

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { userWordsOf } from '../../../../contracts/conversation/injectedPromptContext.ts'
 import { describeUpstreamFailure } from '../../../../contracts/models/upstreamFailure.ts'
 import { WorkError } from '../../../../contracts/work/workError.ts'
 import { APPROVAL_PRESETS, type ApprovalPreset } from '../../../agent/permissions/approval/approvalPresets.ts'
@@ -9,7 +10,6 @@ import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Sessions } from '../../../workspaces/sessions/index.ts'
-import type { Employees } from '../../employees/index.ts'
 import { RunEventSink } from '../../routines/execution/runEventSink.ts'
 import { type AttemptOutcome, getRetryableUpstreamFailure } from '../../routines/execution/runSdkAttempt.ts'
 import { buildSummary } from '../../routines/execution/runSummary.ts'
@@ -21,6 +21,7 @@ import { workspaceTitle } from '../reports/workNames.ts'
 import type { WorkStore } from '../store/index.ts'
 import { type Attempt, WORKSPACE_AWAY, type Work } from '../store/records.ts'
 import type { AttemptEnds } from './attemptEnds.ts'
+import { type AwayWorkspacesNeeds, isExecutorThere } from './awayWorkspaces.ts'
 import { buildResourceBlocker } from './blockers.ts'
 import type { ChooseSession, ChosenSession } from './chooseSession.ts'
 import type { Finalizer } from './finalizer.ts'
@@ -29,9 +30,8 @@ import type { UnfinishedWorks } from './unfinishedWorks.ts'
 import { buildDelegatedSessionTitle } from './workPrompt.ts'
 import { OPERATION_REFUSED, type WorkRuns } from './workRuns.ts'
 
-export interface DelegatedRunExecutorNeeds {
+export interface DelegatedRunExecutorNeeds extends AwayWorkspacesNeeds {
   catalogue: Pick<Catalogue, 'findProjectByName'>
-  employees: Pick<Employees, 'listEmployees'>
   identity: Pick<Identity, 'currentEpoch'>
   routines: Pick<
     Routines,
@@ -125,7 +125,7 @@ export function createDelegatedRunExecutor(
 
   /** As whom it would run, and whether it may. */
   async function inspect(work: Work): Promise<[RunUser, Refusal | null]> {
-    const { executor, projectName } = work.target
+    const isUnbegun = work.phase === 'queued'
     if (needs.identity.currentEpoch()?.localEpoch !== work.localEpoch) {
       return [
         null,
@@ -133,24 +133,25 @@ export function createDelegatedRunExecutor(
           'failed',
           'identity_changed',
           'WORK_BINDING_FAILED',
-          '工作台的绑定身份已变化，这件工作没有执行',
+          `工作台的绑定身份已变化，这件工作没有${isUnbegun ? '执行' : '接着做'}`,
         ),
       ]
     }
     if (presetOf(work) === 'ask') {
-      const message = '履职档位已改为“手动”，无人值守时无法得到审批，这件工作没有开始'
+      const next = isUnbegun ? '这件工作没有开始' : '这件工作先停在这里；换回别的档位以后，说“继续”就接着做'
+      const message = `履职档位已改为“手动”，无人值守时无法得到审批，${next}`
       return [null, refuse('incomplete', 'permission_required', 'WORK_TRUST_UNSUPPORTED', message)]
     }
     try {
       const user = await needs.routines.prepareRoutineRunUser()
       if (user && String(user.userId) !== work.ownerUserId) {
-        const message = '这台工作台现在属于另一个人，这件工作没有执行'
+        const message = `这台工作台现在属于另一个人，这件工作没有${isUnbegun ? '执行' : '接着做'}`
         return [null, refuse('failed', 'owner_changed', 'WORK_BINDING_FAILED', message)]
       }
-      const staff = await needs.employees.listEmployees({ workspaceId: projectName })
-      if (executor.kind === 'workspace' || staff.some(({ id }) => id === executor.employeeId))
-        return [user, null]
-      const message = '指定的员工已不在这个空间，这件工作没有开始；需要重新安排'
+      if (await isExecutorThere(needs, work)) return [user, null]
+      const message = isUnbegun
+        ? '指定的员工已不在这个空间，这件工作没有开始；需要重新安排'
+        : '指定的员工已不在这个空间，这件工作先停在这里；把员工派回去以后，说“继续”就接着做'
       return [null, refuse('incomplete', 'executor_unavailable', 'WORK_EXECUTOR_MISMATCH', message)]
     } catch (error) {
       const message = needs.routines.toRunUserFacingError(error) ?? messageOf(error)
@@ -191,7 +192,9 @@ export function createDelegatedRunExecutor(
       return
     }
     const previous = store.listBlockers(work.workId).at(-1) ?? null
-    const blocker = buildResourceBlocker({ code, reason, message, previous })
+    const trigger = store.getAttempt(work.workId, work.currentAttemptNo)?.trigger
+    const broughtMaterial = trigger === 'supplement' || trigger === 'material_event'
+    const blocker = buildResourceBlocker({ code, reason, message, broughtMaterial, previous })
     await ends.waitAgain(work, { blocker })
   }
 
@@ -308,6 +311,7 @@ export function createDelegatedRunExecutor(
     return {
       command: prompt,
       userMessage: prompt,
+      purpose: userWordsOf(prompt) || buildDelegatedSessionTitle(work),
       conversationId,
       userId: user?.userId ?? 'default',
       ...(user && { userContext: user.userContext }),
@@ -370,7 +374,9 @@ export function createDelegatedRunExecutor(
     }
     if (work.phase === 'running' && cancelReason === WORKSPACE_ARCHIVED) {
       await stopProof.agentHasStopped(runId)
-      const message = '处理它的工作空间已经归档；放回列表以后，说“继续”就接着做'
+      // The archive sends the employees away.
+      const also = work.target.executor.kind === 'employee' ? '、再把员工派回去' : ''
+      const message = `处理它的工作空间已经归档；放回列表${also}以后，说“继续”就接着做`
       return unfinished.finishOrWait(work, { reason: WORKSPACE_AWAY, message })
     }
     if (work.phase === 'cancel_requested' || wasCanceled) {

@@ -3,7 +3,7 @@ import type { Clock, RunExecutor } from '../../routines/index.ts'
 import type { WorkStore } from '../store/index.ts'
 import { type AttemptDeliveriesNeeds, createAttemptDeliveries } from './attemptDeliveries.ts'
 import { type AttemptEnds, createAttemptEnds } from './attemptEnds.ts'
-import { type AwayWorkspaces, createAwayWorkspaces } from './awayWorkspaces.ts'
+import { type AwayWorkspaces, type AwayWorkspacesNeeds, createAwayWorkspaces } from './awayWorkspaces.ts'
 import { type ChooseSessionNeeds, createChooseSession } from './chooseSession.ts'
 import { createDelegatedRunExecutor, type DelegatedRunExecutorNeeds } from './delegatedRunExecutor.ts'
 import { createFinalizer, type Finalizer, type FinalizerNeeds } from './finalizer.ts'
@@ -14,6 +14,7 @@ import { createUnfinishedWorks, type UnfinishedWorks } from './unfinishedWorks.t
 import { createWorkRuns, type WorkRuns, type WorkRunsNeeds } from './workRuns.ts'
 
 export type ExecutionNeeds = AttemptDeliveriesNeeds &
+  AwayWorkspacesNeeds &
   ChooseSessionNeeds &
   DelegatedRunExecutorNeeds &
   FinalizerNeeds &
@@ -43,7 +44,7 @@ export function createExecution(
   const runs = createWorkRuns(env, needs)
   const nextAttempts = createNextAttempts(env, needs, { store, runs })
   const ends = createAttemptEnds(env, { store, runs, nextAttempts })
-  const away = createAwayWorkspaces({ store, ends, nextAttempts })
+  const away = createAwayWorkspaces(needs, { store, ends, nextAttempts })
   const parts = { store, clock, runs, nextAttempts, ends, away }
   const stopProof = createStopProof(parts)
   const deliveries = createAttemptDeliveries(needs, parts)

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { parseSubmission } from '../../../../contracts/work/submission.ts'
 import type { TestTurn } from '../../routines/testRoutines.ts'
-import type { ResultBody } from '../store/records.ts'
+import type { BlockerContent, ResultBody } from '../store/records.ts'
 import { blocker, contract, EXPIRES_AT, scope } from '../store/testStore.ts'
 import { createTestExecution, DONE, type TestExecution } from './testExecution.ts'
 
@@ -219,6 +219,41 @@ test('a work that nobody comes back to ends with what there is, however often it
   const { phase, resultOutcomeId } = it.store.getWorkForHost(workId)!
   const result = it.store.getOutcome(resultOutcomeId!)!.body as ResultBody
   expect([phase, result]).toMatchObject(['incomplete', { reason: 'wait_expired', ...completedScope }])
+})
+
+test.each<[waitsFor: string, kind: BlockerContent['kind'], ways: string[], told: string | null]>([
+  ['材料', 'missing_input', ['file', 'scope_narrowing'], null],
+  ['“继续”', 'execution_interrupted', ['continue'], '一直没有等到你说“继续”，按已有的部分收尾'],
+  ['“继续”', 'paused', ['file', 'continue'], '一直没有等到你说“继续”，按已有的部分收尾'],
+])('a work that has waited for %s in vain says so (%s)', async (_, kind, ways, told) => {
+  const workId = started()
+  const resolvableBy = ways.map((way) => ({ kind: way })) as BlockerContent['resolvableBy']
+  const wait = { ...blocker(kind), resolvableBy }
+  it.store.parkWaiting(workId, { attemptEndState: 'blocked', expiresAt: EXPIRES_AT, blocker: wait })
+  it.clock.set(EXPIRES_AT)
+  await it.recovery.sweepWorks()
+  const { resultOutcomeId } = it.store.getWorkForHost(workId)!
+  expect(it.store.getOutcome(resultOutcomeId!)!.body).toMatchObject({ message: told })
+})
+
+test('a work goes on when its workspace is back, and its employee too', async () => {
+  const executor = { kind: 'employee', employeeId: 'emp-1' } as const
+  const target = { workspaceId: 'finance', projectName: 'finance', executor }
+  const { workId } = it.accept({ target })
+  it.store.bindQueuedRun(workId, { workspaceId: 'finance', runId: `${workId}-1` })
+  const away = vi.spyOn(it.needs.catalogue, 'findProjectByName').mockResolvedValue(null)
+  const reason = () => it.store.getOpenBlocker(workId)?.reason.message
+  expect(await it.recovery.sweepWorks()).toEqual({ held: 1 })
+  expect(reason()).toContain('再把员工派回去')
+  away.mockRestore()
+  expect(await it.recovery.sweepWorks()).toEqual({ held: 1 })
+  expect(reason()).toMatch(/^工作空间已经放回来了，员工还没有派回去/)
+  expect(it.store.getOpenBlocker(workId)?.card.state).toBe('pending')
+  expect(await it.recovery.sweepWorks()).toEqual({ skip: 1 })
+  it.staff.push({ id: 'emp-1' })
+  it.turns.push(hangs)
+  expect(await it.recovery.sweepWorks()).toMatchObject({ queued: 1 })
+  await expect.poll(() => it.phaseOf(workId)).toBe('running')
 })
 
 test.each([

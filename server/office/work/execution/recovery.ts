@@ -4,7 +4,7 @@ import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import { type Clock, isoOf } from '../../routines/clock.ts'
 import type { WorkStore } from '../store/index.ts'
-import type { Blocker, Work } from '../store/records.ts'
+import { type Blocker, WORKSPACE_AWAY, type Work } from '../store/records.ts'
 import type { AttemptEnds } from './attemptEnds.ts'
 import type { AwayWorkspaces } from './awayWorkspaces.ts'
 import { isAway, waitExpiresAt } from './blockers.ts'
@@ -113,10 +113,18 @@ export function createRecovery(
     return (await away.release(work)) ?? nextAttempts.resumeIfPending(workId)
   }
 
+  /** For what the work has waited in vain; null for the material that it lacks. */
+  function describeWait(blocker: Blocker | null): string | null {
+    if (!blocker || blocker.reason.code === WORKSPACE_AWAY) return '处理它的工作空间一直没有放回来'
+    if (isAway(blocker)) return '做它的员工一直没有派回来'
+    const isHeld = blocker.kind === 'paused' || blocker.resolvableBy.every(({ kind }) => kind === 'continue')
+    return isHeld ? '一直没有等到你说“继续”' : null
+  }
+
   /** Nobody has come back to it: it ends with what there is. */
   function expire(work: Work, blocker: Blocker | null): Action {
     const { outcome, summary, coverage, openIssues = [], deliveries = [] } = blocker?.completedScope ?? {}
-    const isWorkspaceAway = !blocker || isAway(blocker)
+    const wait = describeWait(blocker)
     const isEnd = ends.end(work, 'incomplete', {
       reason: 'wait_expired',
       outcome: outcome ?? null,
@@ -126,7 +134,7 @@ export function createRecovery(
       openIssues,
       gaps: blocker?.gaps ?? [],
       deliveries,
-      message: isWorkspaceAway ? '处理它的工作空间一直没有放回来，按已有的部分收尾' : null,
+      message: wait && `${wait}，按已有的部分收尾`,
     })
     return isEnd ? 'expired' : 'skip'
   }

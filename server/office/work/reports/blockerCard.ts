@@ -1,6 +1,6 @@
 import { clip } from '../clip.ts'
 import { isAway } from '../execution/blockers.ts'
-import type { Blocker, Work } from '../store/records.ts'
+import { type Blocker, EMPLOYEE_AWAY, type Work } from '../store/records.ts'
 import {
   executorLabel,
   joinLines,
@@ -21,15 +21,18 @@ const HEADLINES: Readonly<Record<string, string>> = {
   missing_input: MISSING_INPUT,
   execution_interrupted: '处理中途被中断，已经安全停下，没有重新执行',
   resource_unavailable: '收到了你的补充，但现在还不能接着做',
+  paused: '已暂停，说“继续”就接着做',
 }
 
 const WITHOUT_WORKSPACE = '处理它的工作空间不在列表里，先停在这里'
-/** For a work that nobody has brought anything. */
+const WITHOUT_EMPLOYEE = '做它的员工不在工作空间里，先停在这里'
+/** For an attempt that was not to begin with something that the user has brought. */
 const NOT_NOW = '现在还不能接着做'
 
 function headlineOf(blocker: Blocker): string {
-  if (isAway(blocker)) return WITHOUT_WORKSPACE
-  if (blocker.kind === 'resource_unavailable' && blocker.supplementBaseline === 0) return NOT_NOW
+  if (isAway(blocker)) return blocker.reason.code === EMPLOYEE_AWAY ? WITHOUT_EMPLOYEE : WITHOUT_WORKSPACE
+  const broughtNothing = blocker.reason.broughtMaterial === false || blocker.supplementBaseline === 0
+  if (blocker.kind === 'resource_unavailable' && broughtNothing) return NOT_NOW
   return HEADLINES[blocker.kind] ?? MISSING_INPUT
 }
 

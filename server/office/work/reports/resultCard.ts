@@ -1,6 +1,6 @@
 import { canReopenWorkPhase } from '../../../../contracts/work/workPhases.ts'
 import { clip } from '../clip.ts'
-import type { DeliveryEntry, Outcome, ResultBody, Work } from '../store/records.ts'
+import type { DeliveryEntry, DeliveryRef, Outcome, ResultBody, Work } from '../store/records.ts'
 import {
   executorLabel,
   joinLines,
@@ -41,6 +41,8 @@ const STOPPED_BY: Readonly<Record<string, string>> = {
 }
 
 const NEW_VERSION_TEXT = '这是按你的修改出的新版'
+const SAME_VERSION_TEXT = '按你的修改看过了，成果没有变化，还是上一版'
+const NO_VERSION_TEXT = '这次没有出新版'
 const REVISE_HINT = '想改哪里，在这里 @Oza 说一声，会在这一版上改。'
 const MOST_UNITS = 20
 
@@ -59,7 +61,7 @@ export function buildWorkResultCard({
   names?: WorkNames
 }) {
   const body = result.body as ResultBody
-  const { openIssues = [], previousVersion } = body
+  const { openIssues = [] } = body
   const coverage = statedUnits(body.coverage)
   const described = (deliveries: readonly Pick<DeliveryEntry, 'title' | 'deliveryId' | 'revision'>[] = []) =>
     deliveries.flatMap(({ title, ...version }) => {
@@ -103,10 +105,27 @@ export function buildWorkResultCard({
     gaps: (body.gaps ?? []).map(({ key, need, impact }) => ({ key, need, impact })),
     earlierDeliveries: described(body.earlierDeliveries),
     supersededDeliveries: described(body.supersededDeliveries),
-    previousVersion: previousVersion
-      ? { note: NEW_VERSION_TEXT, deliveries: described(previousVersion.deliveries) }
-      : null,
+    previousVersion: comparedWithPrevious(body, described),
     reviseHint: canReopenWorkPhase(body.phase) ? REVISE_HINT : null,
+  }
+}
+
+/** What a revision has changed about the result before. A version that still holds is no previous one. */
+function comparedWithPrevious<Described>(
+  { deliveries = [], previousVersion }: ResultBody,
+  described: (deliveries: readonly DeliveryRef[]) => Described,
+): { note: string; deliveries: Described } | null {
+  if (!previousVersion) return null
+  const published = deliveries.filter(({ state }) => state === 'published')
+  const isIn = (
+    list: readonly Pick<DeliveryEntry, 'deliveryId' | 'revision'>[],
+    { deliveryId, revision }: Pick<DeliveryEntry, 'deliveryId' | 'revision'>,
+  ) => list.some((one) => one.deliveryId === deliveryId && one.revision === revision)
+  const isNew = published.some((delivery) => !isIn(previousVersion.deliveries, delivery))
+  const replaced = previousVersion.deliveries.filter((delivery) => !isIn(published, delivery))
+  return {
+    note: isNew ? NEW_VERSION_TEXT : published.length > 0 ? SAME_VERSION_TEXT : NO_VERSION_TEXT,
+    deliveries: described(replaced),
   }
 }
 

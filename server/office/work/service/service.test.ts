@@ -351,6 +351,42 @@ test('words in the session of a work belong to it, with their pictures, while it
   expect(await say('还在吗')).toMatchObject({ route: 'pass' })
 })
 
+test('an order to the employee holds or ends its work, and starts none', async () => {
+  const { store, sessions } = it
+  const say = (text: string) =>
+    sessions.routeExecutionSessionCommand({ sessionId: 's1', userId: 1, text, clientRequestId: text })
+  const workId = await waiting()
+  store.bindExecution(workId, { providerSessionRef: 's1' })
+  expect(await say('先停一下')).toMatchObject({ note: expect.stringContaining('补上材料') })
+  expect(await say('停下')).toMatchObject({
+    route: 'supplement_only',
+    note: expect.stringContaining('已停止'),
+  })
+  expect([it.phaseOf(workId), store.listAttempts(workId).length]).toEqual(['canceled', 1])
+
+  // Said into the turn in which it works.
+  const running = await it.begin(hangs)
+  await expect.poll(() => store.getActiveExecutionSession(running.workId)).toBe('s1')
+  const steered = { sessionIds: ['s1'], userId: 1, messageRef: 'm1' }
+  expect(sessions.recordExecutionSessionSupplement({ ...steered, text: '先停一下' })).toBeNull()
+  expect(store.getWorkForHost(running.workId)).toMatchObject({
+    phase: 'attempt_stopping',
+    stopReason: 'pause',
+  })
+  expect(store.listOutcomes(running.workId, { kind: 'user_supplement' })).toEqual([])
+  await it.service.cancelWork(it.ctx(), running, { source: 'user_button' })
+
+  // A claimed job that nobody has taken over yet: the turn that goes on there hears the word as well.
+  const target = { workspaceId: 'finance', projectName: 'finance', executor: { kind: 'workspace' } } as const
+  const initialPhase = 'handover_pending'
+  const claimed = it.accept({ target, originKind: 'claimed', executionSession: 's2', initialPhase })
+  const words = { sessionId: 's2', userId: 1, clientRequestId: 'm2' }
+  expect(await sessions.routeExecutionSessionCommand({ ...words, text: '停下' })).toMatchObject({
+    route: 'pass',
+  })
+  expect(it.phaseOf(claimed.workId)).toBe('canceled')
+})
+
 test('results follow the user to another conversation, with what the old one could not take', async () => {
   const workId = await waiting()
   const { service, store, ctx, notices } = it

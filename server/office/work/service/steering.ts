@@ -17,7 +17,7 @@ import type { NewSupplement } from '../store/supplements.ts'
 import { type BrakeAction, hasExplicitStopIntent } from '../words/userIntent.ts'
 import type { Callers } from './callers.ts'
 import type { WorkContext } from './context.ts'
-import { AWAY_NOTE, continueTrigger, type Display, isContinuable, type WorkViews } from './workViews.ts'
+import { awayNote, continueTrigger, type Display, isContinuable, type WorkViews } from './workViews.ts'
 
 export interface SteeringNeeds {
   routines: Pick<Routines, 'cancelTaskRun'>
@@ -46,11 +46,11 @@ export interface SteeringOperations {
     by: { source: string; requireUserIntent?: boolean },
   ): Promise<Steering & Display & { status: 'canceled' | 'cancel_requested' | 'already_finished' }>
   pauseWork(ctx: WorkContext, work: Steered, by?: { source?: string }): Promise<Steering & Display>
-  continueWork(ctx: WorkContext, work: { workId: string }, by?: { source?: string }): Promise<Steering>
-  /** A short command said in a room whose work it means; null for anything else. Never fails the talk in the room. */
+  continueWork(ctx: WorkContext, work: Steered, by?: { source?: string }): Promise<Steering>
+  /** A short command said in a conversation whose work it means; null for anything else. Never fails the talk there. */
   applyRoomBrake(
     ctx: WorkContext,
-    brake: { conversationId: string; workId: string | null; action: string | null },
+    brake: { conversationId: string; workId: string | null; action: string | null; source?: string },
   ): Promise<{ action: BrakeAction; status: string; note: string } | null>
   /** The workspace has been deleted: a later one in its place has nothing to do with what was to be done. Never fails. */
   endWorksOf(projectName: string): Promise<void>
@@ -63,6 +63,7 @@ const CANCELED_WAITING =
 const CANCELED_UNBEGUN = '已停止。这件工作还没开始，不会再执行；还要做的话需要重新交代一件。'
 const CANCEL_REQUESTED =
   '已请求停止，等执行确认停下后才算停止；已经产生的结果会保留，已经发生的操作不会回滚。停下后这件工作就结束了，不能再说“继续”接着做；还要做的话需要重新交代一件。'
+const NEEDS_MATERIAL = '补上材料或缩小范围后才会接着做。'
 const ALREADY_FINISHED = '这件工作已经结束，停止不改变结果；结果仍会送回原会话。'
 
 /** How long a stop waits for the proof that an earlier attempt is gone, before it says that it is under way. */
@@ -168,8 +169,16 @@ export function createSteering(
         return answer('already_finished', '这件工作已经结束，不用暂停。')
       }
       switch (phase) {
-        case 'waiting_input':
-          return answer('already_waiting', '这件工作现在没有在做，正在等；要接着做时说“继续”。')
+        case 'waiting_input': {
+          const blocker = views.blockerOf(work)
+          const isHeld = blocker !== null && isContinuable(blocker)
+          const next = isHeld
+            ? '要接着做时说“继续”。'
+            : blocker && isAway(blocker)
+              ? awayNote(blocker)
+              : NEEDS_MATERIAL
+          return answer('already_waiting', `这件工作现在没有在做，正在等；${next}`)
+        }
         case 'handover_pending':
           return answer('not_started', 'Oza 还没开始接手这件工作；不想要了可以停止。')
         case 'attempt_stopping':
@@ -206,10 +215,14 @@ export function createSteering(
       }
     },
 
-    async continueWork(ctx, { workId }, { source = 'user_button' } = {}) {
+    async continueWork(ctx, { workId, expectedSeq }, { source = 'user_button' } = {}) {
       callers.requireInteractive(ctx)
       callers.requireHosting()
       const { work, scope } = callers.requireWork(ctx, workId)
+      // Nothing waits from here to the change.
+      if (expectedSeq != null && expectedSeq !== work.stateSeq) {
+        throw new WorkError('WORK_STATE_CONFLICT', '工作状态已变化，请刷新后再继续', { workId })
+      }
       const answer = (status: string, note: string) => ({ ok: true as const, status, workId, note })
       const blocker = views.blockerOf(work)
       if (!blocker) {
@@ -223,9 +236,9 @@ export function createSteering(
             : `这件工作现在${label}，不用说继续。`,
         )
       }
-      if (isAway(blocker)) return answer('recorded', AWAY_NOTE)
+      if (isAway(blocker)) return answer('recorded', awayNote(blocker))
       if (!isContinuable(blocker)) {
-        return answer('needs_material', '这件工作在等材料，补上材料或缩小范围后才会接着做。')
+        return answer('needs_material', `这件工作在等材料，${NEEDS_MATERIAL}`)
       }
       const word: NewSupplement = {
         workId,
@@ -255,12 +268,12 @@ export function createSteering(
       }
     },
 
-    async applyRoomBrake(ctx, { conversationId, workId, action }) {
+    async applyRoomBrake(ctx, { conversationId, workId, action, source = 'room_brake' }) {
       const isKnown = action === 'stop' || action === 'pause' || action === 'continue'
       if (!isKnown || !workId) return null
       callers.requireInteractive(ctx)
       const inRoom = { ...ctx, sessionId: conversationId }
-      const by = { source: 'room_brake' }
+      const by = { source }
       const carryOut = {
         stop: () => steering.cancelWork(inRoom, { workId }, by),
         pause: () => steering.pauseWork(inRoom, { workId }, by),

@@ -23,7 +23,7 @@ import {
 } from '../words/userIntent.ts'
 import type { Callers } from './callers.ts'
 import type { WorkContext } from './context.ts'
-import { AWAY_NOTE, continueTrigger, type Display, isContinuable, type WorkViews } from './workViews.ts'
+import { awayNote, continueTrigger, type Display, isContinuable, type WorkViews } from './workViews.ts'
 
 export interface SupplyingNeeds {
   catalogue: Pick<Catalogue, 'findProjectByName'>
@@ -91,7 +91,7 @@ export function createSupplying(
     }
     if (!isContinuable(blocker)) {
       if (!isAlone) return false
-      if (isAway(blocker)) throw rejected(AWAY_NOTE)
+      if (isAway(blocker)) throw rejected(awayNote(blocker))
       throw rejected('这件工作在等材料：光说继续补不上缺的东西，要补上材料，或者由用户缩小范围')
     }
     if (hasExplicitContinueIntent(ctx.userMessage ?? '')) return true
@@ -354,7 +354,7 @@ function describeNext(next: {
     return `这件工作现在${next.label}，补充已经记下：这次处理用不上，如果它再停下来，下一次会一起核对。`
   }
   if (next.replayed) return '这条补充之前已经收到，不会重复处理。'
-  if (next.blocker && isAway(next.blocker)) return `补充已经记下。${AWAY_NOTE}`
+  if (next.blocker && isAway(next.blocker)) return `补充已经记下。${awayNote(next.blocker)}`
   if (next.blocker?.kind === 'paused')
     return '补充已经记下。这件工作已经暂停；你说“继续”后会把这份补充一起核对。'
   return `补充已经记下。上一次处理还没确认停下，为了不重复做，${next.who}先不接着做；你说“继续”后会把这份补充一起核对。`

@@ -62,7 +62,8 @@ const CONTINUABLE: readonly BlockerKind[] = ['paused', 'execution_interrupted', 
 export const isContinuable = (blocker: Pick<Blocker, 'kind' | 'reason'>) =>
   CONTINUABLE.includes(blocker.kind) && !isAway(blocker)
 
-export const AWAY_NOTE = '处理这件工作的空间已经归档或移走；放回列表以后，这件工作会从停下的地方继续。'
+/** What has to come back before the work goes on. */
+export const awayNote = ({ reason }: Pick<Blocker, 'reason'>) => `${reason.message}。`
 
 /** What the next attempt is told of why it begins. */
 export const continueTrigger = (blocker: Pick<Blocker, 'kind'> | null) =>

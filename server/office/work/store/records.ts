@@ -298,6 +298,8 @@ export interface BlockerContent {
 
 /** The code of a wait for the workspace itself: it is archived, or its disk is away. */
 export const WORKSPACE_AWAY = 'workspace_away'
+/** The workspace is back, and the employee was not assigned to it again. */
+export const EMPLOYEE_AWAY = 'employee_away'
 
 export interface Blocker extends BlockerContent {
   blockerId: string

@@ -13,6 +13,7 @@ import {
   type AttemptEndState,
   type Blocker,
   type BlockerContent,
+  EMPLOYEE_AWAY,
   WORKSPACE_AWAY,
   type Work,
 } from './records.ts'
@@ -55,11 +56,12 @@ const hasCode = (blocker: Reasoned, kind: Blocker['kind'], code: string) =>
 export const isStopUnconfirmed = (blocker: Reasoned) =>
   hasCode(blocker, 'execution_interrupted', 'stop_unconfirmed')
 
-/** Whatever arrives for such a work, it goes on only at the user's word, or with its workspace. */
+/** Whatever arrives for such a work, it goes on only at the user's word, or with its workspace and employee. */
 export const holdsResumption = (blocker: Reasoned) =>
   blocker?.kind === 'paused' ||
   isStopUnconfirmed(blocker) ||
-  hasCode(blocker, 'resource_unavailable', WORKSPACE_AWAY)
+  hasCode(blocker, 'resource_unavailable', WORKSPACE_AWAY) ||
+  hasCode(blocker, 'resource_unavailable', EMPLOYEE_AWAY)
 
 const DELIVERED: readonly BlockerCardState[] = ['published', 'suppressed', 'skipped']
 

@@ -16,15 +16,20 @@ export type BrakeAction = 'stop' | 'pause' | 'continue'
 const BRAKE_MAX_CHARS = 14
 
 const LEAD = '(?:好的?|行|嗯|那就?|请|麻烦你?|你|帮我|现在|赶紧|快)*'
-const OBJECT = '(?:这个|这件|那个|那件|它|这件事|这件工作|这个工作|这个任务|任务|工作)?'
-/** "先停…" leaves it open, and what is stopped for good can't be taken up again. */
+const NAMED = '(?:这个|这件|那个|那件|它|这件事|这件工作|这个工作|这个任务|任务|工作)'
+const OBJECT = `${NAMED}?`
+/**
+ * "先停…" leaves it open, and what is stopped for good can't be taken up again. So it can't by "停了" alone, which tells
+ * or asks how it is as often as it commands.
+ */
 const BRAKES: readonly [BrakeAction, RegExp][] = [
   [
     'stop',
     whole(
-      `(?:把${OBJECT})?(?:停下来?|停止|停掉|停了|停|取消掉?|终止|中止|(?:算了)?(?:不用|不要|别)再?做了|(?:算了)?不做了)${OBJECT}了?`,
+      `(?:把${OBJECT})?(?:停下来?|停止|停掉|停|取消掉?|终止|中止|(?:算了)?(?:不用|不要|别)再?做了|(?:算了)?不做了)${OBJECT}`,
     ),
   ],
+  ['stop', whole(`把${NAMED}(?:停|取消|终止|中止)掉?了`)],
   [
     'pause',
     whole(
@@ -41,8 +46,11 @@ function whole(pattern: string): RegExp {
 const STOP_NEGATION = /(?:别|不要|不用|不必|不能|没|先不)(?:再|先)?(?:暂?停|取消|终止|中止)/
 const CONTINUE_NEGATION = /(?:别|不要|不用|不必|不能|不|没)(?:再|先)?(?:继续|接着)/
 
-/** A message that is nothing but a short command to a work; anything else is talk. */
+const QUESTION_MARK = /[?？﹖]/
+
+/** A message that is nothing but a short command to a work; anything else is talk, and a question is no command. */
 export function roomBrakeIntent(text: string): BrakeAction | null {
+  if (QUESTION_MARK.test(text)) return null
   const words = essenceOf(text).replace(/[吧呀啊哈哦嘛呢喔噢]+$/, '')
   if (words === '' || [...words].length > BRAKE_MAX_CHARS) return null
   if (STOP_NEGATION.test(words) || CONTINUE_NEGATION.test(words)) return null
@@ -53,16 +61,19 @@ const clausesOf = (text: string) => text.replace(MENTION, ' ').split(/[，。；
 
 /** Somebody who asks how it is, or what would be if, wants nothing done. */
 const ASKING =
-  /[?？]|吗|为什么|为何|怎么|是不是|有没有|什么时候|多久|会不会|会怎|了没|如果|要是|万一|的话|假如|是否/
+  /[?？﹖]|吗|么$|为什么|为何|怎么|是不是|有没有|什么时候|多久|会不会|会怎|了没|如果|要是|万一|的话|假如|是否/
+/** "停了，对吗？" asks about the clause before. */
+const TAG = /^(?:对不对|是不是|(?:对|是|真的|没错)[吗吧么嘛?？﹖])/
 /** "能停下吗？" is a request, politely. */
 const POLITE = /^(?:你|请|麻烦)?(?:能不能|可不可以|可以|能)(?!.*(?:为什么|怎么|什么时候))/
 
 /** Whether one of the clauses asks for it, and none of its words takes that back. */
 function asksFor(text: string, wish: RegExp, not: RegExp): boolean {
-  const question = /[?？]/
-  return clausesOf(text).some((clause) => {
+  return clausesOf(text).some((clause, index, clauses) => {
     const words = clause.trim()
-    const isAsked = ASKING.test(words) && !POLITE.test(words.replace(question, ''))
+    const isAsked =
+      (ASKING.test(words) && !POLITE.test(words.replace(QUESTION_MARK, ''))) ||
+      TAG.test(clauses[index + 1]?.trim() ?? '')
     return !isAsked && wish.test(words) && !not.test(words)
   })
 }

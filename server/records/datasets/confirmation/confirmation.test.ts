@@ -68,7 +68,7 @@ test('a record is confirmed, changed, confirmed again, corrected and voided', as
   expect(await describe('E-1')).toMatchObject({
     record: { state: 'saved', responsible: { kind: 'none', role: 'recorded', name: '小林' } },
     confirmation: null,
-    confirmOffer: { available: false, reason: expect.stringContaining('先例') },
+    confirmOffer: { available: true },
     receipt: { usableAsConclusion: false, confirmation: null },
   })
 
@@ -216,6 +216,18 @@ test('only what the person has in front of them is confirmed', () => {
   expect(it.ledger.listLedgerAudit({ factId })).toMatchObject([
     { action: 'record', detail: { channel: 'ui', sessionActor: { userId: 8 } } },
   ])
+})
+
+test('the first record of a table is confirmed on the page like any other', async () => {
+  const { factId } = it.confirmOnPage('E-1')
+  expect(it.ledger.getFact(factId)).toMatchObject({ factType: 'record.confirmed', subjectKey: 'E-1' })
+  expect(await describe('E-1')).toMatchObject({ record: { state: 'confirmed' }, confirmation: { factId } })
+  // Another table may have a record of the same number.
+  register(it.datasets, 'guests', { ownerOrgId: 'org-1' })
+  it.save('b', 'E-1', 'guests')
+  const guest = it.confirmOnPage('E-1', { datasetId: 'guests', revision: 1 })
+  expect(it.ledger.getFact(guest.factId)).toMatchObject({ subjectKey: 'GUESTS/E-1', status: 'active' })
+  expect(it.ledger.getFact(factId)).toMatchObject({ status: 'active' })
 })
 
 test('of two who confirm a record at once, the second is told to look again', () => {

@@ -11,7 +11,16 @@ import type { RecordsLayer } from './recordsLayer.ts'
 import type { Standing, Standings } from './standing.ts'
 
 export interface DrawerConfirmationNeeds {
-  ledger: Pick<Ledger, 'recordFact' | 'correctFact' | 'findActiveFact'>
+  ledger: Pick<Ledger, 'correctFact' | 'findActiveFact' | 'getFactType' | 'recordFact' | 'registerFactType'>
+}
+
+/** For tables of which no record was ever confirmed; afterwards the kind that is usual there counts. */
+const RECORD_CONFIRMED = {
+  type: 'record.confirmed',
+  description: '人对某一版业务记录的确认',
+  subjectKeyRule: '记录编号；别的表已有同号记录时为“表/记录编号”',
+  origin: 'system',
+  originRef: 'platform',
 }
 
 interface DrawerRequest extends RecordKey {
@@ -40,10 +49,7 @@ export interface DrawerConfirmation {
 export function createDrawerConfirmation(
   needs: DrawerConfirmationNeeds,
   layer: RecordsLayer,
-  parts: DatasetAccess &
-    Standings &
-    FactRecords &
-    ConfirmationGate & { describeConfirmOffer: DescribeConfirmOffer },
+  parts: DatasetAccess & Standings & FactRecords & ConfirmationGate,
 ): DrawerConfirmation {
   function readRecord({ datasetId, businessKey, revision, orgId }: DrawerRequest): DatasetRecord {
     const access = parts.resolveAccessibleDataset({ datasetId, orgId, notWrittenNote: '本次未确认。' })
@@ -61,10 +67,18 @@ export function createDrawerConfirmation(
     return record
   }
 
+  function findFactType(datasetId: string): string {
+    const usual = layer.findDatasetConfirmationFactType(datasetId)
+    if (usual) return usual
+    const { type } = RECORD_CONFIRMED
+    if (!needs.ledger.getFactType(type)) needs.ledger.registerFactType(RECORD_CONFIRMED)
+    return type
+  }
+
   /** Signs a record that nobody has confirmed yet, with the kind of fact that is usual in its dataset. */
   function confirmFirst(record: DatasetRecord, stamp: ReturnType<typeof stampOf>, request: DrawerRequest) {
     const { datasetId, businessKey, revision, contentHash } = record
-    const factType = layer.findDatasetConfirmationFactType(datasetId)
+    const factType = findFactType(datasetId)
     const signed = {
       ...stamp,
       linkInTransaction({ factId }: { factId: string }) {
@@ -103,7 +117,7 @@ export function createDrawerConfirmation(
       if (record.factId && coversCurrent) {
         return { ok: true, alreadyConfirmed: true, factId: headFact?.id ?? record.factId, cite }
       }
-      const offer = parts.describeConfirmOffer(record, standing)
+      const offer = describeConfirmOffer(record, standing)
       if (!offer.available) throw unavailable(offer.reason ?? '这条记录现在不能确认。')
       if (record.factId && !headFact) throw unavailable('读不到当初的确认，现在不能重新确认，请稍后再试。')
 
@@ -163,29 +177,16 @@ interface ConfirmOffer {
   reason?: string
 }
 
-export type DescribeConfirmOffer = (record: DatasetRecord, standing: Standing) => ConfirmOffer
-
 const refuse = (reason: string): ConfirmOffer => ({ available: false, reason })
 
-export function createDescribeConfirmOffer({ records }: RecordsLayer): DescribeConfirmOffer {
-  /** Only whether there is one: which type of fact is usual takes much longer to find out in a large dataset. */
-  const hasPrecedent = (datasetId: string) =>
-    records
-      .prepare(
-        `SELECT 1 FROM records r JOIN facts f ON f.id = r.fact_id
-       WHERE r.dataset_id = ? AND r.fact_id IS NOT NULL AND f.fact_type NOT LIKE 'ledger.%' LIMIT 1`,
-      )
-      .get(datasetId) !== undefined
-
-  return (record, { state, headFact, coversCurrent }) => {
-    if (record.status !== 'saved') return { available: false }
-    if (state === 'voided' || headFact?.status === 'voided') {
-      return refuse('当初的确认已作废，不能在这里直接重新确认；请让员工按流程重新确认。')
-    }
-    if (!record.contentHash) return refuse('这一版的指纹还在生成，稍后再确认。')
-    if (record.factId) return { available: coversCurrent !== true }
-    return hasPrecedent(record.datasetId)
-      ? { available: true }
-      : refuse('这张表还没有确认过的先例，第一条请让员工按流程确认。')
+export function describeConfirmOffer(
+  record: DatasetRecord,
+  { state, headFact, coversCurrent }: Standing,
+): ConfirmOffer {
+  if (record.status !== 'saved') return { available: false }
+  if (state === 'voided' || headFact?.status === 'voided') {
+    return refuse('当初的确认已作废，不能在这里直接重新确认；请让员工按流程重新确认。')
   }
+  if (!record.contentHash) return refuse('这一版的指纹还在生成，稍后再确认。')
+  return { available: !record.factId || coversCurrent !== true }
 }

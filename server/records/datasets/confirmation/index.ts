@@ -9,7 +9,6 @@ import { createDatasetAccess, type DatasetAccess } from './datasetAccess.ts'
 import { createDescribeRecordFully, type DescribeRecordFully, type DescriptionNeeds } from './description.ts'
 import { createOrgFacts, type OrgFacts, type OrgFactsNeeds } from './digest/index.ts'
 import {
-  createDescribeConfirmOffer,
   createDrawerConfirmation,
   type DrawerConfirmation,
   type DrawerConfirmationNeeds,
@@ -63,15 +62,14 @@ export function createRecordConfirmation(
   const factRecords = createFactRecords(needs, layer)
   const parts = { ...access, ...standings, ...factRecords }
   const gate = createConfirmationGate(needs, layer, parts)
-  const describeConfirmOffer = createDescribeConfirmOffer(layer)
   const references = createRecordReferences(layer, parts, describeRecordFully)
   return {
     ...access,
     ...gate,
-    ...createDrawerConfirmation(needs, layer, { ...parts, ...gate, describeConfirmOffer }),
+    ...createDrawerConfirmation(needs, layer, { ...parts, ...gate }),
     ...createRecordReceipts(layer, standings, describeRecordFully),
     ...createFactRecordBlocks(layer, factRecords, standings),
-    ...createRecordView(layer, access, describeRecordFully, describeConfirmOffer),
+    ...createRecordView(layer, access, describeRecordFully),
     ...references,
     ...createOrgFacts(needs, layer, references),
     resolveFactChainHead: standings.resolveFactChainHead,

@@ -8,7 +8,7 @@ import { valueTextOrNull } from '../valueText.ts'
 import { type DatasetRecord, normalizeBusinessKey, type RecordKey } from '../writes/record.ts'
 import type { DatasetAccess } from './datasetAccess.ts'
 import type { DescribeRecordFully, RecordDescription } from './description.ts'
-import type { DescribeConfirmOffer } from './drawerConfirmation.ts'
+import { describeConfirmOffer } from './drawerConfirmation.ts'
 import type { RecordsLayer } from './recordsLayer.ts'
 
 export type RecordView = ReturnType<typeof createRecordView>
@@ -17,7 +17,6 @@ export function createRecordView(
   { records, getDataset, getRecordForDisplay, listRecordRevisions, quietly }: RecordsLayer,
   { checkDatasetAccess }: DatasetAccess,
   describeRecordFully: DescribeRecordFully,
-  describeConfirmOffer: DescribeConfirmOffer,
 ) {
   const describeHistory = ({ id }: DatasetRecord, nameOf: NameOf) =>
     quietly(() => listRecordRevisions(id), []).map((version) => {

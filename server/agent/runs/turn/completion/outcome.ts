@@ -45,6 +45,11 @@ export function endOfRun(run: OpenRun, thrown: unknown): RunEnd {
     const error = new AppError('RUN_TIMED_OUT', text, { statusCode: 504, cause: thrown })
     return { status: 'timed_out', error, text, isShown: true, upstreamError, errorKind: 'timed_out' }
   }
+  if (marks.untoldApiError) {
+    const text = marks.untoldApiError.friendlyMessage
+    const error = new AppError('AGENT_API_ERROR', text, { statusCode: 502, cause: thrown })
+    return { ...none, status: 'failed', error, text, errorKind: 'provider_error' }
+  }
   if (handle.isAborted()) return { ...none, status: 'aborted' }
   if (thrown === null && marks.failedCommand !== null && finalResult?.num_turns === 0) {
     // The model was never asked. The answer says why, here and in the agent's transcript.

@@ -1,3 +1,4 @@
+import { userWordsOf } from '../../../../../contracts/conversation/injectedPromptContext.ts'
 import type { Progress } from '../../../progress/index.ts'
 import { getSdkRunCost } from '../../request/runEvents.ts'
 import { resolveWarmupReason } from '../dispatch/ownProcess.ts'
@@ -47,7 +48,7 @@ export function recordRun({ progress }: RunRecordNeeds, run: OpenRun, { status, 
     timeToFirstTextMs: stages.first_text ?? null,
     timeToFirstToolMs: stages.tool_waiting ?? null,
     abortCleanupMs: handle.abortedAt === null ? null : Date.now() - handle.abortedAt,
-    userMessageSnippet: request.userMessage,
+    userMessageSnippet: request.purpose ?? userWordsOf(request.userMessage),
     resultSnippet: reply.assistantMessageSnippets.join('\n'),
   })
 }

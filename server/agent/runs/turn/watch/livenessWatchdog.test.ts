@@ -1,26 +1,48 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Log } from '../../../../base/log.ts'
 import type { ProgressRuntime } from '../../../progress/turn/progressRuntime.ts'
+import { endOfRun } from '../completion/outcome.ts'
 import type { Turn } from '../openRun.ts'
 import { createTestTurn } from '../testTurn.ts'
 import { createLivenessWatchdog } from './livenessWatchdog.ts'
+import { createFindUntoldFailure } from './untoldFailure.ts'
 
-const log = { error() {} } as unknown as Log
+const log = { error() {}, warn() {} } as unknown as Log
+const TOO_LONG = 'API Error: 400 prompt is too long'
 let turn: Turn
 let told: string[]
+/** With which the last message in the transcript tells of a failure, by its time. */
+let failedAt: number
 let resetLiveness: (turn: Turn) => void
 
 beforeEach(() => {
   vi.useFakeTimers()
   turn = createTestTurn().turn
   told = []
+  failedAt = 0
   const reports = {
     emitStatus: (_turn: unknown, { phase }: { phase?: string }) => told.push(phase!),
     emitLiveStatus: (_turn: unknown, message: string) => told.push(message),
     tellPage: (_turn: unknown, { type }: { type: string }) => told.push(type),
   } as never
   const closeLiveRuntimeForFailure = (_run: unknown, reason: string) => void told.push(reason)
-  ;({ resetLiveness } = createLivenessWatchdog(log, { reports, closeLiveRuntimeForFailure }))
+  const findUntoldFailure = createFindUntoldFailure(log, {
+    sessions: {
+      getRecentSessionMessages: async () => ({
+        entries: [
+          {
+            type: 'assistant',
+            message: { role: 'assistant', content: [{ type: 'text', text: TOO_LONG }] },
+            isApiErrorMessage: true,
+            timestamp: new Date(failedAt).toISOString(),
+          },
+        ],
+        truncated: false,
+      }),
+    },
+  })
+  const parts = { reports, closeLiveRuntimeForFailure, findUntoldFailure }
+  ;({ resetLiveness } = createLivenessWatchdog(log, parts))
 })
 afterEach(() => vi.useRealTimers())
 
@@ -43,6 +65,21 @@ it('says that it still waits for a silent model', () => {
   resetLiveness(turn)
   vi.advanceTimersByTime(29_000)
   expect(told).toHaveLength(2)
+})
+
+it('ends a turn with the error that the agent has written down and told nobody', async () => {
+  turn.built.livenessTimeoutMs = 300_000
+  failedAt = Date.now()
+  await vi.advanceTimersByTimeAsync(1000)
+  resetLiveness(turn)
+  // This one was told: there was a sign of the agent afterwards.
+  await vi.advanceTimersByTimeAsync(100_000)
+  expect(turn.handle.isAborted()).toBe(false)
+  failedAt = Date.now()
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(told.at(-1)).toBe('untold_failure')
+  const end = endOfRun(turn, new Error('The session is closed'))
+  expect(end).toMatchObject({ status: 'failed', isShown: false, text: expect.stringContaining('too long') })
 })
 
 it('lets a silent tool take longer, and says meanwhile that it waits', () => {

@@ -2,6 +2,7 @@ import type { Log } from '../../../../base/log.ts'
 import { getToolSilenceElapsedMs } from '../messages/toolActivity.ts'
 import type { OpenRun, Turn } from '../openRun.ts'
 import type { RunReports } from '../runReports.ts'
+import type { FindUntoldFailure } from './untoldFailure.ts'
 
 /**
  * Ends a run of which nothing is heard any more. A tool may take long as long as it gives signs, and a person may
@@ -16,14 +17,17 @@ export interface LivenessWatchdog {
 interface Parts {
   reports: RunReports
   closeLiveRuntimeForFailure(turn: Turn, reason: string): void
+  findUntoldFailure: FindUntoldFailure
 }
 
 /** After so much silence of the model, and again after as much, its user is told that the run still waits. */
 const SILENCE_NOTICE_MS = 30_000
+/** A program that has given up is silent, but so is one that still tries to help itself. */
+const GIVEN_UP_MS = 60_000
 
 export function createLivenessWatchdog(
   log: Log,
-  { reports, closeLiveRuntimeForFailure }: Parts,
+  { reports, closeLiveRuntimeForFailure, findUntoldFailure }: Parts,
 ): LivenessWatchdog {
   const timers = new WeakMap<OpenRun, NodeJS.Timeout[]>()
 
@@ -38,16 +42,39 @@ export function createLivenessWatchdog(
     stopLiveness(turn)
     if (isAtRest(turn)) return
     const heardAt = Date.now()
-    const started = [
+    const started: NodeJS.Timeout[] = [
       setTimeout(() => checkSilence(turn), turn.built.livenessTimeoutMs),
-      setInterval(() => tellSilence(turn, Date.now() - heardAt), SILENCE_NOTICE_MS),
+      setInterval(() => lookAfterSilence(turn, heardAt, started), SILENCE_NOTICE_MS),
     ]
     for (const timer of started) turn.handle.addTimer(timer)
     timers.set(turn, started)
   }
 
-  function tellSilence(turn: Turn, silenceMs: number): void {
+  function lookAfterSilence(turn: Turn, heardAt: number, started: NodeJS.Timeout[]): void {
     if (isAtRest(turn) || isAtWork(turn)) return
+    const silenceMs = Date.now() - heardAt
+    tellSilence(turn, silenceMs)
+    if (silenceMs < GIVEN_UP_MS) return
+    void findUntoldFailure(turn, heardAt).then((failure) => {
+      // Something may have been heard meanwhile.
+      if (failure && timers.get(turn) === started && !isAtRest(turn)) giveUp(turn, failure)
+    })
+  }
+
+  function giveUp(turn: Turn, { normalized, signal }: NonNullable<Awaited<ReturnType<FindUntoldFailure>>>) {
+    const { marks, handle, conversationId } = turn
+    log.error('[AgentDiag] The agent has failed without a word:', {
+      conversationId,
+      error: normalized.rawText,
+    })
+    marks.upstreamFailureSignal = signal
+    marks.untoldApiError = normalized
+    handle.markAborted()
+    closeLiveRuntimeForFailure(turn, 'untold_failure')
+    void handle.abort()
+  }
+
+  function tellSilence(turn: Turn, silenceMs: number): void {
     const message = `模型已经 ${Math.round(silenceMs / 1000)} 秒没有回应，仍在等待…`
     reports.emitLiveStatus(turn, message, { phase: 'model_waiting', silenceMs })
   }

@@ -53,6 +53,10 @@ test('a declaration that can’t be shown or isn’t true is refused, and uses n
   const other = it.acceptRunning().workId
   supply(other, '销售.csv', '共用.csv')
   supply(workId, '共用.csv')
+  // It lies in the workspace, where everybody works with it.
+  const placed: SupplementItem = { kind: 'workspace_file', path: '放好的.csv', fingerprint: 'f' }
+  const body = { material: true, items: [placed] }
+  it.store.supplyWork({ workId: other, scope, source: 'mivo_turn', body })
   const refusals: [object, issues: string[]][] = [
     [{ outcome: 'done' }, ['outcome: ']],
     [{ summary: '见 out/a.csv，用 mcp__x__y 做的' }, ['summary: out/a.csv', 'summary: mcp__x__y']],
@@ -69,7 +73,7 @@ test('a declaration that can’t be shown or isn’t true is refused, and uses n
     })
   }
   expect(it.store.listOutcomes(workId, { kind: 'submission' })).toEqual([])
-  const sourceRefs = ['共用.csv', `.kavro/work-inbox/${workId}/1/共用.csv`]
+  const sourceRefs = ['共用.csv', '放好的.csv', `.kavro/work-inbox/${workId}/1/共用.csv`]
   expect(await submit({ sourceRefs })).toMatchObject({ ok: true, replayed: false })
 })
 
