@@ -44,6 +44,10 @@ const START: Step[] = [
     },
   ],
   ['encipher what people have typed in for their tool servers', ({ mcp }) => mcp.sealSecrets()],
+  [
+    'say of mails that were leaving when the last process ended that nobody knows',
+    ({ mail }) => mail.startMailOutbox(),
+  ],
   ['offer the tool servers that the organisation publishes', ({ cloud }) => cloud.publishConnectors()],
   [
     'say whether agents have a wall, where the server is there for others',

@@ -27,6 +27,7 @@ export function mountRoutes(system: System): Mounts {
       system.assistant.routes,
       system.employees.routes,
       system.connectors.routes,
+      system.mail.routes,
       system.mcp.routes,
       system.plugins.routes,
       system.routines.routes,

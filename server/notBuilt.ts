@@ -20,6 +20,7 @@ import type { SkillsNeeds } from './office/skills/index.ts'
 import type { WorkNeeds } from './office/work/index.ts'
 import type { CloudNeeds } from './outside/cloud/index.ts'
 import type { ConnectorsNeeds } from './outside/connectors/index.ts'
+import type { Mail } from './outside/mail/index.ts'
 import type { McpNeeds } from './outside/mcp/index.ts'
 import type { ArtifactsNeeds } from './records/artifacts/index.ts'
 import type { DatasetsNeeds } from './records/datasets/index.ts'
@@ -58,11 +59,12 @@ type AllNeeds = AccountsNeeds &
   ToolsNeeds &
   WorkNeeds
 
-type Missing = 'academy' | 'companion' | 'mail' | 'memory' | 'onboarding'
+type Missing = 'academy' | 'companion' | 'memory' | 'onboarding'
 
 /** Neighbours that offer a part of what is asked of them. */
 interface Begun {
   assistant: Assistant
+  mail: Mail
   playbooks: Playbooks
 }
 
@@ -104,7 +106,6 @@ export function createNotBuilt(env: Environment): NotBuilt {
       reportWorkbenchPresence: () => false,
     },
     mail: {
-      isMailSendAvailableSync: () => false,
       isMailInboundEnabled: () => false,
       serializeEmailSettingsForClient: async () => ({
         config: null,
@@ -116,15 +117,6 @@ export function createNotBuilt(env: Environment): NotBuilt {
       },
       getEffectiveEmailRuntimeForClient: async () => null,
       getEmailEnvFallbackSnapshot: () => null,
-      // Nothing goes out, and whoever reads the run sees that.
-      deliverRoutineMail: async () => ({ blocked: 1, holdReason: 'mail_not_available' }),
-      async sendRoutineFailureAlert({ runId, runStore }) {
-        runStore.appendEvent(runId, 'alert', 'failure-alert-skipped:mailbox-not-bound')
-        return { sent: false }
-      },
-      loadMailReadyForSuggestions: async () => false,
-      resolveTrialRuns: () => 0,
-      DEFAULT_HOLD_DEADLINE_HOURS: 0,
       importEmailEnvSettings: async () => {
         throw notAvailable('Mail')
       },

@@ -24,6 +24,7 @@ import { createWork, type Work } from './office/work/index.ts'
 import { type Clients, createClients } from './outside/clients/index.ts'
 import { type Cloud, createCloud } from './outside/cloud/index.ts'
 import { type Connectors, createConnectors } from './outside/connectors/index.ts'
+import { createMail, type Mail } from './outside/mail/index.ts'
 import { createMcp, type Mcp } from './outside/mcp/index.ts'
 import { createPlugins, type Plugins } from './outside/plugins/index.ts'
 import { type Artifacts, createArtifacts } from './records/artifacts/index.ts'
@@ -74,6 +75,7 @@ export interface System extends NotBuilt {
   work: Work
   cloud: Cloud
   connectors: Connectors
+  mail: NotBuilt['mail'] & Mail
   mcp: Mcp
   plugins: Plugins
   clients: Clients
@@ -117,6 +119,7 @@ export function createSystem(env: Environment): System {
   system.work = createWork(env, system)
   system.cloud = createCloud(env, system)
   system.connectors = createConnectors(env, system)
+  Object.assign(system.mail, createMail(env, system))
   system.mcp = createMcp(env, system)
   system.plugins = createPlugins(env, system)
   system.clients = createClients(env, system)

@@ -346,6 +346,9 @@ test('an employee connects the own mailbox only with a password that works', asy
   expect(await give({ password: 'app password' })).toMatchObject({
     data: { status: 'connected', hasSecret: true },
   })
+  // Where there is no login, no password is right.
+  mail.forgetLogins()
+  expect(await give({ password: 'app password' })).toMatchObject({ status: 422 })
   await own.stop()
   await mail.close()
   const files = readdirSync(own.workspaceRoot, { recursive: true, withFileTypes: true })

@@ -159,11 +159,28 @@ beforeAll(async () => {
     'cli/remove/:name': tools.name,
     'mcp/servers/:name': tools.name,
     'bindings/:bindingId': bindingId,
+    'outbox/:id': addMail(),
   }
   const token = addColleague()
   other = { token, socket: await house.server.openSocket({ token }) }
 })
 afterAll(() => house.end())
+
+/** It waits in her outbox for her yes. */
+function addMail(): string {
+  const id = randomUUID()
+  const mail = { to: ['li@example.com'], cc: [], subject: '安娜的信', body: '', attachments: [] }
+  const accounts = new Sqlite(join(house.server.workspaceRoot, '.sorvane/auth.db'))
+  accounts
+    .prepare(
+      `INSERT INTO mail_outbox
+         (id, state, source, owner_id, mailbox_id, from_address, message_id, mail, digest, created_at)
+       VALUES (?, 'held', 'chat', 1, 'none', 'anna@example.com', '', ?, '', ?)`,
+    )
+    .run(id, JSON.stringify(mail), new Date().toISOString())
+  accounts.close()
+  return id
+}
 
 /** The cloud lets one member at a time sign in here; who did so before has a session for some days more. */
 function addColleague(): string {
@@ -269,6 +286,8 @@ async function expectAllIsHers(): Promise<void> {
   expect(run.progress.waits).toMatchObject([{ id: waiting.card.id }])
   expect(['queued', 'running']).toContain((await house.work(workId)).executionStatus)
   expect(await house.server.json('GET', '/api/mcp/cli/get/annas-tools')).toMatchObject({ success: true })
+  const { data: mails } = await house.server.json('GET', '/api/mail/outbox')
+  expect(mails).toMatchObject([{ id: hers['outbox/:id'], state: 'held' }])
   const heard = JSON.stringify(other.socket.frames.filter(({ type }) => !/^(?:steer|tool)-/.test(type)))
   for (const her of [HER_NAME, waiting.sessionId!, ...Object.values(hers)]) expect(heard).not.toContain(her)
 }

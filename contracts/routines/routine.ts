@@ -2,6 +2,9 @@ import { isRecord } from '../isRecord.ts'
 
 export const DEFAULT_TIMEZONE = 'Asia/Shanghai'
 
+/** A mail with a result waits no longer for a yes, whatever its routine says. */
+const LONGEST_HOLD_HOURS = 168
+
 /** When a routine is due. What else stands there is kept. */
 export interface Schedule {
   type?: string
@@ -91,6 +94,12 @@ export const findTaskById = (config: TasksConfig, taskId: string | null | undefi
 
 export const versionOf = ({ version }: { version?: unknown }) =>
   Number.isInteger(version) && Number(version) > 0 ? Number(version) : 1
+
+/** For how long a mail with a result waits for somebody's yes. */
+export function holdHoursOf({ holdDeadlineHours }: RoutineOutput, usual: number): number {
+  const chosen = Number(holdDeadlineHours)
+  return chosen > 0 ? Math.min(chosen, LONGEST_HOLD_HOURS) : usual
+}
 
 export const contextFilesOf = (action: unknown): unknown[] | null => {
   const context = isRecord(action) && isRecord(action.context) ? action.context : {}

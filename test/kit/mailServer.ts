@@ -3,11 +3,20 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { text as readText } from 'node:stream/consumers'
 import { generate } from 'selfsigned'
 import { SMTPServer } from 'smtp-server'
 
 /** As certificates number the kinds of names. */
 const DNS_NAME = 2
+
+/** A mail that the server has taken. */
+interface ReceivedMail {
+  from: string
+  to: string[]
+  /** Headers and contents, encoded as they came. */
+  text: string
+}
 
 /** A mail server on loopback that encrypts, and lets in whoever has the password. */
 export interface TestMailServer {
@@ -15,6 +24,16 @@ export interface TestMailServer {
   smtp: { host: string; port: number; secure: false }
   /** For `NODE_EXTRA_CA_CERTS` of whoever is to trust it. */
   certificate: string
+  received: ReceivedMail[]
+  /**
+   * What becomes of the line: it is dropped before the mail, or when the server has taken all of it; or the answer never
+   * comes.
+   */
+  fault: 'drops-before' | 'drops-after' | 'holds' | null
+  /** Whom it refuses. */
+  refused: string[]
+  /** From now on it takes mails from anybody, and knows no passwords. */
+  forgetLogins(): void
   close(): Promise<void>
 }
 
@@ -27,6 +46,12 @@ export async function startMailServer(password: string): Promise<TestMailServer>
     extensions: [{ name: 'subjectAltName', altNames: [{ type: DNS_NAME, value: 'localhost' }] }],
   })
   writeFileSync(certificate, made.cert)
+  /** Of the connections, by which the server can be made to drop one. */
+  const drop = () => {
+    for (const connection of server.connections) {
+      ;(connection as unknown as { _socket: { destroy(): void } })._socket.destroy()
+    }
+  }
   const server = new SMTPServer({
     key: made.private,
     cert: made.cert,
@@ -34,17 +59,40 @@ export async function startMailServer(password: string): Promise<TestMailServer>
       if (given === password) answer(null, { user: 'anybody' })
       else answer(new Error('Invalid username or password'))
     },
+    onMailFrom(_address, _session, answer) {
+      if (mail.fault === 'drops-before') drop()
+      else answer()
+    },
+    onRcptTo({ address }, _session, answer) {
+      answer(mail.refused.includes(address) ? new Error('No such mailbox') : null)
+    },
+    onData(stream, { envelope }, answer) {
+      readText(stream).then((text) => {
+        const from = envelope.mailFrom ? envelope.mailFrom.address : ''
+        mail.received.push({ from, to: envelope.rcptTo.map(({ address }) => address), text })
+        if (mail.fault === 'drops-after') drop()
+        else if (mail.fault !== 'holds') answer()
+      }, answer)
+    },
   })
   // A client may leave in the middle.
   server.on('error', () => {})
   const listener = server.listen(0, '127.0.0.1')
   await once(listener, 'listening')
-  return {
+  const mail: TestMailServer = {
     smtp: { host: 'localhost', port: (listener.address() as AddressInfo).port, secure: false },
     certificate,
+    received: [],
+    fault: null,
+    refused: [],
+    forgetLogins() {
+      Object.assign(server.options, { disabledCommands: ['AUTH'], authOptional: true })
+    },
     async close() {
+      drop()
       await new Promise<void>((resolve) => server.close(() => resolve()))
       rmSync(folder, { recursive: true, force: true })
     },
   }
+  return mail
 }

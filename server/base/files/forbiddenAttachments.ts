@@ -1,9 +1,11 @@
-import { SYSTEM_STATE_DIRS } from './systemPaths.ts'
+import { HANDED_IN_DIRS, SYSTEM_STATE_DIRS } from './systemPaths.ts'
 
 /** Folders whose contents never leave in a mail, in lower case: keys, received mail, the platform's own state. */
 const FORBIDDEN_ATTACHMENT_SEGMENTS: ReadonlySet<string> = new Set([
   ...SYSTEM_STATE_DIRS,
-  ...['.aws', '.azure', '.docker', '.email-inbox', '.git', '.gnupg', '.kube', '.ssh'],
+  // Other people's mail, and the codes with which they may write.
+  ...HANDED_IN_DIRS,
+  ...['.aws', '.azure', '.docker', '.git', '.gnupg', '.kube', '.ssh'],
 ])
 
 /** Files that hold passwords or keys. Not "*.key", which is a presentation more often. */

@@ -12,7 +12,12 @@ import {
 } from './definitions/routineService.ts'
 import { createRoutineVersions, type RoutineVersions } from './definitions/routineVersions.ts'
 import { createTasksFile } from './definitions/tasksFile.ts'
-import { createRoutineOutputs, type RoutineOutputsNeeds } from './execution/routineOutputs.ts'
+import {
+  createRecordMailDelivery,
+  createRoutineOutputs,
+  type RecordMailDelivery,
+  type RoutineOutputsNeeds,
+} from './execution/routineOutputs.ts'
 import { createBuildRoutinePrompt, type RoutinePromptNeeds } from './execution/routinePrompt.ts'
 import { toRunUserFacingError } from './execution/runErrorText.ts'
 import { createRunSdkAttempt, type RunSdkAttempt } from './execution/runSdkAttempt.ts'
@@ -37,6 +42,7 @@ import { createSuggestRoutines, type RoutineSuggestionsNeeds } from './suggestio
 
 export type { Clock } from './clock.ts'
 export type { RoutinePayload } from './definitions/normalizeRoutine.ts'
+export type { MailSummary } from './execution/routineOutputs.ts'
 export type { RunUser } from './routineRunUser.ts'
 export type { QueuedRun, RunExecutor, StopReason } from './runtime/runQueue.ts'
 export type { RunArtifact, RunRow } from './store/runRows.ts'
@@ -69,6 +75,7 @@ export interface Routines
     Pick<RoutineTrust, 'resolveRoutineApprovalPreset'>,
     Pick<ContextFiles, 'assertRoutineContextFiles'>,
     Pick<OutputPaths, 'assertRoutineOutputPath'> {
+  recordMailDelivery: RecordMailDelivery
   /** With a `RunEventSink` for each turn. */
   runSdkAttempt: RunSdkAttempt
   /** For whoever plans instants of their own. */
@@ -139,6 +146,7 @@ export function createRoutines(
   return {
     ...parts,
     ...runUser,
+    recordMailDelivery: createRecordMailDelivery(stores),
     runSdkAttempt,
     resolveRoutineApprovalPreset: trust.resolveRoutineApprovalPreset,
     assertRoutineContextFiles: contextFiles.assertRoutineContextFiles,

@@ -48,7 +48,7 @@ import {
 } from './store/connectorStore.ts'
 
 export type { CapabilityBinding } from './bindings/capabilityBinding.ts'
-export type { ConnectorActor } from './store/connectorInstance.ts'
+export type { ConnectorActor, Mailbox } from './store/connectorInstance.ts'
 
 export type { BoundDatabase }
 

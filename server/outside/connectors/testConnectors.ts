@@ -47,7 +47,7 @@ export function createTestConnectors(variables: Variables = {}) {
         listProjectsMetadata: nothing,
         resolveAuthorizedProjectPath: nothing,
       },
-      mail: { applyEmailRuntimeConfig: nothing },
+      mail: { applyEmailRuntimeConfig: nothing, followOwnMailbox: async () => {} },
       tools: { buildWorkspaceCapabilitySnapshot: nothing, renderWorkspaceCapabilityPrompt: nothing },
       skills: { listInstalledSkills: nothing, readMountedSkillNamesSync: nothing },
       mcp: {

@@ -1,7 +1,6 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf } from '../../base/errors.ts'
-import { openArchive } from './content/archive.ts'
 import { createCapture } from './content/capture.ts'
 import { createMemberIndexes, findMember, type MemberIndexNeeds } from './content/memberIndexes.ts'
 import { createPlaces, type PlacesNeeds } from './content/places.ts'
@@ -16,6 +15,7 @@ import {
   type ReadDeliveryRevision,
   type ReadRevisionNeeds,
 } from './reads/readRevision.ts'
+import { createGetRevisionAsFile, type GetRevisionAsFile } from './reads/revisionAsFile.ts'
 import {
   createRevisionContents,
   type RevisionContentNeeds,
@@ -89,7 +89,7 @@ export interface Deliveries
     Pick<Capabilities, 'setRuntimeDeliveryEndpoint' | 'issueDeliveryCapability' | 'closeDeliveryRun'>,
     PureFunctions {
   readDeliveryRevision: ReadDeliveryRevision
-  openArchive: typeof openArchive
+  getRevisionAsFile: GetRevisionAsFile
   applyRunOutcomeFields<Summary extends { stat: object }, File extends ChangedFile>(
     summary: Summary,
     run: Parameters<typeof applyRunOutcomeFields<Summary, File>>[2],
@@ -153,7 +153,7 @@ export function createDeliveries(env: Environment, needs: DeliveriesNeeds): Deli
     ...reads,
     ...contents,
     ...capabilities,
-    openArchive,
+    getRevisionAsFile: createGetRevisionAsFile(contents),
     readDeliveryRevision: createReadDeliveryRevision(needs, stores, contents),
     applyRunOutcomeFields: (summary, run) => applyRunOutcomeFields(env.log, summary, run),
     capturePublicationBaseline: (projectName) =>

@@ -2,6 +2,7 @@ import type { Tools } from '../../tools/index.ts'
 import { parseMcpToolName } from '../../tools/registry/mcpToolName.ts'
 import { toToolInput } from '../approval/toolInput.ts'
 import type { ConfirmationPlan } from '../confirmation/confirmationPlan.ts'
+import { mailOfPlan, recipientsOf } from './sentMail.ts'
 
 export interface McpCardNeeds {
   tools: Pick<Tools, 'getSystemToolUserLabel'>
@@ -17,6 +18,8 @@ export function createMcpCardLabels(needs: McpCardNeeds) {
     },
 
     describeMcpPermissionTarget(toolName: string, input?: unknown, plan?: ConfirmationPlan | null) {
+      const mail = mailOfPlan(plan)
+      if (mail) return { kind: 'mcp' as const, label: `${mail.from} → ${recipientsOf(mail)}` }
       const playbook = toolName === APPLY_PLAYBOOK_TOOL ? playbookNameOf(input, plan) : ''
       // An external server bears the name that the user gave it.
       const { server = '', tool = '' } = parseMcpToolName(toolName) ?? {}

@@ -6,7 +6,7 @@ import type { ToolInput } from '../approval/toolInput.ts'
 import type { ConfirmationContext } from './confirmationContext.ts'
 import { businessInput, confirmationFingerprint, redactConfirmationPreview } from './confirmationInput.ts'
 
-const PLAN_LIFETIME_MS = 10 * 60_000
+export const PLAN_LIFETIME_MS = 10 * 60_000
 
 export const CONNECTOR_ACTIVATION_TOOL = 'mcp__connector-activation__activate_connector'
 

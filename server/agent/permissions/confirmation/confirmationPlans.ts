@@ -10,6 +10,7 @@ import {
   buildConfirmationPlan,
   CONNECTOR_ACTIVATION_TOOL,
   type ConfirmationPlan,
+  PLAN_LIFETIME_MS,
   type PlanSource,
 } from './confirmationPlan.ts'
 import type { ConfirmationTokens } from './confirmationTokens.ts'
@@ -38,10 +39,14 @@ interface PlannedCall {
   context: ConfirmationContext | null | undefined
 }
 
+interface PlanStates {
+  states?: readonly string[]
+}
+
 export interface ConfirmationPlans {
   createConfirmationPlan(source: PlanSource): ConfirmationPlan
   /** The plan that the input names, if it is of exactly this call; fails with PLAN_STALE otherwise. */
-  readConfirmationPlan(call: PlannedCall & { states?: readonly string[] }): ConfirmationPlan
+  readConfirmationPlan(call: PlannedCall & PlanStates): ConfirmationPlan
   /** The same for somebody who only wants to know: null where no plan fits. */
   findConfirmationPlan(call: PlannedCall): ConfirmationPlan | null
   /** The only way to a token: approves the plan and answers the input with which the call executes. */
@@ -55,10 +60,10 @@ export function createConfirmationPlans(
   tokens: ConfirmationTokens,
   /** A call's input as its tool will get it. */
   toolInputOf: (toolName: string, input: ToolInput) => ToolInput,
-  now: () => number = Date.now,
+  now: () => number = () => Date.now(),
 ): ConfirmationPlans {
-  const readConfirmationPlan: ConfirmationPlans['readConfirmationPlan'] = (call) => {
-    const { toolName, context, states = ['preview'] } = call
+  /** The plan of exactly this call, however old it is. */
+  function readPlan({ toolName, context, states = ['preview'], ...call }: PlannedCall & PlanStates) {
     assertConfirmationContext(context)
     const input = toolInputOf(toolName, call.input)
     const id = input.confirmationPlanId
@@ -66,7 +71,6 @@ export function createConfirmationPlans(
     const fits =
       plan &&
       states.includes(plan.state ?? '') &&
-      plan.expiresAt > now() &&
       plan.toolName === toolName &&
       plan.userId === String(context.userId) &&
       plan.conversationId === context.conversationId &&
@@ -76,6 +80,12 @@ export function createConfirmationPlans(
       ) &&
       plan.fingerprint === confirmationFingerprint(omit(input, Object.keys(plan.echo)))
     if (!fits) throw planError()
+    return plan
+  }
+
+  const readConfirmationPlan: ConfirmationPlans['readConfirmationPlan'] = (call) => {
+    const plan = readPlan(call)
+    if (plan.expiresAt <= now()) throw planError()
     return plan
   }
 
@@ -101,7 +111,8 @@ export function createConfirmationPlans(
     approveConfirmationPlan({ approvedBy, toolUseId = null, ...call }) {
       const { toolName, context } = call
       if (!APPROVAL_SOURCES.includes(approvedBy)) throw planError('未知批准来源')
-      const plan = readConfirmationPlan(call)
+      // It held when the call's card was shown, and lives as long as the card.
+      const plan = readPlan(call)
       assertConfirmationContext(context)
       const isOrganisation = approvedBy === 'organization-policy'
       if (isOrganisation && !(plan.organizationPolicyRequired && toolName === CONNECTOR_ACTIVATION_TOOL)) {
@@ -111,7 +122,9 @@ export function createConfirmationPlans(
       if (approvedBy !== 'user' && !isOrganisation && plan.requiredApprover !== 'preset') {
         throw planError('此操作必须人工批准')
       }
-      const approval = { approvedBy, approvalSource: approvedBy, toolUseId, authorizedAt: now() }
+      const authorizedAt = now()
+      const expiresAt = authorizedAt + PLAN_LIFETIME_MS
+      const approval = { approvedBy, approvalSource: approvedBy, toolUseId, authorizedAt, expiresAt }
       const { confirmationPlanId } = plan
       if (!needs.progress.transitionConfirmationPlan(confirmationPlanId, 'preview', 'authorized', approval)) {
         throw planError()

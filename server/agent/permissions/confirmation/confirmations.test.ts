@@ -1,7 +1,7 @@
 import { createSdkMcpServer } from '@anthropic-ai/claude-agent-sdk'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { z } from 'zod'
 import { toolAnswer } from '../../tools/builtInTool.ts'
 import { createTestPermissions } from '../testPermissions.ts'
@@ -178,6 +178,19 @@ describe('a plan', () => {
     const planned = { input: { ...input, ...otherInput }, toolName: TOOL, context }
     expect(given.permissions.findConfirmationPlan(planned)).toBeNull()
     expect(() => approve(planned.input)).toThrow('预览已失效')
+  })
+
+  it('lives as long as the card that was shown for it', async () => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    try {
+      const input = await previewed()
+      vi.setSystemTime(Date.now() + 25 * 60_000)
+      const planned = { input, toolName: TOOL, context }
+      expect(given.permissions.findConfirmationPlan(planned)).toBeNull()
+      expect(await call('save_record', approve(input))).toMatchObject({ executed: true })
+    } finally {
+      vi.useRealTimers()
+    }
   })
 
   it('is approved by a person who is there', async () => {

@@ -256,7 +256,9 @@ function categoryOf(
   { metadata, operationImpact }: SystemToolImpact,
   plan?: ConfirmationPlan,
 ): PermissionCategory {
-  if (metadata?.audit.operationFamily === 'mail') return 'mcp-outbound'
+  // A draft reaches nobody.
+  const isMail = metadata?.audit.operationFamily === 'mail'
+  if (isMail && metadata.audit.requiresConfirmationId) return 'mcp-outbound'
   if (metadata?.destructive || operationImpact === 'create_delete') return 'mcp-high-impact'
   if (operationImpact === 'config_change') return 'mcp-config-change'
   if (metadata?.undo || plan?.recoverable) return 'mcp-reversible-write'

@@ -4,6 +4,7 @@ import type { MakeTools } from '../../runs/index.ts'
 import type { ArtifactServerNeeds } from './artifacts/artifactServer.ts'
 import type { ActivationServerNeeds } from './connectors/activationServer.ts'
 import type { DatabaseServerNeeds } from './connectors/databaseServer.ts'
+import type { MailServerNeeds } from './mail/mailServer.ts'
 import type { LedgerServerNeeds } from './records/ledger/ledgerSession.ts'
 import type { RecordsServerNeeds } from './records/recordsSession.ts'
 import type { RoutineAdminServerNeeds } from './routines/routineAdminServer.ts'
@@ -26,6 +27,7 @@ export type ToolServersNeeds = WorkspaceServerNeeds &
   LedgerServerNeeds &
   DatabaseServerNeeds &
   ActivationServerNeeds &
+  MailServerNeeds &
   RoutineAdminServerNeeds &
   WorkServerNeeds &
   DelegatedWorkServerNeeds &
@@ -57,6 +59,7 @@ export function createToolServers(env: Environment, needs: ToolServersNeeds) {
     'connector-activation': loaded(async () =>
       (await import('./connectors/activationServer.ts')).createActivationServer(needs),
     ),
+    mail: loaded(async () => (await import('./mail/mailServer.ts')).createMailServer(log, needs)),
     'routine-admin': loaded(async () =>
       (await import('./routines/routineAdminServer.ts')).createRoutineAdminServer(log, needs),
     ),

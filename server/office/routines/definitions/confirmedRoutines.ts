@@ -17,6 +17,12 @@ export interface ConfirmedRoutines {
   confirmRoutine(task: Routine): Promise<void>
 }
 
+/** The same for two definitions that do the same. Switching one on or off, or moving the whole installation, changes nothing. */
+export function routineFingerprint({ enabled: _, ...definition }: Routine, dataFolder: string): string {
+  const root = JSON.stringify(dataFolder).slice(1, -1)
+  return contentHash(parseJson(JSON.stringify(definition).replaceAll(root, '{root}')))
+}
+
 /** Beyond this the oldest are forgotten, and would only have to be confirmed again. */
 const MOST_KEPT = 10_000
 
@@ -28,11 +34,7 @@ export function createConfirmedRoutines({
   const path = () => join(paths.getSorvaneDir(), 'routines-confirmed.json')
   let known: ReadonlySet<string> = new Set()
 
-  /** As it stands in the file. Switching it on or off, or moving the whole installation, changes nothing. */
-  function fingerprintOf({ enabled: _, ...definition }: Routine): string {
-    const root = JSON.stringify(paths.getAppHomeDir()).slice(1, -1)
-    return contentHash(parseJson(JSON.stringify(definition).replaceAll(root, '{root}')))
-  }
+  const fingerprintOf = (task: Routine) => routineFingerprint(task, paths.getAppHomeDir())
 
   /** Without the file, the yes holds until the server ends. */
   async function update(

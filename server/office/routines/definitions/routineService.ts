@@ -19,6 +19,10 @@ import type { TasksFile } from './tasksFile.ts'
 
 export interface RoutineServiceNeeds {
   identity: Pick<Identity, 'buildRoutineProvenance'>
+  mail: {
+    /** The next mails of a routine with this id wait for a person again. */
+    forgetTrials(routine: { workspacePath: string; routineId: string }): void
+  }
 }
 
 export interface RoutineChange {
@@ -167,6 +171,8 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
     },
 
     async deleteRoutine(workspacePath, routineId) {
+      // First: one that is made anew under the same id has to earn its trust again.
+      needs.mail.forgetTrials({ workspacePath, routineId })
       await changeTasksConfig(workspacePath, (config) => {
         const kept = config.tasks.filter(({ id }) => id !== routineId)
         if (kept.length === config.tasks.length) throw notFound()

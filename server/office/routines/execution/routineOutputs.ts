@@ -1,6 +1,7 @@
 import { copyFile, mkdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Routine, RoutineOutput } from '../../../../contracts/routines/routine.ts'
+import { recordOf } from '../../../base/data/jsonValues.ts'
 import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
 import {
   endsWithSeparator,
@@ -9,7 +10,7 @@ import {
   type OutputPaths,
 } from '../definitions/outputPath.ts'
 import type { DeliveryStatus, RunDelivery } from '../store/runOutcomes.ts'
-import type { RunStore } from '../store/runStore.ts'
+import type { RunStore, RunStores } from '../store/runStore.ts'
 
 /** What became of the mails with a routine's result. */
 export interface MailSummary {
@@ -31,6 +32,7 @@ export interface RoutineOutputsNeeds {
       runId: string
       runStore: RunStore
       resultContent: string
+      finalText: string
       outputConfig: RoutineOutput
       outputFilePath: string | null
     }): Promise<MailSummary>
@@ -43,7 +45,10 @@ export interface RunResult {
   task: Routine
   runId: string
   runStore: RunStore
+  /** All that the agent has said. */
   resultContent: string
+  /** Its last words alone, as people get them in a mail. */
+  finalText: string
 }
 
 /** Where the result of a run goes: a file of the workspace, a mail, and a copy for the archive. */
@@ -103,25 +108,54 @@ export function createRoutineOutputs(
         (await needs.mail.deliverRoutineMail({ ...result, outputConfig: mailOutput, outputFilePath }))
 
       const file: DeliveryStatus = outputFilePath ? 'delivered' : 'none'
-      const published: DeliveryStatus = artifacts.length > 0 ? 'delivered' : 'none'
-      return {
-        status: worstDelivery(file, published, mailDeliveryStatus(mail)),
-        detail: {
-          outputType: task.output?.type ?? null,
-          file: fileOutput && file,
-          artifacts: artifacts.length,
-          mail: mail && {
-            status: mailDeliveryStatus(mail),
-            sent: mail.sent ?? 0,
-            held: mail.held ?? 0,
-            blocked: mail.blocked ?? 0,
-            failed: mail.failed ?? 0,
-            holdReason: mail.holdReason ?? null,
-            outboxIds: mail.outboxIds ?? [],
-          },
-        },
-      }
+      const outputType = task.output?.type ?? null
+      return deliveryOf({ outputType, file: fileOutput && file, artifacts: artifacts.length }, mail)
     },
+  }
+}
+
+/** What a run's delivery says of everything but its mail. */
+interface OtherOutputs {
+  outputType: string | null
+  file: DeliveryStatus | null
+  artifacts: number
+}
+
+function deliveryOf(others: OtherOutputs, mail: MailSummary | null): RunDelivery {
+  const { outputType, file, artifacts } = others
+  const status = mailDeliveryStatus(mail)
+  return {
+    status: worstDelivery(file ?? 'none', artifacts > 0 ? 'delivered' : 'none', status),
+    detail: {
+      outputType,
+      file,
+      artifacts,
+      mail: mail && {
+        status,
+        sent: mail.sent ?? 0,
+        held: mail.held ?? 0,
+        blocked: mail.blocked ?? 0,
+        failed: mail.failed ?? 0,
+        holdReason: mail.holdReason ?? null,
+        outboxIds: mail.outboxIds ?? [],
+      },
+    },
+  }
+}
+
+/** Writes down what became of a run's mail after the run had ended; what is known of its other results stays. */
+export type RecordMailDelivery = (run: { workspacePath: string; runId: string; mail: MailSummary }) => void
+
+export function createRecordMailDelivery(
+  stores: Pick<RunStores, 'getRunStore' | 'hasRunStore'>,
+): RecordMailDelivery {
+  return ({ workspacePath, runId, mail }) => {
+    if (!stores.hasRunStore(workspacePath)) return
+    const store = stores.getRunStore(workspacePath)
+    const outcome = store.getRunOutcome(runId)
+    if (!outcome) return
+    const others = { outputType: null, file: null, artifacts: 0, ...recordOf(outcome.deliveryDetail) }
+    store.recordDelivery(runId, deliveryOf(others, mail))
   }
 }
 
@@ -135,7 +169,7 @@ function mailDeliveryStatus(mail: MailSummary | null): DeliveryStatus {
 const worstDelivery = (...statuses: DeliveryStatus[]): DeliveryStatus =>
   RANKING.find((status) => statuses.includes(status)) ?? 'none'
 
-function renderTemplate(path: string, { task, runId }: Pick<RunResult, 'task' | 'runId'>): string {
+export function renderTemplate(path: string, { task, runId }: Pick<RunResult, 'task' | 'runId'>): string {
   return path
     .replaceAll('{{date}}', new Date().toISOString().slice(0, 10))
     .replaceAll('{{taskId}}', task.id)

@@ -11,6 +11,9 @@ export const isMarkedForReview = (content: string) => content.trimEnd().endsWith
 export const markForReview = (content: string) =>
   isMarkedForReview(content) ? content : `${content.trimEnd()}\n\n${NEEDS_REVIEW}`
 
+export const withoutReviewMark = (content: string) =>
+  isMarkedForReview(content) ? content.trimEnd().slice(0, -NEEDS_REVIEW.length).trimEnd() : content
+
 /** The beginning of a result, with the mark that it bears and what there is to say about it. */
 export function buildSummary(content: string, remark: string | null = null): string {
   const text = content.trim()

@@ -15,12 +15,12 @@ import type { RoutineTrust } from '../routineTrust.ts'
 import type { QueuedRun, RunExecutor } from '../runtime/runQueue.ts'
 import type { RunRow } from '../store/runRows.ts'
 import type { RunStore, RunStores } from '../store/runStore.ts'
-import type { RoutineOutputs } from './routineOutputs.ts'
+import type { RoutineOutputs, RunResult } from './routineOutputs.ts'
 import type { BuildRoutinePrompt, RoutinePrompt } from './routinePrompt.ts'
 import { RUN_TIMEOUT, toRunUserFacingError } from './runErrorText.ts'
 import { RunEventSink } from './runEventSink.ts'
 import { type AttemptError, getRetryableUpstreamFailure, type RunSdkAttempt } from './runSdkAttempt.ts'
-import { buildSummary, describeRefused, markForReview } from './runSummary.ts'
+import { buildSummary, describeRefused, markForReview, withoutReviewMark } from './runSummary.ts'
 import { resolveToolLoopLimits, ToolLoopDetector, wholeNumberOf } from './toolLoopDetector.ts'
 
 export interface SessionRunExecutorNeeds {
@@ -85,6 +85,9 @@ const UPSTREAM_CONTINUATION_PROMPT =
 const TURNS_CONTINUATION_PROMPT =
   '这次工作还没有做完。请从停下的地方继续：先确认哪些步骤已经完成，已经做过的操作不要重复，做完后给出完整结果。'
 
+/** What a run has brought. */
+type Words = Pick<RunResult, 'resultContent' | 'finalText'>
+
 /** Ends the run: another attempt would fail the same way, or do something twice. */
 class FinalFailure extends Error {}
 
@@ -118,8 +121,8 @@ export function createSessionRunExecutor(
     try {
       if (!task) throw taskNotFound(row.task_id)
       const duty = await prepare(run, row, task, store, signal)
-      const content = await carryOut(duty)
-      if (content !== null) await handOut(duty, content)
+      const words = await carryOut(duty)
+      if (words) await handOut(duty, words)
     } catch (error) {
       // The next start finds the row as it is, and says that the server was stopped.
       if (isStopped(store, runId, signal)) return
@@ -162,7 +165,7 @@ export function createSessionRunExecutor(
   }
 
   /** The result; null when the run was stopped. */
-  async function carryOut(duty: Duty): Promise<string | null> {
+  async function carryOut(duty: Duty): Promise<Words | null> {
     const { run, store, task, signal, maxAttempts } = duty
     const delaySec = Number(task.retry?.delaySec ?? task.execution?.retry?.delaySec) || 0
     for (let attempt = 1; ; attempt++) {
@@ -179,7 +182,7 @@ export function createSessionRunExecutor(
   }
 
   /** One session after the other, until the work is done, fails for good or is out of time. */
-  async function attemptOnce(duty: Duty): Promise<string | null> {
+  async function attemptOnce(duty: Duty): Promise<Words | null> {
     const { run, store, signal, timeoutMs } = duty
     const { runId } = run
     const startedAt = clock.elapsed()
@@ -200,7 +203,10 @@ export function createSessionRunExecutor(
       const { content, error } = end
       // Some tools refuse by themselves, and only count it.
       if (sink.unansweredCalls > 0 && duty.refused.size === 0) duty.refused.add('需要有人在场才能做的操作')
-      if (content !== null) return duty.refused.size > 0 ? markForReview(content) : content
+      if (content !== null) {
+        const resultContent = duty.refused.size > 0 ? markForReview(content) : content
+        return { resultContent, finalText: withoutReviewMark(sink.finalText) }
+      }
       // Somebody has opened the session and stopped it there.
       if (!error) throw new FinalFailure('本次履职的会话被中断，工作没有做完')
 
@@ -318,13 +324,13 @@ export function createSessionRunExecutor(
   }
 
   /** From here on nothing is tried again: the mail may be out. */
-  async function handOut({ run, store, task, refused }: Duty, content: string): Promise<void> {
+  async function handOut({ run, store, task, refused }: Duty, words: Words): Promise<void> {
     const { runId, workspacePath, projectName } = run
-    const result = { runId, workspacePath, projectName, task, runStore: store, resultContent: content }
+    const result = { runId, workspacePath, projectName, task, runStore: store, ...words }
     const delivery = await parts.dispatchOutputs(result)
     const preset = parts.resolveRoutineApprovalPreset(task)
     const remark = refused.size > 0 ? describeRefused([...refused], preset) : null
-    const summary = buildSummary(content, remark)
+    const summary = buildSummary(words.resultContent, remark)
     if (!store.markSuccess(runId, summary, { delivery })) {
       // It was stopped while its result went out.
       store.appendEvent(runId, 'terminal-conflict', store.getRun(runId)?.status)

@@ -11,10 +11,7 @@ import type { TaskEvents } from './taskEvents.ts'
 
 export interface TaskRunsNeeds {
   progress: Pick<Progress, 'awaitRunDeliveryFinalization'>
-  deliveries: Pick<
-    Deliveries,
-    'getDeliveryRevisionContent' | 'listRunDeliveryRefs' | 'openArchive' | 'openMemberStream'
-  >
+  deliveries: Pick<Deliveries, 'getRevisionAsFile' | 'listRunDeliveryRefs'>
 }
 
 interface Parts {
@@ -52,20 +49,19 @@ export function createTaskRuns({ log }: Environment, needs: TaskRunsNeeds, parts
       projectName,
       runId,
     )) {
-      const { index } = await needs.deliveries.getDeliveryRevisionContent(projectName, deliveryId, revision)
-      const [first, ...others] = index.members
-      if (!first) continue
-      const name = path.split('/').at(-1)!
-      const isSingle = others.length === 0 && first.path.split('/').at(-1) === name
-      const content = isSingle
-        ? (await needs.deliveries.openMemberStream(first))?.stream
-        : await needs.deliveries.openArchive(needs.deliveries, index, { folderName: name })
-      if (!content) continue
-      const filename = isSingle ? name : `${name}.zip`
-      const arrived = await storage.takeIn(client, filename, content)
-      const mimeType = isSingle ? '' : 'application/zip'
-      const file = await storage.keepFile(client, arrived, { mimeType, purpose: 'output' })
-      artifacts.push({ type: 'file', title, path, file_id: file.fileId, filename, bytes: file.size })
+      try {
+        const given = await needs.deliveries.getRevisionAsFile(projectName, deliveryId, revision)
+        const content = await given.open()
+        if (!content) continue
+        const arrived = await storage.takeIn(client, given.filename, content)
+        const mimeType = given.sourcePath === null ? 'application/zip' : ''
+        const file = await storage.keepFile(client, arrived, { mimeType, purpose: 'output' })
+        const { fileId: file_id, filename, size: bytes } = file
+        artifacts.push({ type: 'file', title, path, file_id, filename, bytes })
+      } catch (error) {
+        // It was withdrawn, for instance; the others are there.
+        log.warn('[Clients] A result could not be handed on:', path, messageOf(error))
+      }
     }
     return artifacts
   }

@@ -37,20 +37,32 @@ async function verifyImap(
   }
 }
 
-/** Of this mailbox alone it is known that it can send. */
-export async function verifySmtp({ address, smtp }: EmailConfig, password: string): Promise<void> {
+/** The way out of a mailbox: over an encrypted line, and signed in. */
+export async function openSmtp(
+  { address, smtp }: Pick<EmailConfig, 'address' | 'smtp'>,
+  password: string,
+  { answerMs = TIMEOUT_MS } = {},
+) {
   const { createTransport } = await import('nodemailer')
   const { host, port, secure } = smtp
-  const transport = createTransport({
+  const options = {
     host,
     port,
     secure,
     requireTLS: !secure,
     auth: { user: address, pass: password },
+    // With a server that offers no login, any password would be right.
+    forceAuth: true,
     connectionTimeout: TIMEOUT_MS,
     greetingTimeout: TIMEOUT_MS,
-    socketTimeout: TIMEOUT_MS,
-  })
+    socketTimeout: answerMs,
+  }
+  return createTransport(options)
+}
+
+/** Of this mailbox alone it is known that it can send. */
+export async function verifySmtp(config: EmailConfig, password: string): Promise<void> {
+  const transport = await openSmtp(config, password)
   try {
     await transport.verify()
   } finally {

@@ -3,12 +3,7 @@ import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import type { Ownership } from '../../../host/identity/index.ts'
 import { refusal } from '../refusal.ts'
-import {
-  type ConnectorActor,
-  type ConnectorInstance,
-  isMailbox,
-  isQuarantinedInstance,
-} from '../store/connectorInstance.ts'
+import { type ConnectorActor, isMailbox, preferredMailbox } from '../store/connectorInstance.ts'
 import {
   type ConnectorInput,
   type ConnectorStore,
@@ -119,12 +114,7 @@ export function createMailboxChecks(
         log.warn('[EmailRuntime] 组织边界迁移未完成，邮件连接器暂不可用')
         return null
       }
-      const changedAt = ({ updatedAt, createdAt }: ConnectorInstance) => updatedAt || createdAt || ''
-      const mailboxes = (await store.listInstances())
-        .filter(isMailbox)
-        .filter((mailbox) => !isQuarantinedInstance(mailbox) && mailbox.config.capabilities.read)
-        .sort((one, other) => changedAt(other).localeCompare(changedAt(one)))
-      const chosen = mailboxes.find(({ status }) => status === 'connected') ?? mailboxes[0]
+      const chosen = preferredMailbox(await store.listInstances(), ({ capabilities }) => capabilities.read)
       if (!chosen) return null
       const { config } = chosen
       const password = (await store.getSecret(chosen))?.trim() ?? ''

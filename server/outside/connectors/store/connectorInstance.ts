@@ -84,6 +84,19 @@ export const isMailbox = <Connector extends { connectorType: string }>(
   connector: Connector,
 ): connector is Extract<Connector, { connectorType: 'email' }> => connector.connectorType === 'email'
 
+/** Of the mailboxes that serve a purpose the one to use: connected ones first, then the latest. */
+export function preferredMailbox(
+  connectors: readonly ConnectorInstance[],
+  serves: (config: EmailConfig) => boolean,
+): Mailbox | null {
+  const changedAt = ({ updatedAt, createdAt }: ConnectorInstance) => updatedAt || createdAt || ''
+  const mailboxes = connectors
+    .filter(isMailbox)
+    .filter((mailbox) => !isQuarantinedInstance(mailbox) && serves(mailbox.config))
+    .sort((one, other) => changedAt(other).localeCompare(changedAt(one)))
+  return mailboxes.find(({ status }) => status === 'connected') ?? mailboxes[0] ?? null
+}
+
 export const isQuarantinedInstance = ({ quarantined }: ConnectorInstance): boolean => quarantined === true
 
 export const isCloudManaged = ({

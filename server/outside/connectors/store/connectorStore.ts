@@ -31,6 +31,10 @@ import { normalizeEmailConfig, normalizeEmailPolicy } from './emailConfig.ts'
 import { createQueryResults } from './queryResults.ts'
 
 export type ConnectorStoreNeeds = ConnectorSecretsNeeds & {
+  mail: {
+    /** After every change of a connector, whichever way it came about. Never fails. */
+    followOwnMailbox(): Promise<unknown>
+  }
   identity: Pick<Ownership, 'blocksForeignCloudAsset' | 'isMigrationPending' | 'resolveBoundIdentity'>
 }
 
@@ -56,7 +60,14 @@ export function createConnectorStore(
   getDatabaseEngine: (engine: string) => DatabaseEngine,
 ) {
   const pathOf = (name: string) => join(env.paths.getSystemDir(), 'connectors', name)
-  const stored = createStoredList(env, () => pathOf('instances.json'), readConnector)
+  const list = createStoredList(env, () => pathOf('instances.json'), readConnector)
+  const stored: typeof list = {
+    ...list,
+    async change(work) {
+      await list.change(work)
+      await needs.mail.followOwnMailbox()
+    },
+  }
   const secrets = createConnectorSecrets(env, needs, () => pathOf('secrets.json'))
   const trail = createAuditTrail(env, () => pathOf('audit.jsonl'))
   const queryResults = createQueryResults(env, () => pathOf('query-results.json'))

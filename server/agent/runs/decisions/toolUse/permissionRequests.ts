@@ -13,6 +13,7 @@ import {
   sanitizeSdkText,
   summarizeSdkEscalationForAudit,
 } from '../../../permissions/cards/sdkEscalation.ts'
+import { mailOfPlan, SEND_MAIL_TOOL } from '../../../permissions/cards/sentMail.ts'
 import { redactConfirmationPreview } from '../../../permissions/confirmation/confirmationInput.ts'
 import { confirmationScopeOf } from '../../../permissions/confirmation/targetGrant.ts'
 import { waitForDecisionGroup } from '../../../progress/decisions/waitForDecisionGroup.ts'
@@ -92,9 +93,8 @@ export function createPermissionRequests(
       if (first) return outcomeOf(run, call, await join(first, call), {})
       const offered = offeredGrants(call, nameOf)
       const card = buildPermissionCard(needs, env.variables, call, offered)
-      if (call.toolName === DATABASE_CHANGE_TOOL && !isShownWhole(card, call)) {
-        return denied('not-shown-whole', TOO_LONG)
-      }
+      const tooLong = TOO_LONG[call.toolName]
+      if (tooLong && !isShownWhole(card, call)) return denied('not-shown-whole', tooLong)
       return outcomeOf(run, call, await showCard(run, call, groupKey, card), offered)
     } catch (error) {
       if (codeOf(error) === 'DECISION_UNAVAILABLE') return denied('decision-unavailable', NO_CARD)
@@ -192,8 +192,13 @@ export function createPermissionRequests(
 
 const REFUSED = '用户拒绝了这次操作。不要换一种方式做同一件事；请先向用户说明，或改用不需要它的做法。'
 const NO_CARD = '现在没有页面可以请用户授权，这次操作没有执行。请改用不需要授权的做法，或向用户说明。'
-const TOO_LONG =
-  '这条语句太长，卡片上显示不全，用户看不到会改动什么，所以没有执行。请拆成几条较短的语句，分别执行。'
+/** Of these the user has to see everything before saying yes. */
+const TOO_LONG: Readonly<Record<string, string>> = {
+  [DATABASE_CHANGE_TOOL]:
+    '这条语句太长，卡片上显示不全，用户看不到会改动什么，所以没有执行。请拆成几条较短的语句，分别执行。',
+  [SEND_MAIL_TOOL]:
+    '这封邮件太长，卡片上显示不全，所以没有发出。它在待发箱里：请用户在那里看过全文后自己发出，或把长的内容改成附件。',
+}
 const NOBODY_THERE =
   '这次运行没有人在场授权，这次操作没有执行。请改用不需要授权的做法，或在结果里说明需要用户处理什么。'
 
@@ -244,7 +249,9 @@ const PREVIEW_CHARS = 20_000
 /** In a card that would otherwise have to be fetched apart. */
 const SHORT_PREVIEW_CHARS = 2000
 
-const previewOf = ({ input }: ToolCall) => JSON.stringify(redactConfirmationPreview(input), null, 2)
+/** Of a mail not what the model has written, but what lies ready. */
+const previewOf = ({ input, plan }: ToolCall) =>
+  JSON.stringify(mailOfPlan(plan) ?? redactConfirmationPreview(input), null, 2)
 
 const isShownWhole = ({ input }: DecisionRequest, call: ToolCall) =>
   (input as { rawInputPreview?: unknown }).rawInputPreview ===

@@ -64,7 +64,8 @@ const output = z
     path: z.string().optional().describe('A file in the workspace with its extension; may hold {{date}}'),
     to: z.array(z.string()).optional(),
     cc: z.array(z.string()).optional(),
-    attachments: z.unknown().optional(),
+    subject: z.string().optional().describe('Of the mail; the name of the routine unless given'),
+    attachments: z.unknown().optional().describe('true attaches the files that each run delivers'),
     holdDeadlineHours: z.number().optional(),
     trialRuns: z.number().optional(),
   })

@@ -1,5 +1,6 @@
 import {
   contextFilesOf,
+  holdHoursOf,
   isEnabled,
   type Routine,
   type RoutineOutput,
@@ -17,8 +18,6 @@ export interface RoutineMailNeeds {
     DEFAULT_HOLD_DEADLINE_HOURS: number
   }
 }
-
-const LONGEST_HOLD_HOURS = 168
 
 /** A routine as every tool shows it. */
 export function sanitizeRoutine(task: Partial<Routine>) {
@@ -57,9 +56,7 @@ export function describeMailDelivery({ mail }: RoutineMailNeeds, task: Partial<R
     }
   }
   const trialRuns = mail.resolveTrialRuns(task, settings)
-  const chosen = Number(settings.holdDeadlineHours)
-  const holdDeadlineHours =
-    chosen > 0 ? Math.min(chosen, LONGEST_HOLD_HOURS) : mail.DEFAULT_HOLD_DEADLINE_HOURS
+  const holdDeadlineHours = holdHoursOf(settings, mail.DEFAULT_HOLD_DEADLINE_HOURS)
   const recipients = [...(to ?? []), ...(cc ?? [])].join('、') || '(未填写收件人)'
   return {
     ...facts,

@@ -1,0 +1,111 @@
+import type { FastifyPluginAsync } from 'fastify'
+import type { Environment } from '../../base/environment.ts'
+import type { Sockets } from '../../host/socket/index.ts'
+import { createFrozenFiles } from './outbox/frozenFiles.ts'
+import { createOutbox } from './outbox/outbox.ts'
+import { createOutboxRoutes, type OutboxRoutesNeeds } from './outbox/outboxRoutes.ts'
+import { createOutboxStore, type OutboxStoreNeeds } from './outbox/outboxStore.ts'
+import { createTellRun, type TellRunNeeds } from './outbox/tellRun.ts'
+import { createOwnMailbox, type OwnMailbox, type OwnMailboxNeeds } from './ownMailbox.ts'
+import { createSendRoutineFailureAlert } from './routines/failureAlert.ts'
+import {
+  createDeliverRoutineMail,
+  DEFAULT_HOLD_DEADLINE_HOURS,
+  type RoutineMailNeeds,
+} from './routines/routineMail.ts'
+import { createResolveTrialRuns, type ResolveTrialRuns, type TrialRunsNeeds } from './routines/trialRuns.ts'
+import { createRememberFiles, type RememberFilesNeeds } from './sending/rememberFiles.ts'
+import { createSendHeldMail, type SendingNeeds } from './sending/sendHeldMail.ts'
+import { createSendMessage, type SendMessage } from './sending/sendMessage.ts'
+import type { AttachmentNeeds } from './writing/attachments.ts'
+import { createDrafts, type DraftsNeeds } from './writing/drafts.ts'
+import { createWriteMail } from './writing/writeMail.ts'
+
+export type MailNeeds = AttachmentNeeds &
+  DraftsNeeds &
+  OutboxRoutesNeeds &
+  OutboxStoreNeeds &
+  OwnMailboxNeeds &
+  RememberFilesNeeds &
+  RoutineMailNeeds &
+  SendingNeeds &
+  TellRunNeeds &
+  TrialRunsNeeds & { sockets: Pick<Sockets, 'broadcastToAll'> }
+
+/**
+ * Mails that go out of the owner's mailbox. Each is written down first, exactly as it will leave; it leaves once, and
+ * only after a yes: to the mail itself, or to the routine that has written it.
+ */
+export interface Mail
+  extends Pick<
+      OwnMailbox,
+      | 'followOwnMailbox'
+      | 'isMailSendAvailableSync'
+      | 'loadMailReadyForSuggestions'
+      | 'mailBindingEvents'
+      | 'resolveMailBinding'
+    >,
+    ReturnType<typeof createDrafts>,
+    Pick<ReturnType<typeof createOutbox>, 'startMailOutbox'> {
+  sendMessage: SendMessage
+  deliverRoutineMail: ReturnType<typeof createDeliverRoutineMail>
+  sendRoutineFailureAlert: ReturnType<typeof createSendRoutineFailureAlert>
+  resolveTrialRuns: ResolveTrialRuns
+  forgetTrials(routine: { workspacePath: string; routineId: string }): void
+  DEFAULT_HOLD_DEADLINE_HOURS: number
+  routes: FastifyPluginAsync
+}
+
+export function createMail(env: Environment, needs: MailNeeds, now = () => new Date()): Mail {
+  const store = createOutboxStore(needs, now)
+  const files = createFrozenFiles(env)
+  const ownMailbox = createOwnMailbox(env, needs)
+  const tellRun = createTellRun(env, needs)
+
+  /** Not a word of the mail: every open page hears it. */
+  function tell(id: string): void {
+    const row = store.get(id)
+    if (row) tellRun(row)
+    needs.sockets.broadcastToAll({ type: 'mail-outbox-updated' })
+  }
+
+  const parts = { store, files, ownMailbox, tell, now }
+  const rememberFiles = createRememberFiles(env, needs, parts)
+  const { sendHeldMail, onTheirWay } = createSendHeldMail(env, needs, { ...parts, rememberFiles })
+  const outbox = createOutbox(env, { ...parts, onTheirWay })
+  const writeMail = createWriteMail(needs, parts)
+  const sending = { ...parts, ...outbox, writeMail, sendHeldMail }
+  const resolveTrialRuns = createResolveTrialRuns(needs)
+  const sendMessage = createSendMessage(needs, sending)
+
+  env.departures.owner.add(() => outbox.forgetUnsent())
+  env.departures.conversation.add(async ({ projectName, sessionIds }) => {
+    for (const conversationId of sessionIds) {
+      await outbox.forgetUnsent({ workspaceId: projectName, conversationId })
+    }
+  })
+  env.departures.workspace.add(async ({ projectName }) => {
+    await outbox.forgetUnsent({ workspaceId: projectName })
+    store.detachWorkspace(projectName)
+  })
+
+  return {
+    followOwnMailbox: ownMailbox.followOwnMailbox,
+    isMailSendAvailableSync: ownMailbox.isMailSendAvailableSync,
+    loadMailReadyForSuggestions: ownMailbox.loadMailReadyForSuggestions,
+    mailBindingEvents: ownMailbox.mailBindingEvents,
+    resolveMailBinding: ownMailbox.resolveMailBinding,
+    ...createDrafts(needs, sending),
+    sendMessage,
+    deliverRoutineMail: createDeliverRoutineMail(env, needs, { ...sending, resolveTrialRuns }),
+    sendRoutineFailureAlert: createSendRoutineFailureAlert({ ownMailbox, sendMessage }),
+    resolveTrialRuns,
+    forgetTrials: store.forgetTrials,
+    DEFAULT_HOLD_DEADLINE_HOURS,
+    async startMailOutbox() {
+      await ownMailbox.followOwnMailbox()
+      await outbox.startMailOutbox()
+    },
+    routes: createOutboxRoutes(env, needs, sending),
+  }
+}

@@ -1,0 +1,80 @@
+import type { Environment } from '../../../base/environment.ts'
+import { refusal } from '../errors.ts'
+import type { FrozenFiles } from './frozenFiles.ts'
+import { type MailRow, OUTCOME_UNKNOWN } from './mailRow.ts'
+import type { OutboxStore } from './outboxStore.ts'
+
+interface Parts {
+  store: OutboxStore
+  files: FrozenFiles
+  /** Being sent by this process. */
+  onTheirWay: ReadonlyMap<string, unknown>
+  tell(id: string): void
+  now(): Date
+}
+
+const SWEEP_MS = 5 * 60_000
+const RETENTION_DAYS = 180
+const DAY_MS = 86_400_000
+/** A server that stops waits so long for the mails that are just leaving. */
+const PATIENCE_MS = 3000
+
+/** What ends the waiting of mails that are not sent. */
+export function createOutbox(
+  { closing, log }: Pick<Environment, 'closing' | 'log'>,
+  { store, files, onTheirWay, tell, now }: Parts,
+) {
+  function expire({ id }: MailRow): boolean {
+    const isOver = store.move(id, ['held'], { state: 'expired' })
+    if (isOver) tell(id)
+    return isOver
+  }
+
+  async function erase({ id }: MailRow): Promise<void> {
+    store.erase(id)
+    await files.remove(id)
+  }
+
+  async function sweepMailOutbox(): Promise<void> {
+    store.listOverdue().forEach(expire)
+    const lost = store.listByState('sending').filter(({ id }) => !onTheirWay.has(id))
+    for (const { id } of lost) {
+      log.warn('[Mail] The last server ended while it sent a mail, which may have left:', id)
+      store.move(id, ['sending'], { state: 'failed', error_code: OUTCOME_UNKNOWN })
+      tell(id)
+    }
+    const oldest = new Date(now().getTime() - RETENTION_DAYS * DAY_MS)
+    for (const row of store.listOlderThan(oldest)) await erase(row)
+  }
+
+  return {
+    expire,
+
+    discard(id: string): MailRow {
+      if (!store.move(id, ['held', 'failed'], { state: 'discarded' })) throw refusal('mail_not_waiting')
+      tell(id)
+      return store.get(id)!
+    },
+
+    /** Nothing of it goes out any more, and none of its words stay. */
+    async forgetUnsent(of?: Parameters<OutboxStore['listUnsent']>[0]): Promise<void> {
+      const rows = store.listUnsent(of)
+      for (const { id } of rows) if (store.move(id, ['held', 'failed'], { state: 'discarded' })) tell(id)
+      for (const row of rows) if (!onTheirWay.has(row.id)) await erase(row)
+    },
+
+    /** For a start, before anybody can ask for a mail; from then on it is repeated until the server ends. */
+    async startMailOutbox(): Promise<void> {
+      const timer = setInterval(() => {
+        sweepMailOutbox().catch((error) => log.warn('[Mail] The outbox could not be put in order:', error))
+      }, SWEEP_MS).unref()
+      closing.add('the outbox', async () => {
+        clearInterval(timer)
+        const patience = new Promise((resolve) => setTimeout(resolve, PATIENCE_MS).unref())
+        await Promise.race([Promise.allSettled(onTheirWay.values()), patience])
+      })
+      await sweepMailOutbox()
+      await files.removeOrphans((id) => store.get(id) !== null)
+    },
+  }
+}

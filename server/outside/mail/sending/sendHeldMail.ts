@@ -1,0 +1,125 @@
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import type { Cloud } from '../../cloud/index.ts'
+import type { Connectors, Mailbox } from '../../connectors/index.ts'
+import { isMailbox, isQuarantinedInstance } from '../../connectors/store/connectorInstance.ts'
+import { refusal } from '../errors.ts'
+import type { FrozenFiles } from '../outbox/frozenFiles.ts'
+import { type FrozenMail, type MailApproval, type MailRow, OUTCOME_UNKNOWN } from '../outbox/mailRow.ts'
+import { mailOf, type OutboxStore } from '../outbox/outboxStore.ts'
+import type { OwnMailbox } from '../ownMailbox.ts'
+import { hasBlockedRecipient, readMailPolicy } from '../writing/mailPolicy.ts'
+import type { RememberFiles } from './rememberFiles.ts'
+import { sendOverSmtp } from './sendOverSmtp.ts'
+
+export interface SendingNeeds {
+  cloud: Pick<Cloud, 'isMemberRefused'>
+  connectors: Pick<Connectors, 'getInstance' | 'getSecret' | 'markEmailCredentialError'>
+}
+
+interface Parts {
+  store: OutboxStore
+  files: FrozenFiles
+  ownMailbox: Pick<OwnMailbox, 'ownerId'>
+  rememberFiles: RememberFiles
+  /** Tells everybody who follows the mail that it has moved on. */
+  tell(id: string): void
+  now(): Date
+}
+
+/**
+ * Sends a mail that waits, or has failed, exactly as it was written. Refuses when it may not go out now; once it was
+ * tried, answers it as it is afterwards, whichever way that went.
+ */
+export type SendHeldMail = (id: string, approval: MailApproval) => Promise<MailRow>
+
+/** After these the mailbox is of no use until its owner gives another password. */
+const OF_THE_PASSWORD = ['auth_failed', 'smtp_disabled']
+
+export function createSendHeldMail(
+  { log }: Pick<Environment, 'log'>,
+  needs: SendingNeeds,
+  { store, files, ownMailbox, rememberFiles, tell, now }: Parts,
+) {
+  /** Whatever else stands there as being sent was left by a process that is gone. */
+  const onTheirWay = new Map<string, Promise<MailRow>>()
+
+  /** The mailbox with which the mail was written, if it still is the same person's and has the same address. */
+  async function requireMailboxOf(row: MailRow): Promise<Mailbox> {
+    const mailbox = await needs.connectors.getInstance(row.mailbox_id)
+    const isSame = mailbox && isMailbox(mailbox) && mailbox.config.address === row.from_address
+    if (!isSame || ownMailbox.ownerId() !== row.owner_id) throw refusal('mailbox_changed')
+    // One that people share was set up by somebody who could try it.
+    const isReady = mailbox.status === 'connected' || mailbox.config.kind === 'service'
+    if (isQuarantinedInstance(mailbox) || !isReady) throw refusal('mailbox_not_connected')
+    return mailbox
+  }
+
+  /** The organisation may have changed its mind while the mail waited. */
+  function assertAllowed(row: MailRow, mail: FrozenMail, mailbox: Mailbox): void {
+    const policy = readMailPolicy(mailbox.config.mailPolicy)
+    if (hasBlockedRecipient(policy, mail)) {
+      const blocked = { state: 'blocked', error_code: 'recipient_blocked' } as const
+      if (store.move(row.id, ['held', 'failed'], blocked)) tell(row.id)
+      throw refusal('recipient_blocked')
+    }
+    const isLimited = row.source !== 'self_notice'
+    if (isLimited && store.countSentToday(row.owner_id) >= policy.dailyLimit) {
+      throw refusal('daily_limit_reached')
+    }
+  }
+
+  async function handOver(row: MailRow, mail: FrozenMail, mailbox: Mailbox, password: string): Promise<void> {
+    const outcome = await sendOverSmtp(files, { row, mail, mailbox, password })
+    const rejected = JSON.stringify(outcome.rejected)
+    if (outcome.isSent) {
+      store.move(row.id, ['sending'], { state: 'sent', sent_at: now().toISOString(), rejected })
+      tell(row.id)
+      return rememberFiles(row.id, mail)
+    }
+    const { errorCode, words } = outcome
+    log.warn('[Mail] A mail was not sent:', row.id, errorCode, words)
+    if (OF_THE_PASSWORD.includes(errorCode)) {
+      await needs.connectors
+        .markEmailCredentialError(mailbox.id, errorCode, words)
+        .catch((error) => log.warn('[Mail] The mailbox still counts as connected:', messageOf(error)))
+    }
+    // Last: from here on somebody may send it again.
+    const hasStayed = errorCode !== OUTCOME_UNKNOWN
+    store.move(row.id, ['sending'], {
+      state: 'failed',
+      error_code: errorCode,
+      rejected,
+      ...(hasStayed && { sent_at: null }),
+    })
+    tell(row.id)
+  }
+
+  const sendHeldMail: SendHeldMail = async (id, approval) => {
+    const row = store.get(id)
+    const mail = row && mailOf(row)
+    if (!row || !mail) throw refusal('mail_not_found')
+    if (await needs.cloud.isMemberRefused(row.owner_id)) throw refusal('member_refused')
+    const mailbox = await requireMailboxOf(row)
+    const password = await needs.connectors.getSecret(mailbox)
+    if (!password) throw refusal('mailbox_not_connected')
+
+    // From here to the claim nothing else happens.
+    assertAllowed(row, mail, mailbox)
+    const isMine = store.move(id, ['held', 'failed'], {
+      state: 'sending',
+      approval_source: approval,
+      sent_at: now().toISOString(),
+      error_code: null,
+    })
+    if (!isMine) throw refusal('mail_not_waiting')
+    const sending = handOver(row, mail, mailbox, password)
+      .finally(() => onTheirWay.delete(id))
+      .then(() => store.get(id) ?? row)
+    onTheirWay.set(id, sending)
+    tell(id)
+    return sending
+  }
+
+  return { sendHeldMail, onTheirWay: onTheirWay as ReadonlyMap<string, Promise<MailRow>> }
+}

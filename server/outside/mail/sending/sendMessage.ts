@@ -1,0 +1,92 @@
+import type { Connectors, Mailbox } from '../../connectors/index.ts'
+import { isMailbox } from '../../connectors/store/connectorInstance.ts'
+import { isRefusal, refusal } from '../errors.ts'
+import type { FrozenMail, HoldReason, MailOrigin } from '../outbox/mailRow.ts'
+import type { OutboxStore } from '../outbox/outboxStore.ts'
+import type { OwnMailbox } from '../ownMailbox.ts'
+import { hasBlockedRecipient, readMailPolicy } from '../writing/mailPolicy.ts'
+import { parseRecipients, type Recipients } from '../writing/recipients.ts'
+import type { WriteMail } from '../writing/writeMail.ts'
+import type { SendHeldMail } from './sendHeldMail.ts'
+
+/** A mail that the house sends by itself. What it can't attach it names in its text. */
+export interface Message extends Pick<FrozenMail, 'inReplyTo' | 'references'> {
+  to: readonly string[]
+  cc?: readonly string[]
+  subject: string
+  body: string
+  /** Paths of the workspace in `origin`. */
+  attachments?: readonly string[]
+  origin?: MailOrigin
+  /** A reply leaves from the mailbox to which people have written; anything else from the owner's own. */
+  mailboxId?: string
+}
+
+export type MessageResult =
+  | { ok: true; outboxId: string }
+  /** A person has to say yes to it in the outbox. */
+  | { ok: false; held: true; holdReason: HoldReason; outboxId: string }
+  | { ok: false; blocked: true; hard: string[] }
+  /** `outcome_unknown` for one that may have left: whoever sends it again may send it twice. */
+  | { ok: false; failed: true; errorCode: string; outboxId: string }
+
+/**
+ * Writes and sends a mail. A notice goes to the owner's own address alone, whatever the organisation limits; a reply goes
+ * without a yes, unless the organisation wants one or the owner has paused what goes by itself.
+ */
+export type SendMessage = (
+  message: Message,
+  sending: { source: 'self_notice' | 'reply'; approvalSource: 'system' },
+) => Promise<MessageResult>
+
+interface Parts {
+  store: OutboxStore
+  ownMailbox: Pick<OwnMailbox, 'ownerId' | 'requireMailbox'>
+  writeMail: WriteMail
+  sendHeldMail: SendHeldMail
+}
+
+export function createSendMessage(
+  needs: { connectors: Pick<Connectors, 'getInstance'> },
+  { store, ownMailbox, writeMail, sendHeldMail }: Parts,
+): SendMessage {
+  async function requireMailbox(id: string | undefined): Promise<Mailbox> {
+    if (!id) return ownMailbox.requireMailbox()
+    const mailbox = await needs.connectors.getInstance(id)
+    if (mailbox && isMailbox(mailbox)) return mailbox
+    throw refusal('mailbox_not_connected')
+  }
+
+  async function write(message: Message, source: 'self_notice' | 'reply') {
+    const { mailboxId, to, cc, attachments = [], origin = {}, ...words } = message
+    const mailbox = await requireMailbox(mailboxId)
+    const ownerId = ownMailbox.ownerId()
+    if (ownerId === null) throw refusal('not_the_owner')
+    const recipients = await parseRecipients({ to, cc })
+    const policy = readMailPolicy(mailbox.config.mailPolicy)
+    const isElsewhere = source === 'self_notice' && !goesOnlyTo(mailbox.config.address, recipients)
+    if (isElsewhere || hasBlockedRecipient(policy, recipients)) throw refusal('recipient_blocked')
+    const reason = source === 'reply' ? store.whyNobodyMaySend(ownerId, policy) : null
+    const wanted = attachments.map((path) => ({ path, name: path }))
+    return writeMail(
+      { ...words, source, ownerId, mailbox, recipients, origin, attachments: wanted },
+      { state: 'held', hold_reason: reason },
+    )
+  }
+
+  return async (message, { source, approvalSource }) => {
+    try {
+      const { id, hold_reason: holdReason } = await write(message, source)
+      if (holdReason) return { ok: false, held: true, holdReason, outboxId: id }
+      const { state, error_code: errorCode } = await sendHeldMail(id, approvalSource)
+      if (state === 'sent') return { ok: true, outboxId: id }
+      return { ok: false, failed: true, errorCode: errorCode ?? 'send_failed', outboxId: id }
+    } catch (error) {
+      if (isRefusal(error)) return { ok: false, blocked: true, hard: [error.code] }
+      throw error
+    }
+  }
+}
+
+const goesOnlyTo = (address: string, { to, cc }: Recipients) =>
+  cc.length === 0 && to.length === 1 && to[0]!.toLowerCase() === address.toLowerCase()

@@ -1,0 +1,77 @@
+import type { FileHandle } from 'node:fs/promises'
+import type { SendMailOptions } from 'nodemailer'
+import { listOf } from '../../../base/data/jsonValues.ts'
+import { messageOf } from '../../../base/errors.ts'
+import type { Mailbox } from '../../connectors/index.ts'
+import { classifyMailError, openSmtp } from '../../connectors/mailboxes/mailServers.ts'
+import type { FrozenFiles } from '../outbox/frozenFiles.ts'
+import { type FrozenMail, type MailRow, type MailSource, OUTCOME_UNKNOWN } from '../outbox/mailRow.ts'
+
+/** A server may look through a large mail before it says that it has it. */
+const ANSWER_MS = 10 * 60_000
+
+/** So that no machine answers. */
+const AUTOMATIC: Partial<Record<MailSource, string>> = {
+  self_notice: 'auto-generated',
+  reply: 'auto-replied',
+}
+
+export type SmtpOutcome = {
+  /** Whom the server has refused; the others get the mail. */
+  rejected: string[]
+} & ({ isSent: true } | { isSent: false; errorCode: string; words: string })
+
+/** Hands a mail to the server of its mailbox, once. */
+export async function sendOverSmtp(
+  files: Pick<FrozenFiles, 'open'>,
+  { row, mail, mailbox, password }: { row: MailRow; mail: FrozenMail; mailbox: Mailbox; password: string },
+): Promise<SmtpOutcome> {
+  const handles: FileHandle[] = []
+  const transport = await openSmtp(mailbox.config, password, { answerMs: ANSWER_MS })
+  let hasLeft = false
+  // With the end of this stream the last word is on its way; before, no server can have taken the mail.
+  const noteEnd = () => {
+    hasLeft = true
+  }
+  transport.use('stream', (message, done) => {
+    message.message.processFunc((content) => content.once('end', noteEnd))
+    done()
+  })
+  try {
+    for (const { sha256 } of mail.attachments) handles.push(await files.open(row.id, sha256))
+    const { rejected } = await transport.sendMail(compose(row, mail, handles))
+    return { isSent: true, rejected: rejected.map(String) }
+  } catch (error) {
+    // An answer, even one that refuses, is certain.
+    const { responseCode, rejected } = error as { responseCode?: unknown; rejected?: unknown }
+    const isAnswered = typeof responseCode === 'number'
+    const errorCode = hasLeft && !isAnswered ? OUTCOME_UNKNOWN : classifyMailError(error)
+    return { isSent: false, errorCode, words: messageOf(error), rejected: listOf(rejected).map(String) }
+  } finally {
+    transport.close()
+    for (const handle of handles) await handle.close()
+  }
+}
+
+function compose(row: MailRow, mail: FrozenMail, handles: readonly FileHandle[]): SendMailOptions {
+  const { to, cc, fromName, subject, body, attachments, inReplyTo, references } = mail
+  const automatic = AUTOMATIC[row.source]
+  return {
+    from: { name: fromName, address: row.from_address },
+    to: to.map((address) => ({ name: '', address })),
+    cc: cc.map((address) => ({ name: '', address })),
+    envelope: { from: row.from_address, to: [...to, ...cc] },
+    messageId: row.message_id,
+    subject,
+    text: body,
+    ...(inReplyTo && { inReplyTo }),
+    ...(references && { references }),
+    ...(automatic && { headers: { 'Auto-Submitted': automatic } }),
+    attachments: attachments.map(({ name }, position) => ({
+      filename: name,
+      content: handles[position]!.createReadStream({ autoClose: false }),
+    })),
+    disableFileAccess: true,
+    disableUrlAccess: true,
+  }
+}
