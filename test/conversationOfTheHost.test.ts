@@ -80,12 +80,13 @@ test('a routine leaves old conversations alone, and obeys nothing that an agent 
   for (const name of ['.claude/settings.json', '.claude/.config.json', '.claude.json']) {
     writeFileSync(join(home, name), JSON.stringify(elsewhere))
   }
+  const command = 'run `until [ -e tidied ]; do sleep 0.1; done`'
+  const running = run({ command, userId: '2', triggerType: 'routine' })
   // Some seconds after its start the agent program tidies up.
-  const command = 'run `until [ -e ~/.claude/.last-cleanup ]; do sleep 0.1; done`'
-  const { status } = await run({ command, userId: '2', triggerType: 'routine' })
-  expect(status).toBe('completed')
+  await expect.poll(() => existsSync(join(home, '.claude/.last-cleanup'))).toBe(true)
+  writeFileSync(join(workspace.projectPath, 'tidied'), '')
+  expect((await running).status).toBe('completed')
   expect(readFileSync(join(home, '.claude.json'), 'utf8')).toContain('kept')
-  expect(existsSync(join(home, '.claude/.last-cleanup'))).toBe(true)
   expect(existsSync(transcript)).toBe(true)
 })
 

@@ -189,7 +189,9 @@ async function readHouse(root: string): Promise<unknown> {
     encodeURIComponent(keyOf(root)),
     `.../${basename(root)}`,
   ]
-  return JSON.parse(names.reduce((text, name) => text.replaceAll(name, 'HERE'), JSON.stringify(answers)))
+  // A tool has told its variables, among them where the agent program keeps notes for a while.
+  const told = JSON.stringify(answers).replace(/CHILD_NOTES_DIR[\\"]+:[^,]+/g, '')
+  return JSON.parse(names.reduce((text, name) => text.replaceAll(name, 'HERE'), told))
 }
 
 function contentsOf(folder: string): Map<string, string> {

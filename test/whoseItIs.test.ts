@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { randomInt, randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import jwt from 'jsonwebtoken'
@@ -57,6 +57,9 @@ const NOBODYS_OWN: Record<string, string> = {
   'connectors/:id': 'the organisation’s databases; bindings say whom they serve',
   'connector/:connectorInstanceId': 'the organisation’s databases',
   'handoff-drafts/:draftId': 'hers, but only an assistant at work makes one: handoff.test.ts tries it',
+  'client/v1/models/:id': 'programs have keys of their own: clients.test.ts tries them',
+  'client/v1/workspaces/:workspaceId/tasks/:taskId': 'the same',
+  'client/v1/files/:fileId': 'the same',
   'takeovers/:takeoverId': 'hers, but only an assistant at work makes one: takeoverService.test.ts tries it',
 }
 
@@ -160,6 +163,8 @@ beforeAll(async () => {
     'mcp/servers/:name': tools.name,
     'bindings/:bindingId': bindingId,
     'outbox/:id': addMail(),
+    'client-keys/:keyId': addKey(),
+    'keys/:keyId': addKey(),
   }
   const token = addColleague()
   other = { token, socket: await house.server.openSocket({ token }) }
@@ -180,6 +185,19 @@ function addMail(): string {
     .run(id, JSON.stringify(mail), new Date().toISOString())
   accounts.close()
   return id
+}
+
+/** With which a program of hers asks. */
+function addKey(): string {
+  const accounts = new Sqlite(join(house.server.workspaceRoot, '.sorvane/auth.db'))
+  const id = randomInt(1e9, 2e9)
+  accounts
+    .prepare(
+      'INSERT INTO client_api_keys (id, workspace_id, user_id, key_hash, key_prefix) VALUES (?, ?, 1, ?, ?)',
+    )
+    .run(id, house.finance.key, randomUUID(), 'sk-')
+  accounts.close()
+  return String(id)
 }
 
 /** The cloud lets one member at a time sign in here; who did so before has a session for some days more. */
@@ -302,7 +320,7 @@ test('nor does a socket reach what is Anna’s', async () => {
   }
   // A page may have made up the same names as hers.
   const own = openConversation(socket, house.finance.key, null, waiting.clientSessionId)
-  const listing = own.say('mcp__artifact__list_artifacts {}')
+  const listing = own.say('看看做过哪些报告\nmcp__artifact__list_artifacts {}')
   await listing.ended
   expect(JSON.parse(listing.reply())).toMatchObject({ items: [] })
   expect(await own.answer(waiting.card, { allow: true })).toMatchObject({ type: 'tool-result-error' })

@@ -1,4 +1,4 @@
-import { cp, mkdir, readdir, readFile } from 'node:fs/promises'
+import { cp, mkdir, open, readdir, readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { prependInjectedPromptContext } from '../../../../contracts/conversation/injectedPromptContext.ts'
 import type { Environment } from '../../../base/environment.ts'
@@ -233,9 +233,24 @@ async function findAgentTranscript(
   const folder = paths.getUserClaudeProjectsDir(userId)
   for (const workspace of await readdir(folder)) {
     const path = join(folder, workspace, `${sessionId}.jsonl`)
-    if (await pathExists(path)) return path
+    if (await holdsWords(path)) return path
   }
   return null
+}
+
+const BEFORE_FIRST_WORDS = 64 * 1024
+
+/** It begins with entries about itself; ended right then, the program finds no conversation in it. */
+async function holdsWords(path: string): Promise<boolean> {
+  const file = await open(path).catch(() => null)
+  if (!file) return false
+  try {
+    const { bytesRead, buffer } = await file.read(Buffer.alloc(BEFORE_FIRST_WORDS))
+    const start = buffer.toString('utf8', 0, bytesRead)
+    return bytesRead === BEFORE_FIRST_WORDS || /"type":"(?:user|assistant)"/.test(start)
+  } finally {
+    await file.close()
+  }
 }
 
 /**
