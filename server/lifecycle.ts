@@ -78,6 +78,11 @@ const START: Step[] = [
     'end the tasks that other programs had given to the last process',
     ({ clients }) => clients.failInterruptedTasks(),
   ],
+  ['call the assistant by its present name', ({ assistant }) => assistant.runAssistantRenameMigration()],
+  [
+    'put the assistant’s own skills in order that a kill has left halfway',
+    ({ assistant }) => assistant.finishDrafts(),
+  ],
   ['let the assistant answer in the rooms', ({ assistant }) => assistant.answerInRooms()],
   [
     'end what the agents of the last process had in the background',
@@ -101,13 +106,15 @@ const AFTERWARDS: Step[] = [
     ({ catalogue }) => catalogue.watchWorkspaceFolders(),
   ],
   [
-    'let the workspaces work by themselves, and go on with what was delegated to them',
-    async ({ routines, runs, work }) => {
+    'let the workspaces work by themselves, go on with what was delegated, and let the assistant look after it',
+    async ({ assistant, routines, runs, work }) => {
       work.takeDelegatedRuns()
       // What they have delivered counts for the works to which they belong.
       await runs.findInterruptedRuns()
       const isQueueRunning = await routines.startTaskRuntime()
       await work.startBackgroundWork({ isQueueRunning })
+      // Only now it can be told which routines are still broken.
+      await assistant.startProactiveWaker()
     },
   ],
   [
@@ -178,7 +185,8 @@ const STOP: Step[] = [
   // Before the turns end: what the server stops has neither failed nor been given up.
   [
     'begin no work any more by itself',
-    ({ routines, work }) => {
+    ({ assistant, routines, work }) => {
+      assistant.stopProactiveWaker()
       work.stopBackgroundWork()
       return routines.stopTaskRuntime()
     },

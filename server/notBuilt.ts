@@ -12,13 +12,13 @@ import type { IdentityNeeds } from './host/identity/index.ts'
 import type { ModelsNeeds } from './host/models/index.ts'
 import type { SettingsNeeds } from './host/settings/index.ts'
 import type { ChatNeeds, SocketsNeeds } from './host/socket/index.ts'
-import type { Assistant } from './office/assistant/index.ts'
+import type { AssistantNeeds } from './office/assistant/index.ts'
 import type { EmployeesNeeds } from './office/employees/index.ts'
 import type { Playbooks } from './office/playbooks/index.ts'
 import type { RoutinesNeeds } from './office/routines/index.ts'
 import type { SkillsNeeds } from './office/skills/index.ts'
 import type { WorkNeeds } from './office/work/index.ts'
-import type { CloudNeeds } from './outside/cloud/index.ts'
+import type { Cloud, CloudNeeds } from './outside/cloud/index.ts'
 import type { ConnectorsNeeds } from './outside/connectors/index.ts'
 import type { Mail } from './outside/mail/index.ts'
 import type { McpNeeds } from './outside/mcp/index.ts'
@@ -33,6 +33,7 @@ import type { SnapshotsNeeds } from './workspaces/snapshots/index.ts'
 
 type AllNeeds = AccountsNeeds &
   ArtifactsNeeds &
+  AssistantNeeds &
   CatalogueNeeds &
   ChatNeeds &
   CloudNeeds &
@@ -63,7 +64,7 @@ type Missing = 'academy' | 'companion' | 'memory' | 'onboarding'
 
 /** Neighbours that offer a part of what is asked of them. */
 interface Begun {
-  assistant: Assistant
+  cloud: Cloud
   mail: Mail
   playbooks: Playbooks
 }
@@ -83,27 +84,19 @@ export function createNotBuilt(env: Environment): NotBuilt {
       buildTriagePromptAppend: async () => null,
       buildPreferredNamePromptAppend: async () => null,
     },
-    assistant: {
-      get proactiveDb(): never {
-        throw notAvailable('The assistant')
-      },
-      recordIdentityBlock: () => {},
-      sessionVisibility: () => null,
-      sessionVisibilitySnapshot: () => ({ isVisible: () => true }),
-      annotateSessionEntry: (_sessionId, entry) => entry,
-      mivoParticipants: <Participant>(_sessionId: string, participants: Participant[]) => participants,
-      isSessionVisible: () => true,
-      withProactiveInteractive: (request, sink, execute) => execute(request, sink),
-      isMivoActorRequest: () => false,
-      // Nobody reminds the user of a work yet; its cards do.
-      recordLocalFact: () => null,
-      closeFollowup: async () => {},
-      prepareOzaStandingTurn: async (prompt) => ({ prompt, onPromptDelivered: () => false }),
+    // Nothing comes from the organisation by itself yet, beside its configuration.
+    cloud: {
+      receiveInstanceEvents: async () => {},
+      processInstanceEvents: async () => {},
+      stopInstanceEvents: () => {},
+      instanceEventStatus: () => ({ state: 'unavailable', lastError: 'EVENT_STORE_UNAVAILABLE' }),
+      reconcileBlueprints: async () => {},
     },
     companion: {
       reachOf: () => null,
       nudgeTouchpoints: () => {},
       reportWorkbenchPresence: () => false,
+      recentReported: () => [],
     },
     mail: {
       isMailInboundEnabled: () => false,

@@ -68,12 +68,12 @@ export interface System extends NotBuilt {
   deliveries: Deliveries
   artifacts: Artifacts
   skills: Skills
-  assistant: NotBuilt['assistant'] & Assistant
+  assistant: Assistant
   playbooks: NotBuilt['playbooks'] & Playbooks
   employees: Employees
   routines: Routines
   work: Work
-  cloud: Cloud
+  cloud: NotBuilt['cloud'] & Cloud
   connectors: Connectors
   mail: NotBuilt['mail'] & Mail
   mcp: Mcp
@@ -112,12 +112,12 @@ export function createSystem(env: Environment): System {
   system.deliveries = createDeliveries(env, system)
   system.artifacts = createArtifacts(env, system)
   system.skills = createSkills(env, system)
-  Object.assign(system.assistant, createAssistant(env, system))
+  system.assistant = createAssistant(env, system)
   Object.assign(system.playbooks, createPlaybooks(env, system))
   system.employees = createEmployees(env, system)
   system.routines = createRoutines(env, system)
   system.work = createWork(env, system)
-  system.cloud = createCloud(env, system)
+  Object.assign(system.cloud, createCloud(env, system))
   system.connectors = createConnectors(env, system)
   Object.assign(system.mail, createMail(env, system))
   system.mcp = createMcp(env, system)

@@ -131,6 +131,7 @@ test('a report is taken back and brought back, written again at night, and made 
 
 test('a copy at another path has all of it and goes on, and the original stays as it is', async () => {
   const { workspaceRoot: original } = house.server
+  await post('mivo/skills', { name: 'monthly', description: '写月报' })
   // Behind a plain name one that folders of the system can't have.
   const copy = `${original} 副本 2`
   const before = await readHouse(original)
@@ -167,7 +168,14 @@ async function readHouse(root: string): Promise<unknown> {
     answers[path] = answer
     return answer
   }
-  const ofHouse = ['projects', 'mivo/employees', 'skills/installed', 'connectors', 'mcp/cli/list']
+  const ofHouse = [
+    'projects',
+    'mivo/employees',
+    'mivo/skills',
+    'skills/installed',
+    'connectors',
+    'mcp/cli/list',
+  ]
   for (const path of ofHouse) await read(path)
   for (const name of ['季度 100% #1', '费用', 'mivo']) {
     const key = encodeURIComponent(keyOf(join(root, name)))

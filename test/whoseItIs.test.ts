@@ -1,8 +1,8 @@
 import { randomInt, randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
-import jwt from 'jsonwebtoken'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { addColleague } from './kit/addColleague.ts'
 import type { ChatSocket, Frame } from './kit/chatSocket.ts'
 import { type Card, type Conversation, openConversation } from './kit/conversation.ts'
 import { CONTRACT, callsAsTold, type DelegatingHouse, startDelegatingHouse } from './kit/delegatingHouse.ts'
@@ -49,6 +49,7 @@ const NOBODYS_OWN: Record<string, string> = {
   'datasets/:datasetId': 'the tables of the organisation',
   'records/:businessKey': 'a row of such a table',
   'skills/:name': 'skills are installed for everybody',
+  'subagents/:name': 'the assistant is everybody’s, and so are its helpers',
   'marketplace/:name': 'skills that anybody may install',
   'update/:name': 'skills are installed for everybody',
   'plugins/:name': 'plugins are installed for everybody',
@@ -60,6 +61,7 @@ const NOBODYS_OWN: Record<string, string> = {
   'client/v1/models/:id': 'programs have keys of their own: clients.test.ts tries them',
   'client/v1/workspaces/:workspaceId/tasks/:taskId': 'the same',
   'client/v1/files/:fileId': 'the same',
+  'proactive/sessions/:id': 'hers, but only an assistant at work makes one: duties.test.ts tries it',
   'takeovers/:takeoverId': 'hers, but only an assistant at work makes one: takeoverService.test.ts tries it',
 }
 
@@ -149,7 +151,17 @@ beforeAll(async () => {
   const binding = { instanceId, scope: 'user', subjectId: '1' }
   const bindingId = (await house.server.json('POST', '/api/capabilities/bindings', binding)).data.id
 
+  await house.server.json('GET', '/api/standing-instructions')
+  const instructionId = 'ins_0123456789abcdef'
+  const instruction = [instructionId, '1', '周报先给安娜看', 'active', '2027', 'oza_proposed', '2027']
+  new Sqlite(join(house.server.workspaceRoot, '.sorvane/standing-instructions.db'))
+    .exec(`INSERT INTO mivo_standing_instructions
+      (id, owner_user_id, text, status, created_at, origin, updated_at)
+      VALUES (${instruction.map((value) => `'${value}'`).join(', ')})`)
+    .close()
+
   hers = {
+    'standing-instructions/:id': instructionId,
     'sessions/:sessionId': done.sessionId!,
     'sessions/:sessionId/runs/:runId': runId,
     'run-change-summaries/:runId': runId,
@@ -166,7 +178,7 @@ beforeAll(async () => {
     'client-keys/:keyId': addKey(),
     'keys/:keyId': addKey(),
   }
-  const token = addColleague()
+  const token = addColleague(house.server)
   other = { token, socket: await house.server.openSocket({ token }) }
 })
 afterAll(() => house.end())
@@ -198,19 +210,6 @@ function addKey(): string {
     .run(id, house.finance.key, randomUUID(), 'sk-')
   accounts.close()
   return String(id)
-}
-
-/** The cloud lets one member at a time sign in here; who did so before has a session for some days more. */
-function addColleague(): string {
-  const accounts = new Sqlite(join(house.server.workspaceRoot, '.sorvane/auth.db'))
-  const [username, authMode, sub, orgId] = ['ben@example.com', 'kavro-cloud', 'm-2', 'org-1']
-  const { lastInsertRowid } = accounts
-    .prepare(
-      `INSERT INTO users (username, password_hash, auth_mode, kavro_sub, kavro_org_id) VALUES (?, '', ?, ?, ?)`,
-    )
-    .run(username, authMode, sub, orgId)
-  accounts.close()
-  return jwt.sign({ userId: Number(lastInsertRowid), username, authMode, sub, orgId }, JWT_SECRET)
 }
 
 /** The longest end by which something is known that an address names. */
@@ -306,6 +305,8 @@ async function expectAllIsHers(): Promise<void> {
   expect(await house.server.json('GET', '/api/mcp/cli/get/annas-tools')).toMatchObject({ success: true })
   const { data: mails } = await house.server.json('GET', '/api/mail/outbox')
   expect(mails).toMatchObject([{ id: hers['outbox/:id'], state: 'held' }])
+  const { active } = await house.server.json('GET', '/api/standing-instructions')
+  expect(active).toMatchObject([{ text: '周报先给安娜看' }])
   const heard = JSON.stringify(other.socket.frames.filter(({ type }) => !/^(?:steer|tool)-/.test(type)))
   for (const her of [HER_NAME, waiting.sessionId!, ...Object.values(hers)]) expect(heard).not.toContain(her)
 }

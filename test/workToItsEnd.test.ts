@@ -50,6 +50,11 @@ test('a work is done, and its result stands where it was asked for', async () =>
   expect(house.runs()).toMatchObject([{ trigger_type: 'delegated', status: 'success' }])
   expect(house.socket.frames.filter(({ type }) => type === 'work-result-published')).toHaveLength(1)
 
+  // Whoever asks about it talks to somebody who has read the card, too.
+  await talk.say('做得怎么样？').ended
+  const { said } = house.model.requests.findLast(({ said }) => said.endsWith('做得怎么样？'))!
+  expect(said).toContain('周汇总')
+
   // Undone like any other run, it is no longer called done.
   const { execution } = await house.work(workId)
   const session = `/api/projects/${encodeURIComponent(execution.projectName)}/sessions/${execution.sessionId}`

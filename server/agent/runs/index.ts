@@ -46,7 +46,7 @@ export type { MakeTools, ToolServerActor, ToolServerRun } from './mcp/toolServer
 export type { EffortLevel } from './options/native/effort.ts'
 export type { RunCapabilities, TakeoverRun, WorkRun } from './request/runCapabilities.ts'
 export type { UnattendedTriggerType } from './request/runChannel.ts'
-export type { StreamedText } from './request/runEvents.ts'
+export type { MessageSink, StreamedText } from './request/runEvents.ts'
 export type { RunPayload } from './request/runRequest.ts'
 
 export type { PreparedSession, Turn } from './turn/index.ts'

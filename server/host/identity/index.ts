@@ -18,7 +18,7 @@ export type { RuntimeUserContext } from './runtimeUserContext.ts'
 export interface IdentityNeeds {
   accounts: { db: Database; userDb: Pick<UserDb, 'getLocalAccount' | 'listKavroCloudUsers'> }
   assistant: {
-    proactiveDb: Database
+    getProactiveDb(): Database
     recordIdentityBlock(code: 'COMPANY_ID_MISSING' | 'BOUND_SUB_MISSING', epoch: string): void
   }
   cloud: Pick<Cloud, 'decryptKavroSecret' | 'splitConnectorsByKind' | 'stripEmailConnectorSecrets'>

@@ -30,7 +30,7 @@ export function createLocalEpoch(
   variables: Variables,
   needs: Pick<IdentityNeeds, 'accounts' | 'assistant'>,
 ) {
-  const prepareProactive = prepareOnce(() => needs.assistant.proactiveDb)
+  const prepareProactive = prepareOnce(() => needs.assistant.getProactiveDb())
 
   /**
    * Computed afresh at every call, so that a changed environment counts at once; written only when it

@@ -15,7 +15,7 @@ export async function createTestIdentity(variables: Variables = {}) {
   const identity = createIdentity(env, {
     accounts,
     assistant: {
-      proactiveDb,
+      getProactiveDb: () => proactiveDb,
       recordIdentityBlock(code, epoch) {
         proactiveDb
           .prepare('INSERT OR REPLACE INTO mivo_identity_blocks (code, localEpoch) VALUES (?, ?)')

@@ -1,3 +1,4 @@
+import { recordOf } from '../../base/data/jsonValues.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
 import type { Log } from '../../base/log.ts'
 import type { Variables } from '../../base/processes/processes.ts'
@@ -5,8 +6,9 @@ import type { ModelsNeeds } from './index.ts'
 import { Degradation } from './stoppableCall.ts'
 
 export const BOUND_USER_UNAVAILABLE_REASON = 'bound-user-unavailable'
+const MEMBER_REFUSED_REASON = 'member-refused'
 
-/** The run user context of the person for whom a model is called; only the settings look inside. */
+/** The run user context of the person for whom a model is called; beyond who it is, only the settings look inside. */
 export type CallUser = object
 
 export type ResolveRunUser = () => MaybeLater<{ userContext: CallUser } | null>
@@ -49,5 +51,10 @@ export async function resolveCallEnvironment(
   const resolveRunUser = identity.resolveRunUser ?? (() => needs.routines.resolveRoutineRunUser())
   const { user, unavailable } = await resolveOneShotUser(identity.user, { resolveRunUser, log })
   if (unavailable) throw new Degradation(BOUND_USER_UNAVAILABLE_REASON)
+  // Nobody has to sign in for such a call, which is where the organisation would turn them away.
+  const { userId, id = userId } = recordOf(user)
+  if (typeof id === 'number' && (await needs.cloud.isMemberRefused(id))) {
+    throw new Degradation(MEMBER_REFUSED_REASON)
+  }
   return (await needs.settings.resolveAiConfig(user)).env
 }

@@ -20,6 +20,8 @@ export type { GeneratorSpec, OneShotGenerator } from './oneShotGenerator.ts'
 export type { OneShotRequest, OneShotResult } from './oneShotMessages.ts'
 
 export interface ModelsNeeds {
+  /** Whether the organisation has dismissed somebody, whose calls would still go with its key. */
+  cloud: { isMemberRefused(userId: number): Promise<boolean> }
   settings: Pick<Settings, 'resolveAiConfig'>
   routines: Pick<Routines, 'resolveRoutineRunUser'>
 }

@@ -118,11 +118,14 @@ test('without a key nothing is sent; a ready environment is taken as it is, even
 
 test('a call without a user is made for the bound employee, and for nobody in their place', async () => {
   let employee = async () => ({ userContext: { userId: 3 } })
-  const { models, endpoint, askedFor } = await start({
+  const { models, endpoint, askedFor, dismissed } = await start({
     routines: { resolveRoutineRunUser: () => employee() as never },
   })
   await models.runOneShotMessages({ prompt: 'x' })
   expect(askedFor).toEqual([{ userId: 3 }])
+  dismissed.add(3)
+  const refused = await models.runOneShotMessages({ prompt: 'x' })
+  expect(refused.degraded).toEqual({ reason: 'member-refused' })
 
   employee = async () => {
     throw new AppError('ROUTINE_BOUND_USER_UNAVAILABLE', 'no account')

@@ -20,7 +20,9 @@ export async function createTestModels(
   }
   /** For whom a provider was looked up. */
   const askedFor: unknown[] = []
+  const dismissed = new Set<number>()
   const needs = asNeighbours<ModelsNeeds>({
+    cloud: { isMemberRefused: async (userId) => dismissed.has(userId) },
     settings: {
       async resolveAiConfig(user) {
         askedFor.push(user)
@@ -34,6 +36,7 @@ export async function createTestModels(
     endpoint,
     provider,
     askedFor,
+    dismissed,
     models: createModels(env, needs),
     /** A second server on the same files. */
     restarted: () => createModels(env, needs),

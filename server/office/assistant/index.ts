@@ -3,8 +3,23 @@ import type { Rooms } from '../../agent/rooms/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import type { Datasets } from '../../records/datasets/index.ts'
 import type { Work } from '../work/index.ts'
+import { type AiHealth, createAiHealth } from './aiHealth.ts'
 import { type AskNeeds, createMivoAskExecutor } from './answers/mivoAskExecutor.ts'
+import { createDrafts, type DraftNeeds, type Drafts } from './drafts/index.ts'
+import { createDuties, type Duties, type DutiesNeeds } from './duties/index.ts'
 import { resolveMivoImplementationDir } from './implementationDir.ts'
+import { createInstructionRoutes } from './instructions/instructionRoutes.ts'
+import {
+  createStandingContext,
+  type StandingContext,
+  type StandingContextNeeds,
+} from './instructions/standingContext.ts'
+import { createStandingInstructions, type StandingInstructions } from './instructions/standingInstructions.ts'
+import {
+  createIsInUsersWords,
+  type IsInUsersWords,
+  type OwnWordsNeeds,
+} from './instructions/usersOwnWords.ts'
 import { createMivoAuditLogger, type MivoAuditLogger } from './organisation/mivoAuditLogger.ts'
 import {
   createMivoGovernanceService,
@@ -12,22 +27,35 @@ import {
 } from './organisation/mivoGovernanceService.ts'
 import { createMivoStore, type MivoStore } from './organisation/mivoStore.ts'
 import { createOrganisationRoutes } from './organisation/organisationRoutes.ts'
+import { createOwnTurns, type OwnTurns, type OwnTurnsNeeds } from './ownTurns.ts'
+import { type RenameNeeds, runAssistantRenameMigration } from './renameAssistant.ts'
 
 export type { MivoAuditLogger } from './organisation/mivoAuditLogger.ts'
 export type { MivoStore } from './organisation/mivoStore.ts'
 export type { EmployeeRecord } from './organisation/registry.ts'
 
-export interface AssistantNeeds extends AskNeeds {
-  rooms: AskNeeds['rooms'] & Pick<Rooms, 'registerParticipantExecutor'>
-  datasets: Pick<Datasets, 'buildMivoAskOrgFacts'>
-  work: Pick<Work, 'buildRoomWorkFacts' | 'isMivoRoom' | 'takeovers'>
-}
+export type AssistantNeeds = AskNeeds &
+  DraftNeeds &
+  DutiesNeeds &
+  OwnTurnsNeeds &
+  OwnWordsNeeds &
+  RenameNeeds &
+  StandingContextNeeds & {
+    rooms: Pick<Rooms, 'registerParticipantExecutor'>
+    datasets: Pick<Datasets, 'buildMivoAskOrgFacts'>
+    work: Pick<Work, 'buildRoomWorkFacts' | 'isMivoRoom' | 'takeovers'>
+  }
 
 /** Below what the answer waits for all of it, so that a slow memory service costs its own figures alone. */
 const RECORDED_MEMORY_TIMEOUT_MS = 1000
 
 /** Oza, the assistant that comes with every installation: who it is, and how it answers. */
-export interface Assistant {
+export interface Assistant
+  extends AiHealth,
+    Omit<Drafts, 'routes'>,
+    Omit<Duties, 'routes'>,
+    OwnTurns,
+    Pick<StandingContext, 'prepareOzaStandingTurn'> {
   /** The folder of its persona and of its duties' texts. Fails when it wasn't installed. */
   resolveMivoImplementationDir: typeof resolveMivoImplementationDir
   /** From now on it answers when somebody asks it something beside a conversation. */
@@ -38,6 +66,11 @@ export interface Assistant {
   mivoAuditLogger: MivoAuditLogger
   /** The workspaces of the organisation. */
   mivoGovernanceService: MivoGovernanceService
+  /** What each user wants it to do from now on. */
+  standingInstructions: StandingInstructions
+  isInUsersWords: IsInUsersWords
+  /** Its workspace no longer goes by a former name. */
+  runAssistantRenameMigration(): Promise<string[]>
   routes: FastifyPluginAsync
 }
 
@@ -45,19 +78,46 @@ export function createAssistant(env: Environment, needs: AssistantNeeds): Assist
   const mivoStore = createMivoStore(env)
   const mivoAuditLogger = createMivoAuditLogger(env)
   const mivoGovernanceService = createMivoGovernanceService(mivoStore, mivoAuditLogger)
+  const standingInstructions = createStandingInstructions(env, mivoAuditLogger)
+  const { readOzaStandingBlocks, prepareOzaStandingTurn } = createStandingContext(
+    env.log,
+    needs,
+    standingInstructions,
+  )
+  const drafts = createDrafts(env, needs, { store: mivoStore, auditLogger: mivoAuditLogger })
+  const aiHealth = createAiHealth()
+  const ownTurns = createOwnTurns(needs)
+  const duties = createDuties(env, needs, { ownTurns, aiHealth })
+  const routes = [
+    createOrganisationRoutes(env, mivoGovernanceService, mivoAuditLogger),
+    drafts.routes,
+    duties.routes,
+    createInstructionRoutes(env, standingInstructions),
+  ]
   return {
+    ...aiHealth,
+    ...ownTurns,
+    ...drafts,
+    ...duties,
     mivoStore,
     mivoAuditLogger,
     mivoGovernanceService,
-    routes: createOrganisationRoutes(env, mivoGovernanceService, mivoAuditLogger),
+    standingInstructions,
+    isInUsersWords: createIsInUsersWords(env.log, needs),
+    prepareOzaStandingTurn,
+    runAssistantRenameMigration: () => runAssistantRenameMigration(needs),
+    async routes(app) {
+      for (const each of routes) await app.register(each)
+    },
     resolveMivoImplementationDir,
     answerInRooms() {
-      // Memories and standing instructions join here as soon as somebody offers them.
+      // Memories join here as soon as somebody offers them.
       const executor = createMivoAskExecutor(env, needs, {
         orgFacts: (question) =>
           needs.datasets.buildMivoAskOrgFacts(question, { memoryTimeoutMs: RECORDED_MEMORY_TIMEOUT_MS }),
         workFacts: ({ room, inbound }) =>
           needs.work.buildRoomWorkFacts({ room, inbound, isMivoRoom: needs.work.isMivoRoom(room) }),
+        standingFacts: async ({ room }) => readOzaStandingBlocks(String(room.userId)),
         takeover: needs.work.takeovers,
       })
       needs.rooms.registerParticipantExecutor('mivo', executor)

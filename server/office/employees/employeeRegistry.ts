@@ -3,7 +3,7 @@ import { type EmployeeRecord, ownEntry, type Registry } from '../assistant/organ
 import { retiredEmployee, unknownEmployee } from './errors.ts'
 
 export interface EmployeeRegistryNeeds {
-  assistant: { mivoStore: MivoStore; mivoAuditLogger: Pick<MivoAuditLogger, 'log'> }
+  assistant: { mivoStore: MivoStore; mivoAuditLogger: Pick<MivoAuditLogger, 'note'> }
 }
 
 /** Who did it, for the organisation's records. */
@@ -45,7 +45,7 @@ export const isActiveIn = (assignment: Registry['assignments'][number], workspac
 /** How summaries name an employee. */
 export const inWords = ({ id, name }: Pick<EmployeeRecord, 'id' | 'name'>): string => `${name || id}（${id}）`
 
-/** Writes down what was done; the change stands even when that fails, and its caller hears of it. */
+/** Writes down what was done. */
 export async function audit(
   needs: EmployeeRegistryNeeds,
   action: string,
@@ -53,5 +53,5 @@ export async function audit(
   summary: string,
   metadata: Record<string, unknown>,
 ): Promise<void> {
-  await needs.assistant.mivoAuditLogger.log({ action, actor, scope: 'mivo', summary, metadata })
+  await needs.assistant.mivoAuditLogger.note({ action, actor, scope: 'mivo', summary, metadata })
 }

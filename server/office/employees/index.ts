@@ -43,7 +43,7 @@ export interface Employees
 export function createEmployees(env: Environment, needs: EmployeesNeeds): Employees {
   const folders = createEmployeeFolders(env)
   const { employeeDir, readEmployeeFile, writeEmployeeFile, readDirectives } = folders
-  const staff = createStaff(env.log, needs, folders)
+  const staff = createStaff(needs, folders)
   return {
     employeeDir,
     readEmployeeFile,

@@ -1,7 +1,5 @@
 import { randomBytes } from 'node:crypto'
 import { textOf } from '../../base/data/jsonValues.ts'
-import { messageOf } from '../../base/errors.ts'
-import type { Log } from '../../base/log.ts'
 import { type Assignment, type EmployeeRecord, ownEntry } from '../assistant/organisation/registry.ts'
 import type { Mapping } from '../skills/index.ts'
 import { normalizeBackpack } from './backpack/backpacks.ts'
@@ -78,17 +76,8 @@ export interface Staff {
   retireDefaultEmployeeIfPresent(by?: By): Promise<{ retired: boolean; employeeId: string | null }>
 }
 
-export function createStaff(log: Log, needs: StaffNeeds, folders: EmployeeFolders): Staff {
+export function createStaff(needs: StaffNeeds, folders: EmployeeFolders): Staff {
   const store = () => needs.assistant.mivoStore
-
-  /** Never fails: what was done and is told as a failure would be done a second time. */
-  async function noteDone(action: string, by: By, summary: string, about: Mapping): Promise<void> {
-    try {
-      await audit(needs, action, by, summary, about)
-    } catch (error) {
-      log.error('[Employees] The audit log lacks an entry:', summary, messageOf(error))
-    }
-  }
 
   async function retireEmployee(employeeId: string, by: By = {}): Promise<EmployeeRecord> {
     return folders.inTurn(employeeId, async () => {
@@ -104,7 +93,7 @@ export function createStaff(log: Log, needs: StaffNeeds, folders: EmployeeFolder
       const record = requireEmployee(registry, employeeId)
       const profile = await folders.findEmployeeFile(employeeId)
       if (profile) await folders.writeEmployeeFile(employeeId, { ...profile, status: 'retired', updatedAt })
-      await noteDone('retire_employee', by, `退役数字员工 ${inWords(record)}`, { employeeId })
+      await audit(needs, 'retire_employee', by, `退役数字员工 ${inWords(record)}`, { employeeId })
       return record
     })
   }
@@ -176,7 +165,7 @@ export function createStaff(log: Log, needs: StaffNeeds, folders: EmployeeFolder
       await store().update(({ employees }) => {
         employees[id] = record
       })
-      await noteDone('hire_employee', by, `入职数字员工 ${inWords(record)}`, {
+      await audit(needs, 'hire_employee', by, `入职数字员工 ${inWords(record)}`, {
         employeeId: id,
         name,
         role,
@@ -201,7 +190,7 @@ export function createStaff(log: Log, needs: StaffNeeds, folders: EmployeeFolder
         else registry.assignments.push({ employeeId, workspaceId, ...active })
       })
       const summary = `派驻员工 ${inWords(requireEmployee(registry, employeeId))}到工作空间 ${workspaceId}`
-      await noteDone('assign_employee', by, summary, { employeeId, workspaceId })
+      await audit(needs, 'assign_employee', by, summary, { employeeId, workspaceId })
       return registry.assignments.find((assignment) => isOf(assignment, employeeId, workspaceId))!
     },
 
@@ -216,7 +205,7 @@ export function createStaff(log: Log, needs: StaffNeeds, folders: EmployeeFolder
       })
       const employee = ownEntry(employees, employeeId) ?? { id: employeeId, name: '' }
       const summary = `撤驻员工 ${inWords(employee)}，离开工作空间 ${workspaceId}`
-      await noteDone('unassign_employee', by, summary, { employeeId, workspaceId })
+      await audit(needs, 'unassign_employee', by, summary, { employeeId, workspaceId })
       return { employeeId, workspaceId, status: 'inactive' }
     },
 
@@ -228,7 +217,7 @@ export function createStaff(log: Log, needs: StaffNeeds, folders: EmployeeFolder
       if (!employee) return { retired: false, employeeId: null }
       const { id, name } = await retireEmployee(employee.id, by)
       const summary = `默认员工「${name || id}」退役迁移：散装云下发技能改归组织工具库，员工轴不再有免派驻兜底`
-      await noteDone('retire_default_employee_migration', by, summary, { employeeId: id })
+      await audit(needs, 'retire_default_employee_migration', by, summary, { employeeId: id })
       return { retired: true, employeeId: id }
     },
   }

@@ -1,6 +1,7 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import type { Sockets } from '../../host/socket/index.ts'
+import { AUTH_ERROR_MESSAGES } from './authErrors.ts'
 import { createFrozenFiles } from './outbox/frozenFiles.ts'
 import { createOutbox } from './outbox/outbox.ts'
 import { createOutboxRoutes, type OutboxRoutesNeeds } from './outbox/outboxRoutes.ts'
@@ -47,6 +48,7 @@ export interface Mail
     >,
     ReturnType<typeof createDrafts>,
     Pick<ReturnType<typeof createOutbox>, 'startMailOutbox'> {
+  AUTH_ERROR_MESSAGES: typeof AUTH_ERROR_MESSAGES
   sendMessage: SendMessage
   deliverRoutineMail: ReturnType<typeof createDeliverRoutineMail>
   sendRoutineFailureAlert: ReturnType<typeof createSendRoutineFailureAlert>
@@ -95,6 +97,7 @@ export function createMail(env: Environment, needs: MailNeeds, now = () => new D
     loadMailReadyForSuggestions: ownMailbox.loadMailReadyForSuggestions,
     mailBindingEvents: ownMailbox.mailBindingEvents,
     resolveMailBinding: ownMailbox.resolveMailBinding,
+    AUTH_ERROR_MESSAGES,
     ...createDrafts(needs, sending),
     sendMessage,
     deliverRoutineMail: createDeliverRoutineMail(env, needs, { ...sending, resolveTrialRuns }),

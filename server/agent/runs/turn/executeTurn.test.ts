@@ -23,7 +23,6 @@ it('secures the workspace while the agent is at rest, and tells it nothing befor
       prependMivoWorkResultCatchup: (prompt: string) => prompt,
     },
     assistant: {
-      isMivoActorRequest: () => false,
       prepareOzaStandingTurn: async (prompt: string) => ({ prompt, onPromptDelivered: nothing }),
     },
     artifacts: {

@@ -36,6 +36,7 @@ import { createOwnProcesses, type OwnProcessNeeds } from './dispatch/ownProcess.
 import { createSpareSessions, type SpareSessions, type SpareSessionsNeeds } from './dispatch/spareSessions.ts'
 import { createExecuteTurn } from './executeTurn.ts'
 import {
+  type AiHealthNeeds,
   createAssistantBlocks,
   createTakeResult,
   createTurnMessageHandlers,
@@ -73,7 +74,8 @@ import { createFindUntoldFailure, type UntoldFailureNeeds } from './watch/untold
 export type { PreparedSession } from './dispatch/spareSessions.ts'
 export type { Turn } from './openRun.ts'
 
-export type TurnsNeeds = BackgroundSinkNeeds &
+export type TurnsNeeds = AiHealthNeeds &
+  BackgroundSinkNeeds &
   ChangeSummaryNeeds &
   CitationNeeds &
   ClearingNeeds &
@@ -180,7 +182,7 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
       ...heldSessions,
       ownProcesses,
     }),
-    createTurnMessageHandler: createTurnMessageHandlers(log, {
+    createTurnMessageHandler: createTurnMessageHandlers(log, needs, {
       ...parts,
       tools,
       noteTaskFact,

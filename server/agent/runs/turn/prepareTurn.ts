@@ -116,13 +116,11 @@ export function createPrepareTurn(
 
 export interface RoomCatchupNeeds {
   rooms: Pick<Rooms, 'prependEmployeeRoomCatchup' | 'prependMivoWorkResultCatchup'>
-  /** Whether the assistant itself speaks in the run. */
-  assistant: { isMivoActorRequest(request: RunRequest): boolean }
 }
 
 export interface RunPromptNeeds extends RoomCatchupNeeds {
   artifacts: Pick<Artifacts, 'guideGatedArtifacts'>
-  assistant: RoomCatchupNeeds['assistant'] & {
+  assistant: {
     /**
      * The prompt with what the user wants the assistant to keep to, as far as the conversation hasn't been told. Only
      * what has reached the model counts as told. Never fails.
@@ -139,12 +137,11 @@ type Parts = Pick<ConversationRegistry, 'getStandingContextMark' | 'setStandingC
 
 /** The user's words with what happened in the conversation's room since its participants last looked, each told once. */
 export function prependRoomCatchups(needs: RoomCatchupNeeds, run: OpenRun, prompt: string): string {
-  const { request, projectName, userId, built } = run
+  const { projectName, userId, built } = run
   const room = { projectName, userId, conversationId: idOf(run) }
   const employeeId = built?.employeeContext?.employeeId
   const told = needs.rooms.prependEmployeeRoomCatchup(prompt, { ...room, employeeId })
-  const isMivo = needs.assistant.isMivoActorRequest(request)
-  return needs.rooms.prependMivoWorkResultCatchup(told, { ...room, isMivo })
+  return needs.rooms.prependMivoWorkResultCatchup(told, { ...room, isMivo: isAssistants(run) })
 }
 
 /** What rooms have found for the user's message. */
@@ -171,6 +168,12 @@ export async function askRoomsBesideStart(
   return { words, guidance }
 }
 
+/** Whether the assistant itself speaks in the run: no employee works in its own workspace. */
+const isAssistants = ({ runtime30 }: OpenRun) => runtime30.preflight?.trustedActorContext.actorType === 'mivo'
+
+/** The agent program carries it out itself, but only where nothing stands before it. */
+const TYPED_COMMAND = /^\/[\w:-]+(?:\s|$)/
+
 /** What the agent gets as the user's message. */
 export async function composePrompt(
   needs: RunPromptNeeds,
@@ -179,12 +182,18 @@ export async function composePrompt(
   { words, guidance }: RoomFindings,
 ): Promise<string> {
   const { request, userId: ownerUserId } = run
-  const told = prependRoomCatchups(needs, run, appendMediaAttachmentPromptHint(words, request.images))
-  const eligible = needs.assistant.isMivoActorRequest(request) && !isUntrustedExternalChannel(request)
+  const asked = appendMediaAttachmentPromptHint(words, request.images)
+  if (TYPED_COMMAND.test(words)) return asked
+  const told = prependRoomCatchups(needs, run, asked)
+  const eligible = isAssistants(run) && !isUntrustedExternalChannel(request)
   const { prompt, onPromptDelivered } = await needs.assistant.prepareOzaStandingTurn(
     told,
     { eligible, ownerUserId, conversationId: idOf(run) },
-    { getMark: getStandingContextMark, setMark: setStandingContextMark },
+    {
+      // A conversation that begins anew remembers nothing.
+      getMark: (id) => (isResumed(request) ? getStandingContextMark(id) : null),
+      setMark: setStandingContextMark,
+    },
   )
   run.onPromptDelivered = onPromptDelivered
   return prependInjectedPromptContext(prompt, guidance)

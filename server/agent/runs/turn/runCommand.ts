@@ -24,12 +24,13 @@ export interface RunCommandNeeds {
   assistant: {
     /**
      * Lets a user into a conversation that belongs to one of the assistant's duties, when it is theirs to
-     * see: waits for its turn, resumes the right session and follows it. Everything else passes as it is.
+     * see: waits for its turn, resumes the right session and follows it. Everything else passes as it is, and at once.
      */
     withProactiveInteractive<Result>(
       request: RunPayload,
       sink: MessageSink,
       execute: (request: RunPayload, sink: MessageSink) => Promise<Result>,
+      wait?: Beginning,
     ): Promise<Result>
   }
 }
@@ -54,8 +55,17 @@ export interface RunResult {
   metrics: RunMetrics
 }
 
+/** What its caller does with a turn until it is found among those that run. */
+export interface Beginning {
+  /** Ends the wait behind what the assistant does by itself. */
+  signal: AbortSignal
+  onWait(): void
+  /** From here on the run itself can be stopped. */
+  onBegin(): void
+}
+
 /** Runs one turn to its end. What the user has to know of a failure has been sent when it throws. */
-export type RunCommand = (request: RunPayload, sink: MessageSink) => Promise<RunResult>
+export type RunCommand = (request: RunPayload, sink: MessageSink, beginning?: Beginning) => Promise<RunResult>
 
 interface Parts {
   executeTurn: ExecuteTurn
@@ -65,11 +75,15 @@ interface Parts {
 
 /** Puts around every turn what all of them have: channel, flags, measurement and the hold on the organisation. */
 export function createRunCommand(needs: RunCommandNeeds, parts: Parts): RunCommand {
-  return (given, socket) =>
-    needs.assistant.withProactiveInteractive(given, socket, (request, sink) =>
+  return (given, socket, beginning) => {
+    const execute = (request: RunPayload, sink: MessageSink) => {
       // A caller of the house may listen to the side channel with a sink of its own.
-      run(request, isRunEventSink(sink) ? sink : createRunEventSink(sink)),
-    )
+      const running = run(request, isRunEventSink(sink) ? sink : createRunEventSink(sink))
+      beginning?.onBegin()
+      return running
+    }
+    return needs.assistant.withProactiveInteractive(given, socket, execute, beginning)
+  }
 
   async function run(request: RunPayload, sink: RunEventSink): Promise<RunResult> {
     const normalized = parts.normalizeRunRequest(request)

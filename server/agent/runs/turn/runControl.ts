@@ -149,6 +149,8 @@ export function createSteerConversation(
     if (before?.addedWords.has(id)) return { ok: true, sessionId: before.sessionId, uuid: id, isNew: false }
     const { run, runtime, reason } = locate(conversationId, { userId, includeHostTurn: true })
     if (!runtime) return { ok: false, reason }
+    // What the assistant does there by itself is no answer to its user.
+    if (run.sink.internalProactive) return { ok: false, reason: 'no_active_live_turn' }
     const prompt = prependRoomCatchups(needs, run, words)
     const message = needs.live.buildStreamUserMessage(prompt, { uuid: id })
     const steered = runtime.pushInput(message)

@@ -2,6 +2,12 @@ import { atFirstUse } from '../../../base/async/atFirstUse.ts'
 import type { Environment } from '../../../base/environment.ts'
 import type { MakeTools } from '../../runs/index.ts'
 import type { ArtifactServerNeeds } from './artifacts/artifactServer.ts'
+import type { DutyServerNeeds } from './assistant/dutyServer.ts'
+import type { EmployeeServerNeeds } from './assistant/employeeServer.ts'
+import type { InstructionsServerNeeds } from './assistant/instructionsServer.ts'
+import type { KnowledgeServerNeeds } from './assistant/knowledgeServer.ts'
+import type { MonitorServerNeeds } from './assistant/monitorServer.ts'
+import type { SkillServerNeeds } from './assistant/skillServer.ts'
 import type { ActivationServerNeeds } from './connectors/activationServer.ts'
 import type { DatabaseServerNeeds } from './connectors/databaseServer.ts'
 import type { MailServerNeeds } from './mail/mailServer.ts'
@@ -32,6 +38,12 @@ export type ToolServersNeeds = WorkspaceServerNeeds &
   WorkServerNeeds &
   DelegatedWorkServerNeeds &
   TakeoverServerNeeds &
+  EmployeeServerNeeds &
+  InstructionsServerNeeds &
+  KnowledgeServerNeeds &
+  MonitorServerNeeds &
+  SkillServerNeeds &
+  DutyServerNeeds &
   ArtifactServerNeeds
 
 /** The tools that the house itself gives its agents, by the names of their servers. Each is loaded for its first run. */
@@ -69,6 +81,24 @@ export function createToolServers(env: Environment, needs: ToolServersNeeds) {
     ),
     'mivo-takeover': loaded(async () =>
       (await import('./work/takeoverServer.ts')).createTakeoverServer(log, needs),
+    ),
+    'mivo-instructions': loaded(async () =>
+      (await import('./assistant/instructionsServer.ts')).createInstructionsServer(log, needs),
+    ),
+    'employee-admin': loaded(async () =>
+      (await import('./assistant/employeeServer.ts')).createEmployeeServer(needs),
+    ),
+    'skill-admin': loaded(async () =>
+      (await import('./assistant/skillServer.ts')).createSkillServer(env.paths, needs),
+    ),
+    knowledge: loaded(async () =>
+      (await import('./assistant/knowledgeServer.ts')).createKnowledgeServer(needs),
+    ),
+    'system-monitor': loaded(async () =>
+      (await import('./assistant/monitorServer.ts')).createMonitorServer(env, needs),
+    ),
+    'mivo-proactive': loaded(async () =>
+      (await import('./assistant/dutyServer.ts')).createDutyServer(log, needs),
     ),
     artifact: loaded(async () =>
       (await import('./artifacts/artifactServer.ts')).createArtifactServer(env, needs),

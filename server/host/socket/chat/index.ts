@@ -126,6 +126,8 @@ export function createChat(env: Environment, needs: ChatNeeds): Chat {
       case 'abort-session': {
         const { sessionId, scope, options } = parseMessage(messages.Stop, message)
         const sessionIds = [sessionId, options.sessionId, options.clientSessionId]
+        // What runs in front of such a message is the assistant's own, and not what the user stops.
+        if (startingTurns.isWaiting(userId, sessionIds)) return void startingTurns.stop(userId, sessionIds)
         const isRunning = needs.runs
           .listActiveConversations()
           .some((run) => run.aliases.some((id) => sessionIds.includes(id)) && !isRunOfAnother(run, userId))

@@ -8,11 +8,18 @@ import { isUnderDesktopShell } from '../../../base/installation/desktopShell.ts'
 import { isOfAnotherUser } from '../../../base/installation/multiUserMode.ts'
 
 export interface RunCountNeeds {
+  /** The assistant also works where its user sees nothing yet. */
+  assistant: { isSessionVisible(sessionId: string): boolean }
   runs: Pick<Runs, 'getConversationProject' | 'listActiveConversations'>
   progress: Pick<Progress, 'readProgressDecision' | 'readProgressOwner' | 'readProgressSnapshot'>
 }
 
 type ActiveConversation = ReturnType<Runs['listActiveConversations']>[number]
+
+const idOf = ({ sessionId, aliases }: ActiveConversation) => sessionId ?? aliases[0] ?? null
+
+const listVisibleRuns = ({ assistant, runs }: Pick<RunCountNeeds, 'assistant' | 'runs'>) =>
+  runs.listActiveConversations().filter((run) => assistant.isSessionVisible(idOf(run) ?? ''))
 
 /** For the desktop shell, which asks before it quits and has no session. */
 export function createRunningCountRoute(
@@ -21,7 +28,7 @@ export function createRunningCountRoute(
 ): FastifyPluginAsync {
   function countRuns(): number {
     try {
-      return needs.runs.listActiveConversations().length
+      return listVisibleRuns(needs).length
     } catch {
       return 0
     }
@@ -52,7 +59,6 @@ export function createActiveRunsRoute(
   needs: RunCountNeeds,
 ): FastifyPluginAsync {
   const isRunOfAnother = createIsRunOfAnother({ variables }, needs)
-  const idOf = ({ sessionId, aliases }: ActiveConversation) => sessionId ?? aliases[0] ?? null
 
   function describe(run: ActiveConversation, userId: string): object[] {
     const id = idOf(run)
@@ -69,7 +75,7 @@ export function createActiveRunsRoute(
     app.get('/api/agent/active-runs', async (request, reply) => {
       try {
         const userId = String(request.user.id)
-        return { runs: needs.runs.listActiveConversations().flatMap((run) => describe(run, userId)) }
+        return { runs: listVisibleRuns(needs).flatMap((run) => describe(run, userId)) }
       } catch (error) {
         log.error('❌ Failed to list active runs:', messageOf(error))
         return reply.code(500).send({ error: messageOf(error) })

@@ -82,10 +82,14 @@ export function createStartTurn(
         clientInstanceId,
         clientRequestId,
       }
-      const running = needs.runs.runCommand(request, sink)
-      // From here on the run itself can be stopped.
-      starting.leave()
-      return await running
+      try {
+        const { signal, wait: onWait, leave: onBegin } = starting
+        return await needs.runs.runCommand(request, sink, { signal, onWait, onBegin })
+      } catch (error) {
+        if (!starting.isStopped) throw error
+        sink.send({ type: 'session-aborted', sessionId })
+        return null
+      }
     } finally {
       starting.leave()
     }
@@ -103,6 +107,11 @@ const commandRefused = (reason: string | undefined) =>
     ...(reason && { details: { reason } }),
   })
 
+const conversationBusy = () =>
+  new AppError('LIVE_SESSION_BUSY', 'Oza 还在处理这件事，你已有消息在排队。请等它们处理完再发送。', {
+    statusCode: 409,
+  })
+
 /** Whether the user has read on all of their pages why the turn failed. */
 export const isTold = (error: unknown): boolean =>
   (error as { suppressClientNotification?: unknown } | null)?.suppressClientNotification === true
@@ -111,7 +120,10 @@ type Ids = readonly (string | null | undefined)[]
 
 export interface StartingTurn {
   readonly isStopped: boolean
-  /** Settles when every earlier message of the conversation has left. */
+  readonly signal: AbortSignal
+  /** From now on it waits until the assistant is done with what it does in the conversation by itself. */
+  wait(): void
+  /** Settles when every earlier message of the conversation has left. Fails when too many wait for the assistant. */
   isNext(): Promise<void>
   leave(): void
 }
@@ -124,31 +136,52 @@ export interface StartingTurns {
   enter(userId: number, ids: Ids): StartingTurn
   /** Whether there was one to stop. */
   stop(userId: number, ids: Ids): boolean
+  /** Whether one waits for the assistant: what runs in front of it is nothing that the user has asked for. */
+  isWaiting(userId: number, ids: Ids): boolean
 }
+
+/** As many as a conversation takes while a turn runs: the next one, and one behind it. */
+const MOST_BEHIND_ASSISTANT = 2
 
 interface Entry {
   userId: number
   ids: Ids
-  isStopped: boolean
+  stop: AbortController
+  isWaiting: boolean
   left: Promise<void>
+  refused: PromiseWithResolvers<never>
 }
 
 export function createStartingTurns(): StartingTurns {
   const entries = new Set<Entry>()
   const of = (userId: number, ids: Ids) =>
     [...entries].filter((entry) => entry.userId === userId && entry.ids.some((id) => id && ids.includes(id)))
+  const isWaiting = (userId: number, ids: Ids) => of(userId, ids).some((entry) => entry.isWaiting)
+  const refuseTooMany = ({ userId, ids }: Entry) => {
+    for (const { refused } of of(userId, ids).slice(MOST_BEHIND_ASSISTANT)) refused.reject(conversationBusy())
+  }
 
   return {
+    isWaiting,
     enter(userId, ids) {
       const earlier = of(userId, ids).map(({ left }) => left)
       const { promise: left, resolve } = Promise.withResolvers<void>()
-      const entry = { userId, ids, isStopped: false, left }
+      const stop = new AbortController()
+      const refused = Promise.withResolvers<never>()
+      refused.promise.catch(() => {})
+      const entry: Entry = { userId, ids, stop, isWaiting: false, left, refused }
       entries.add(entry)
+      if (isWaiting(userId, ids)) refuseTooMany(entry)
       return {
+        signal: stop.signal,
         get isStopped() {
-          return entry.isStopped
+          return stop.signal.aborted
         },
-        isNext: async () => void (await Promise.all(earlier)),
+        wait() {
+          entry.isWaiting = true
+          refuseTooMany(entry)
+        },
+        isNext: async () => void (await Promise.race([Promise.all(earlier), refused.promise])),
         leave() {
           entries.delete(entry)
           resolve()
@@ -157,7 +190,7 @@ export function createStartingTurns(): StartingTurns {
     },
     stop(userId, ids) {
       const stopped = of(userId, ids)
-      for (const entry of stopped) entry.isStopped = true
+      for (const entry of stopped) entry.stop.abort()
       return stopped.length > 0
     },
   }

@@ -57,7 +57,8 @@ export async function createTestChat(variables: Variables = {}) {
             droppedSessionId: null,
           },
         ),
-      runCommand: async (request, sink) => {
+      runCommand: async (request, sink, beginning) => {
+        beginning?.onBegin()
         const tell = (message: object) => void sink.send(JSON.stringify(message))
         tell({ type: 'claude-status' })
         note('run', request, null)
@@ -89,6 +90,7 @@ export async function createTestChat(variables: Variables = {}) {
       recordExecutionSessionSupplement: (words) => note('supplement', words, null),
       recordExecutionSessionStop: (stop) => note('stop intent', stop, null),
     },
+    assistant: { isSessionVisible: () => true },
     companion: { reportWorkbenchPresence: (_userId, signal) => note('presence', signal, true) },
     progress: {
       ...createSentMessages(

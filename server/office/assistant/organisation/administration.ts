@@ -68,10 +68,12 @@ const ACTION_RULES: Record<string, ActionRule> = {
 
 type PermissionVerdict = { allowed: true } | { allowed: false; requiresConfirm?: true; error: string }
 
-/** The mode that counts: the one asked for, else the installation's. */
+/** The installation's mode, or a lower one that was asked for: nobody raises it by a word in a request. */
 export function resolvePermissionMode(asked: unknown, installed: string | undefined): string {
-  const known = [asked, installed].map((mode) => String(mode ?? '').toLowerCase())
-  return known.find((mode) => MODES.includes(mode)) ?? DEFAULT_MODE
+  const levelOf = (mode: unknown) => MODES.indexOf(String(mode ?? '').toLowerCase())
+  const most = levelOf(installed) < 0 ? levelOf(DEFAULT_MODE) : levelOf(installed)
+  const level = levelOf(asked)
+  return MODES[level < 0 ? most : Math.min(level, most)]!
 }
 
 export function checkPermission(action: string, mode: string, confirm = false): PermissionVerdict {

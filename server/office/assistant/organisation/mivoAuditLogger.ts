@@ -28,20 +28,31 @@ export interface AuditPage {
 export interface MivoAuditLogger {
   /** Fails when the entry can't be written; the caller decides what that means. */
   log<Entry extends AuditEntry>(entry: Entry | null): Promise<(Entry & { timestamp: string }) | null>
+  /** Never fails: what was done and is told as a failure would be done a second time. */
+  note(entry: AuditEntry): Promise<void>
   /** Never fails. */
   list(page?: { limit?: number; offset?: number }): Promise<AuditPage>
 }
 
-export function createMivoAuditLogger({ variables, paths, stateFiles }: Environment): MivoAuditLogger {
+export function createMivoAuditLogger(env: Environment): MivoAuditLogger {
+  const { variables, paths, stateFiles } = env
   const path = () => variables.MIVO_AUDIT_LOG_PATH || paths.getMivoAuditLogPath()
 
+  const log: MivoAuditLogger['log'] = async (entry) => {
+    if (!entry) return null
+    const written = { ...entry, timestamp: entry.timestamp || new Date().toISOString() }
+    const file = path()
+    await stateFiles.inTurn(file, () => appendLine(file, JSON.stringify(written)))
+    return written
+  }
+
   return {
-    async log(entry) {
-      if (!entry) return null
-      const written = { ...entry, timestamp: entry.timestamp || new Date().toISOString() }
-      const file = path()
-      await stateFiles.inTurn(file, () => appendLine(file, JSON.stringify(written)))
-      return written
+    log,
+
+    async note(entry) {
+      await log(entry).catch((error) => {
+        env.log.error('[Organisation] The audit log lacks an entry:', entry.summary, messageOf(error))
+      })
     },
 
     async list({ limit = 50, offset = 0 } = {}) {

@@ -62,7 +62,7 @@ export function createMivoGovernanceService(
         registry.workspaces = { ...registry.workspaces, [id]: record }
       })
       const record = ownEntry(workspaces, id)!
-      await auditLogger.log({
+      await auditLogger.note({
         action: 'register_workspace',
         actor,
         scope: 'mivo',
@@ -79,7 +79,7 @@ export function createMivoGovernanceService(
         if (!record) throw refusal('WORKSPACE_NOT_REGISTERED', 'workspace 不存在')
         Object.assign(record, { status, updatedAt: new Date().toISOString() })
       })
-      await auditLogger.log({
+      await auditLogger.note({
         action: 'update_workspace_status',
         actor,
         scope: 'mivo',

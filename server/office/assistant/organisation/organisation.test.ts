@@ -98,8 +98,9 @@ test('the log is told newest first, and a torn line costs that line alone', asyn
 })
 
 test('a mode allows what its level reaches, and some things only when confirmed', () => {
-  expect(['Admin', 'root', undefined].map((asked) => resolvePermissionMode(asked, 'ASSIST'))).toEqual([
-    ...['admin', 'assist', 'assist'],
+  const modes = ['Admin', 'root', undefined, 'assist']
+  expect(modes.map((asked) => resolvePermissionMode(asked, 'MANAGE'))).toEqual([
+    ...['manage', 'manage', 'manage', 'assist'],
   ])
   expect(resolvePermissionMode('root', 'root')).toBe('manage')
   expect(checkPermission('create_skill', 'assist')).toEqual({ allowed: true })

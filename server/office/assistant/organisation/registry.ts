@@ -40,15 +40,63 @@ export interface WorkspaceRecord {
   updatedAt: string
 }
 
+/** A skill of the assistant's own, as the list of its drafts shows it. */
+export interface SkillRecord {
+  name: string
+  title: string
+  description: string
+  version: string
+  tags: string[]
+  triggers: string[]
+  /** The draft's folder. */
+  repoPath: string
+  /** "published" once it has been in the pool, whatever the draft says now. */
+  publishState: 'draft' | 'published'
+  createdAt: string
+  updatedAt: string
+  /** Of the text that was written last. */
+  lastHash?: string
+  revisionId?: string
+  revision?: number
+  /** The oldest first. */
+  history: { version: string; hash: string; revision?: number; snapshotId?: string; updatedAt: string }[]
+  evaluation?: { score: number; issues: string[]; recommendations: string[]; evaluatedAt: string }
+  publishedAt?: string
+  lastPublishSnapshot?: string | null
+  lastRollbackSnapshot?: string
+}
+
+/** A helper that the assistant has defined for itself. */
+export interface SubagentRecord {
+  name: string
+  description: string
+  skills: string[]
+  tools: string[]
+  model: string
+  /** Its instructions. */
+  prompt: string
+  /** Its definition, as the agent program reads it. */
+  path: string
+  createdAt: string
+  updatedAt: string
+}
+
+/** When a user's mirror was last brought in line. */
+export interface MirrorMarks {
+  lastSyncAt: string
+  lastDirection: string
+  strategy: string
+}
+
 /** The small organisation of an installation: who is employed in it and works where. */
 export interface Registry {
   version: number
-  skills: Record<string, unknown>
-  agents: Record<string, unknown>
+  skills: Record<string, SkillRecord>
+  agents: Record<string, SubagentRecord>
   employees: Record<string, EmployeeRecord>
   assignments: Assignment[]
   workspaces: Record<string, WorkspaceRecord>
-  cloud: Record<string, unknown>
+  cloud: Record<string, MirrorMarks>
 }
 
 const VERSION = 2

@@ -17,6 +17,8 @@ export interface RunEventSinkOptions {
   onEvent?: ((event: Event) => void) | undefined
   /** The run's own, which goes from turn to turn. */
   loopDetector?: ToolLoopDetector | null
+  /** For a conversation that its user doesn't see yet: no other sink hears of it. */
+  internalProactive?: boolean
 }
 
 /**
@@ -39,6 +41,7 @@ export class RunEventSink {
   unansweredCalls = 0
   loopTrip: ToolLoopTrip | null = null
   readonly loopDetector: ToolLoopDetector | null
+  readonly internalProactive: boolean
   /** Whether the agent has said in which session it works. */
   hasSession = false
   /** Both are set while somebody watches over the turn. */
@@ -50,6 +53,7 @@ export class RunEventSink {
   constructor(options: RunEventSinkOptions = {}) {
     this.#options = options
     this.loopDetector = options.loopDetector ?? null
+    this.internalProactive = options.internalProactive ?? false
   }
 
   /** Whether the run was stopped, as far as its row tells. */

@@ -17,6 +17,8 @@ export interface SkillCopy {
    * that leads out of it would bring along what its author must not see.
    */
   isForeign?: boolean
+  /** Of a foreign one: it was taken from this very place, and those marks are its own. */
+  keepsMarks?: boolean
   /** To the last link, as a backup has to be. */
   isExact?: boolean
   /** The file that tells whose copy it is. */
@@ -40,13 +42,11 @@ export function replaceSkillFolder(
   return stateFiles.inTurn(target, async () => {
     const copy = await decide()
     if (!copy) return false
-    const { source, marker, isForeign = false } = copy
+    const { source, marker } = copy
     await replaceFolder(target, async (staging) => {
       // Replaced in the middle of it, the source would give half of each.
       await stateFiles.inTurn(source, async () =>
-        copy.isExact
-          ? copyExactly(source, staging)
-          : copyFiles(env, await realpath(source), staging, isForeign),
+        copy.isExact ? copyExactly(source, staging) : copyFiles(env, await realpath(source), staging, copy),
       )
       if (copy.keepsOrigin) await copyIfThere(join(target, ORIGIN_STAMP), join(staging, ORIGIN_STAMP))
       if (marker) {
@@ -86,7 +86,12 @@ export async function touchLink(target: string): Promise<void> {
 }
 
 /** What links lead to is copied, not the links: a copy stands alone. */
-async function copyFiles(env: Place, root: string, staging: string, isForeign: boolean): Promise<void> {
+async function copyFiles(
+  env: Place,
+  root: string,
+  staging: string,
+  { isForeign = false, keepsMarks = false }: SkillCopy,
+): Promise<void> {
   const refuse = (path: string, why: string) =>
     new AppError('SKILL_LINK_REFUSED', `技能里的链接 ${relative(root, path)} ${why}`, { statusCode: 400 })
   const leadsOut = (target: string) =>
@@ -96,7 +101,7 @@ async function copyFiles(env: Place, root: string, staging: string, isForeign: b
     recursive: true,
     dereference: true,
     async filter(path) {
-      if (isForeign && dirname(path) === root && isMarker(basename(path))) return false
+      if (isForeign && !keepsMarks && dirname(path) === root && isMarker(basename(path))) return false
       if (!(await lstat(path)).isSymbolicLink()) return true
       const target = await realpath(path).catch(() => null)
       if (target === null) return false

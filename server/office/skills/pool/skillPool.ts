@@ -24,6 +24,8 @@ export interface SkillPlace {
 export interface PlaceOptions extends SkillPlace {
   /** Replaces a skill of the same name. */
   force?: boolean
+  /** For what was taken from the pool before, with the marks that it had there. */
+  keepsMarks?: boolean
 }
 
 /** Where a skill lies that isn't in its usual place, a user's own for instance. */
@@ -116,7 +118,11 @@ export function createSkillPool(
     renewLater()
   }
 
-  const takeIn: SkillPool['takeIn'] = async (name, source, { force = false, path, ...place }) => {
+  const takeIn: SkillPool['takeIn'] = async (
+    name,
+    source,
+    { force = false, keepsMarks = false, path, ...place },
+  ) => {
     assertSkillName(name)
     const frontmatter = folders.parseSkillMd(source)?.frontmatter ?? {}
     const faults = complainAboutSkill(needs.deliveries, source, frontmatter)
@@ -127,7 +133,7 @@ export function createSkillPool(
         throw new AppError('SKILL_ALREADY_EXISTS', `技能 "${name}" 已存在`, { statusCode: 409 })
       }
       if (!place.projectPath) assertUnlocked(target, name)
-      return { source, isForeign: true }
+      return { source, isForeign: true, keepsMarks }
     })
   }
 

@@ -1,15 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
-import { ASSISTANT_NAME } from '../../../../contracts/assistantName.ts'
 import type { Rooms, RoomTakeover } from '../../../agent/rooms/index.ts'
-import type { Runs, TakeoverRun } from '../../../agent/runs/index.ts'
-import { inSession, type RunPayload } from '../../../agent/runs/request/runRequest.ts'
+import type { RunPayload, Runs, TakeoverRun } from '../../../agent/runs/index.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
-import { splitFrontMatter } from '../../../base/text/frontMatter.ts'
 import type { Identity } from '../../../host/identity/index.ts'
-import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Sessions } from '../../../workspaces/sessions/index.ts'
 import type { Assistant } from '../../assistant/index.ts'
 import { RunEventSink } from '../../routines/execution/runEventSink.ts'
@@ -24,8 +18,7 @@ import { buildTakeoverPrompt, splitTakeoverReply } from './takeoverPrompt.ts'
 import type { TakeoverHands, TakeoverService, TakeoverTask } from './takeoverService.ts'
 
 export interface TakeoverRunBridgeNeeds {
-  assistant: Pick<Assistant, 'resolveMivoImplementationDir'>
-  catalogue: Pick<Catalogue, 'createProjectAutomatically'>
+  assistant: Pick<Assistant, 'describeOwnTurn' | 'prepareMivoProject' | 'readGuide'>
   identity: Pick<Identity, 'boundUserFor' | 'buildRuntimeUserContext' | 'currentEpoch'>
   rooms: Pick<Rooms, 'sessionRoomStore'>
   routines: Pick<Routines, 'runSdkAttempt'>
@@ -81,13 +74,6 @@ export function createTakeoverRunBridge(
     return given > 0 ? given : DEFAULT_TIMEOUT_MS
   }
 
-  /** What the assistant is told of such jobs. */
-  async function readGuide(): Promise<{ version: string; text: string }> {
-    const path = join(needs.assistant.resolveMivoImplementationDir(), GUIDE_FILE)
-    const { version, body } = splitFrontMatter(await readFile(path, 'utf8'))
-    return { version: version ?? 'unknown', text: body.trim() }
-  }
-
   /** A turn can do without. */
   async function readWorkFacts(run: TakeoverRun, { room }: TakeoverTask): Promise<string> {
     const { conversationId, workspaceId } = run.scope
@@ -139,9 +125,8 @@ export function createTakeoverRunBridge(
       inboundText: inbound.text ?? '',
       inboundFileRefs: inbound.fileRefs,
     }
-    const type = { type: 'mivo', userId: user.userId }
-    const project = await needs.catalogue.createProjectAutomatically(ASSISTANT_NAME, null, type)
-    const guide = await readGuide()
+    const project = await needs.assistant.prepareMivoProject(user.userId)
+    const guide = await needs.assistant.readGuide(GUIDE_FILE)
     const workFacts = await readWorkFacts(run, task)
     const turn = { takeover, room, inbound, resume: session !== null, guide: guide.text }
     const whole = buildTakeoverPrompt({ ...turn, workFacts })
@@ -162,20 +147,9 @@ export function createTakeoverRunBridge(
     const revoke = needs.runs.registerTakeoverRun(runId, run)
     try {
       const request: RunPayload = {
-        command: prompt,
-        userMessage: prompt,
-        conversationId,
-        ...user,
-        projectName: project.name,
-        projectPath: project.fullPath,
-        cwd: project.fullPath,
-        ...inSession(session),
-        clientRequestId: runId,
-        runId,
+        ...needs.assistant.describeOwnTurn(project, { ...user, prompt, runId, conversationId, session }),
         triggerType: 'takeover',
-        employeeId: 'none',
         approvalPreset: 'full_access',
-        interactionPolicy: { askUserQuestion: 'deny' },
       }
       const { timedOut, error, content } = await needs.routines.runSdkAttempt({
         adapter: needs.runs,

@@ -1,3 +1,4 @@
+import { isProactiveSourceTurn } from '../../../../../contracts/conversation/injectedPromptContext.ts'
 import { isRecord } from '../../../../../contracts/isRecord.ts'
 import type { Variables } from '../../../../base/processes/processes.ts'
 import type { Sessions } from '../../../../workspaces/sessions/index.ts'
@@ -77,9 +78,13 @@ export async function resolveToolSurface(
   const runtimeHints = await readRuntimeHints(needs, request)
   const intentRun: IntentRun = { ...request, actorType, runtimeHints, connectorActivation }
 
+  // Where the assistant begins by itself, there are no words of a user about which anybody could be asked.
+  const questions = isProactiveSourceTurn(userMessage)
+    ? []
+    : needs.intents.collectJudgeQuestions(needs.intents.resolveIntents(intentRun), { actorType })
   // The judge is a model; it answers while the workspace is looked through.
   const judgement = needs.intents.startIntentJudgement({
-    questions: needs.intents.collectJudgeQuestions(needs.intents.resolveIntents(intentRun), { actorType }),
+    questions,
     userMessage,
     conversationId,
     envOverride: agent.env,

@@ -176,8 +176,8 @@ export function createFinishRun(
       parts.persistLedgerCitations(run, changeSummary),
     ]
     if (end.status === 'completed') rest.push(archiveTurn(needs, parts, run))
-    // No model is asked any more when the server stops.
-    if (!run.endedByShutdown && !run.isForgotten) {
+    // No model is asked any more when the server stops, nor about what stands in no list.
+    if (!run.endedByShutdown && !run.isForgotten && !run.sink.internalProactive) {
       rest.push(parts.scheduleCurrentSessionTitle(run), parts.scheduleCurrentSessionProgress(run))
       // Only the page that began the conversation knows of it.
       if (run.marks.sessionCreatedSent) {

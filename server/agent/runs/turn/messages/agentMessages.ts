@@ -58,10 +58,15 @@ export interface TurnMessageParts
   resetLiveness(turn: Turn): void
 }
 
+export interface AiHealthNeeds {
+  /** Hears how the organisation's AI service does: when it refuses the key, somebody has to be told. */
+  assistant: { recordAiAuthFailure(): void; recordAiSuccess(): void }
+}
+
 /** Takes every message that the agent streams during a turn, one after the other. */
 export type TurnMessageHandler = (message: SDKMessage) => Promise<void>
 
-export function createTurnMessageHandlers(log: Log, parts: TurnMessageParts) {
+export function createTurnMessageHandlers(log: Log, needs: AiHealthNeeds, parts: TurnMessageParts) {
   const { reports, tools, blocks } = parts
   const { emitRuntimeStage, emitLiveStatus, tellPage } = reports
 
@@ -140,6 +145,7 @@ export function createTurnMessageHandlers(log: Log, parts: TurnMessageParts) {
     function giveUp(retry: SDKAPIRetryMessage): never {
       const { failure, signal } = createCredentialsRefused(retry, isMember)
       turn.marks.upstreamFailureSignal = signal
+      if (isMember) needs.assistant.recordAiAuthFailure()
       throw failure
     }
 
@@ -151,6 +157,7 @@ export function createTurnMessageHandlers(log: Log, parts: TurnMessageParts) {
       const { conversationId, marks, overflow } = turn
       log.warn('[AgentDiag] A call of the AI service failed:', { conversationId, error: normalized.rawText })
       marks.upstreamFailureSignal = signal
+      if (isMember && normalized.category === 'auth_failed') needs.assistant.recordAiAuthFailure()
       if (overflow.armed && isContextOverflowError(normalized)) {
         overflow.held = message
         return true
@@ -164,6 +171,7 @@ export function createTurnMessageHandlers(log: Log, parts: TurnMessageParts) {
       const text = extractPlainTextFromContent(message.message.content)
       const failure = normalizeAssistantApiError(message, text, isMember)
       if (failure && isOfTurnItself && holdsApiError(message, failure)) return
+      if (isMember && !failure && isModelsOwn(message)) needs.assistant.recordAiSuccess()
       for (const block of message.message.content) {
         if (block.type === 'tool_use') tools.countToolUse(turn, block.name, block.id)
       }
@@ -243,6 +251,10 @@ export function createTurnMessageHandlers(log: Log, parts: TurnMessageParts) {
     }
   }
 }
+
+/** The agent program says some things itself, and names no model then. */
+const isModelsOwn = ({ message }: SDKAssistantMessage) =>
+  Boolean(message.model) && message.model !== '<synthetic>'
 
 const isPing = (message: SDKMessage) =>
   message.type === 'stream_event' && (message.event as { type: string }).type === 'ping'

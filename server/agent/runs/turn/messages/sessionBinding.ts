@@ -83,7 +83,8 @@ export function createSessionBinding(
     const memorySession = parts.getOpenVikingSessionRef(conversationId)
     if (memorySession) parts.setOpenVikingSessionRef(sessionId, memorySession)
     parts.aliasMemoryInjected(conversationId, sessionId)
-    parts.aliasStandingContext(conversationId, sessionId)
+    // A cleared conversation goes on under a new name, and knows nothing any more.
+    if (original === null) parts.aliasStandingContext(conversationId, sessionId)
     parts.aliasTriageScriptDecision(conversationId, sessionId)
     const { clientInstanceId } = request
     await needs.sessions.setLastConversationId(turn.built.workingDir, sessionId, clientInstanceId)

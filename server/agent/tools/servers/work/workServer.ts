@@ -11,10 +11,14 @@ import type { Permissions } from '../../../permissions/index.ts'
 import type { MakeTools, RunCapabilities, TakeoverRun, ToolServerRun } from '../../../runs/index.ts'
 import { declareWorkTools } from './workTools.ts'
 
-export interface WorkServerNeeds {
+export interface ToolContextNeeds {
   permissions: Pick<Permissions, 'isUntrustedExternalChannel'>
   runs: Pick<RunCapabilities, 'getProactiveRun' | 'getTakeoverRun'>
-  work: {
+  work: { takeoverServiceContext(run: TakeoverRun): WorkContext }
+}
+
+export interface WorkServerNeeds extends ToolContextNeeds {
+  work: ToolContextNeeds['work'] & {
     continuousWorkService: Pick<
       WorkService,
       | 'cancelWork'
@@ -30,7 +34,6 @@ export interface WorkServerNeeds {
       | 'supplyWork'
     >
     takeovers: Pick<TakeoverService, 'commit'>
-    takeoverServiceContext(run: TakeoverRun): WorkContext
   }
 }
 
@@ -186,8 +189,8 @@ export function createWorkServer(log: Log, needs: WorkServerNeeds): MakeTools {
 const seqOf = (value: unknown) => (Number.isInteger(value) ? (value as number) : null)
 
 /** Only what the host knows: a request that merely says that it is a takeover isn't one. */
-function buildContinuousWorkToolContext(
-  { permissions, runs, work }: WorkServerNeeds,
+export function buildContinuousWorkToolContext(
+  { permissions, runs, work }: ToolContextNeeds,
   { turnRef, actor }: Pick<ToolServerRun, 'actor' | 'turnRef'>,
 ): WorkContext {
   const { request } = turnRef

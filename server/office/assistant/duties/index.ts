@@ -1,0 +1,143 @@
+import type { FastifyPluginAsync } from 'fastify'
+import type { Database } from '../../../base/data/databases.ts'
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import type { AiHealth } from '../aiHealth.ts'
+import type { OwnTurns } from '../ownTurns.ts'
+import { createAgreements } from './agreements.ts'
+import { type AiAvailabilityNeeds, aiAvailabilityDuty, createAiUnavailableReason } from './aiAvailability.ts'
+import { createDelegatedWorkDuty, type DelegatedWorkNeeds } from './delegatedWork.ts'
+import { createDutyConversations, type SessionVisibility } from './dutyConversations.ts'
+import { createDutyRuns, type DutyRunsNeeds } from './dutyRuns.ts'
+import { createDutyRoutes, type DutyStatusNeeds } from './dutyStatus.ts'
+import { createDutyTable } from './dutyTable.ts'
+import { createDutyTools, type DutyTools } from './dutyTools.ts'
+import { createFacts, type Facts } from './facts.ts'
+import { createRecoverFinishedAttempts, type FinishedAttemptsNeeds } from './finishedAttempts.ts'
+import {
+  createInteractiveTurns,
+  type InteractiveTurns,
+  type InteractiveTurnsNeeds,
+} from './interactiveTurns.ts'
+import { createMailBindingDuty, type MailBindingNeeds } from './mailBinding.ts'
+import { createNotices } from './notices.ts'
+import { createProactiveDatabase } from './proactiveDatabase.ts'
+import { createRoutineWatchDuty, type RoutineWatchNeeds } from './routineWatch.ts'
+import { createSweepDuties } from './sweep.ts'
+import { createWaker, type Waker, type WakerNeeds } from './waker.ts'
+import { createWakes, type WakesNeeds } from './wakes.ts'
+import { createWorks } from './works.ts'
+import { createWorkTurns } from './workTurns.ts'
+
+export type DutiesNeeds = AiAvailabilityNeeds &
+  DelegatedWorkNeeds &
+  DutyRunsNeeds &
+  DutyStatusNeeds &
+  FinishedAttemptsNeeds &
+  InteractiveTurnsNeeds &
+  MailBindingNeeds &
+  RoutineWatchNeeds &
+  WakerNeeds &
+  WakesNeeds
+
+/** What the assistant looks after by itself: it speaks up once, to the right person, and is silent otherwise. */
+export interface Duties extends SessionVisibility, InteractiveTurns, Waker, DutyTools {
+  getProactiveDb(): Database
+  /** Why nothing can be looked after. Never fails: people sign in on the way. */
+  recordIdentityBlock(code: string, epoch?: string): void
+  recordLocalFact: Facts['recordLocalFact']
+  /** The user has seen how a delegated work has ended. */
+  closeFollowup(work: { localEpoch: string; workId: string }): Promise<void>
+  routes: FastifyPluginAsync
+}
+
+export function createDuties(
+  env: Environment,
+  needs: DutiesNeeds,
+  { ownTurns, aiHealth }: { ownTurns: OwnTurns; aiHealth: AiHealth },
+): Duties {
+  const { departures, log } = env
+  const database = createProactiveDatabase(env)
+  const { prepare } = database
+  const identity = {
+    assertCurrentEpoch: (epoch: string | null | undefined) => needs.identity.assertCurrentEpoch(epoch),
+  }
+  const facts = createFacts(database, identity)
+  const workTurns = createWorkTurns()
+  const conversations = createDutyConversations(database, log)
+
+  const works = createWorks(database, identity, { getDuty: (id) => duties.getDuty(id) })
+  const agreements = createAgreements(database, identity, works)
+  const delegatedWork = createDelegatedWorkDuty(needs)
+  const duties = createDutyTable([
+    createMailBindingDuty(needs, { ...facts, ...agreements, ...identity }),
+    createRoutineWatchDuty(log, needs, database, facts, agreements),
+    aiAvailabilityDuty,
+    delegatedWork,
+  ])
+  const notices = createNotices(database, duties, works)
+  const parts = { agreements, conversations, database, duties, facts, notices, works, workTurns }
+  const runs = createDutyRuns(log, needs, database, { conversations, ownTurns })
+
+  departures.conversation.add(({ sessionIds }) =>
+    database.forget(() => {
+      for (const sessionId of sessionIds) forgetConversation(sessionId)
+    }),
+  )
+  departures.workspace.add(({ projectName }) =>
+    database.forget(() => {
+      prepare('DELETE FROM mivo_routine_locations WHERE projectName = ?').run(projectName)
+    }),
+  )
+
+  function forgetConversation(sessionId: string): void {
+    const gone = conversations.forgetSession(sessionId)
+    if (!gone) return
+    const { workKey, ids } = gone
+    for (const id of ids) {
+      prepare('UPDATE mivo_attempts SET conversationId = NULL, result = NULL WHERE conversationId = ?').run(
+        id,
+      )
+    }
+    const conversationId = works.getWork(workKey)?.conversationId
+    if (!conversationId || !ids.includes(conversationId)) return
+    prepare('DELETE FROM mivo_agreements WHERE workKey = ?').run(workKey)
+    // The next time that there is something to tell, a new one begins.
+    works.updateWork(workKey, { conversationId: null, visibility: 'internal', nextWakeAt: null })
+  }
+
+  return {
+    getProactiveDb: database.open,
+    recordIdentityBlock(code, epoch = '') {
+      try {
+        prepare(
+          `INSERT INTO mivo_identity_blocks (code, localEpoch, recordedAt) VALUES (?, ?, ?)
+           ON CONFLICT (code, localEpoch) DO UPDATE SET recordedAt = excluded.recordedAt, resolvedAt = NULL`,
+        ).run(code, epoch, new Date().toISOString())
+      } catch (error) {
+        log.warn('[MivoEvents] identity block not recorded:', code, messageOf(error))
+      }
+    },
+    recordLocalFact: facts.recordLocalFact,
+
+    async closeFollowup({ localEpoch, workId }) {
+      const workKey = `${localEpoch}/${workId}/${delegatedWork.id}`
+      if (!works.getWork(workKey)) return
+      const userClosedAt = new Date().toISOString()
+      works.updateWork(workKey, { userClosedAt, mustReason: null, mustClockAt: null })
+      notices.resolveFallbackNotice(workKey)
+    },
+
+    ...conversations,
+    ...createInteractiveTurns(needs, parts),
+    ...createDutyTools(identity, parts),
+    ...createWaker(env, needs, {
+      ...parts,
+      aiUnavailableReason: createAiUnavailableReason(database, needs, aiHealth),
+      recoverFinishedAttempts: createRecoverFinishedAttempts(needs, database),
+      sweepDuties: createSweepDuties(parts),
+      wakes: createWakes(log, needs, { ...parts, runs }),
+    }),
+    routes: createDutyRoutes(needs, database, parts),
+  }
+}
