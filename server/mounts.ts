@@ -23,6 +23,7 @@ export function mountRoutes(system: System): Mounts {
       system.versions.routes,
       system.deliveries.routes,
       system.artifacts.routes,
+      system.memory.routes,
       system.skills.routes,
       system.assistant.routes,
       system.employees.routes,

@@ -1,10 +1,8 @@
-import { join } from 'node:path'
 import type { IntentsNeeds } from './agent/intents/index.ts'
 import type { ProgressNeeds } from './agent/progress/index.ts'
 import type { RoomsNeeds } from './agent/rooms/index.ts'
 import type { RunsNeeds } from './agent/runs/index.ts'
 import type { ToolsNeeds } from './agent/tools/index.ts'
-import type { Environment } from './base/environment.ts'
 import { AppError } from './base/errors.ts'
 import type { AccountsNeeds } from './host/accounts/index.ts'
 import type { HttpNeeds } from './host/http/index.ts'
@@ -26,6 +24,7 @@ import type { ArtifactsNeeds } from './records/artifacts/index.ts'
 import type { DatasetsNeeds } from './records/datasets/index.ts'
 import type { DeliveriesNeeds } from './records/deliveries/index.ts'
 import type { LedgerNeeds } from './records/ledger/index.ts'
+import type { MemoryNeeds } from './records/memory/index.ts'
 import type { CatalogueNeeds } from './workspaces/catalogue/index.ts'
 import type { FilesNeeds } from './workspaces/files/index.ts'
 import type { SessionsNeeds } from './workspaces/sessions/index.ts'
@@ -47,6 +46,7 @@ type AllNeeds = AccountsNeeds &
   IntentsNeeds &
   LedgerNeeds &
   McpNeeds &
+  MemoryNeeds &
   ModelsNeeds &
   ProgressNeeds &
   RoomsNeeds &
@@ -60,7 +60,7 @@ type AllNeeds = AccountsNeeds &
   ToolsNeeds &
   WorkNeeds
 
-type Missing = 'academy' | 'companion' | 'memory' | 'onboarding'
+type Missing = 'academy' | 'companion' | 'onboarding'
 
 /** Neighbours that offer a part of what is asked of them. */
 interface Begun {
@@ -78,7 +78,7 @@ export type NotBuilt = Pick<AllNeeds, Missing> & {
  * The smallest honest answers of the missing neighbours: an empty list, "not available", never a false
  * success. This file is the list of what is missing; it shrinks to nothing.
  */
-export function createNotBuilt(env: Environment): NotBuilt {
+export function createNotBuilt(): NotBuilt {
   return {
     academy: {
       buildTriagePromptAppend: async () => null,
@@ -115,30 +115,6 @@ export function createNotBuilt(env: Environment): NotBuilt {
       },
       // No mail is fetched yet: a changed mailbox changes nothing.
       applyEmailRuntimeConfig: async () => null,
-    },
-    memory: {
-      getMemoryGovernanceDbPath: () => join(env.paths.getSorvaneDir(), 'memory-governance.db'),
-      listSuppressions: () => [],
-      resolveMemoryGovernanceState: () => ({ ok: false, reason: 'not_available' }),
-      getActiveSuppressedUriSet: () => new Set(),
-      normalizeMemoryUri: (uri) => uri,
-      governedMemoryType: () => null,
-      buildRoutineExperienceErrorHint: () => null,
-      startOpenVikingPromptRetrieval: ({ normalized }) => ({ prompt: normalized.userMessage }),
-      async commitOpenVikingPromptContext(retrieval) {
-        const { prompt } = retrieval as { prompt: string }
-        return { prompt, scope: null, memoryInjected: false, openVikingSessionRef: null }
-      },
-      buildSessionMemoryBlock: async () => ({ text: '' }),
-      shouldSkipArchiveForPureRetrieval: () => true,
-      archiveConversationMemory: async () => null,
-      listRoutineExperiences: () => [],
-      renderRoutineExperienceIndex: () => '',
-      noteRoutineExperienceIndex: () => null,
-      startRoutineArchive: () => () => {},
-      presentRoutineArchive: () => ({ state: 'not_available' }),
-      presentRunExperience: () => ({}),
-      captureIncrementalMemoriesFromText: async () => null,
     },
     onboarding: {
       getOnboardingRuntimeCheck: async () => {

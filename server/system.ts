@@ -31,6 +31,7 @@ import { type Artifacts, createArtifacts } from './records/artifacts/index.ts'
 import { createDatasets, type Datasets } from './records/datasets/index.ts'
 import { createDeliveries, type Deliveries } from './records/deliveries/index.ts'
 import { createLedger, type Ledger } from './records/ledger/index.ts'
+import { createMemory, type Memory } from './records/memory/index.ts'
 import { createVersions, type Versions } from './records/versions/index.ts'
 import { type Catalogue, createCatalogue } from './workspaces/catalogue/index.ts'
 import { createFiles, type Files } from './workspaces/files/index.ts'
@@ -67,6 +68,7 @@ export interface System extends NotBuilt {
   versions: Versions
   deliveries: Deliveries
   artifacts: Artifacts
+  memory: Memory
   skills: Skills
   assistant: Assistant
   playbooks: NotBuilt['playbooks'] & Playbooks
@@ -87,7 +89,7 @@ export interface System extends NotBuilt {
  */
 export function createSystem(env: Environment): System {
   const system = {} as System
-  Object.assign(system, createNotBuilt(env))
+  Object.assign(system, createNotBuilt())
   system.accounts = createAccounts(env, system)
   system.identity = createIdentity(env, system)
   system.settings = createSettings(env, system)
@@ -111,6 +113,7 @@ export function createSystem(env: Environment): System {
   system.versions = createVersions(env, system)
   system.deliveries = createDeliveries(env, system)
   system.artifacts = createArtifacts(env, system)
+  system.memory = createMemory(env, system)
   system.skills = createSkills(env, system)
   system.assistant = createAssistant(env, system)
   Object.assign(system.playbooks, createPlaybooks(env, system))

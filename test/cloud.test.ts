@@ -92,7 +92,8 @@ test('a member signs in, the installation is theirs, and the agent answers on be
   const { key } = await server.addWorkspace('letters')
   const turn = openConversation(await server.openSocket(), key).say('good morning')
   expect(await turn.ended).toMatchObject({ type: 'claude-complete' })
-  const asked = model.requests.filter(({ method }) => method === 'POST')
+  // The company memory has the same address here.
+  const asked = model.requests.filter(({ path }) => path.startsWith('/v1/messages'))
   expect(new Set(asked.map(({ headers }) => headers['x-api-key']))).toEqual(new Set([ORG_KEY]))
 
   // Later sign-ins name the installation that the first has enrolled.

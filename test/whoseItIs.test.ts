@@ -38,6 +38,10 @@ const NOBODYS_OWN: Record<string, string> = {
   'tasks/:taskId': 'the routines of a workspace',
   'versions/:version': 'what such a routine was before',
   'files/:id': 'the files of a workspace',
+  'experiences/:handle':
+    'what the routines of a workspace have learnt; only who has the memory’s key sees it',
+  'experiences/:handle/:action': 'what becomes of that',
+  'pending/:pendingId': 'a change of it that waits for a yes',
   'versions/:n': 'what such a file was before',
   'deliveries/:deliveryId': 'the results that lie in a workspace',
   'revisions/:revision': 'what such a result was before',
@@ -167,6 +171,7 @@ beforeAll(async () => {
     'run-change-summaries/:runId': runId,
     'artifacts/:artifactId': artifact!.id,
     'conversations/:conversationId': waiting.id,
+    'injections/:conversationId': done.sessionId!,
     'decisions/:decisionId': card.id,
     'works/:workId': workId,
     'workspace-tasks/:workspaceId/runs/:runId': workRun,

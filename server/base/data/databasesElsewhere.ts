@@ -4,6 +4,7 @@ import type { Variables } from '../processes/processes.ts'
 
 const SETTINGS = [
   ...['SORVANE_DB_PATH', 'KAVRO_LEDGER_DB_PATH', 'KAVRO_RUNDATA_DB_PATH', 'KAVRO_SESSION_ROOM_DB_PATH'],
+  'KAVRO_MEMORY_GOVERNANCE_DB_PATH',
 ]
 
 /**

@@ -79,6 +79,8 @@ export function createOrganisations(
   const getEntitlements = (orgId: string): EntitlementsRow | null =>
     prepare<EntitlementsRow>('SELECT * FROM kavro_entitlements WHERE org_id = ?').get(orgId) ?? null
 
+  let unreadable = ''
+
   return {
     getEntitlements,
 
@@ -148,7 +150,10 @@ export function createOrganisations(
         const stored = getEntitlements(id)?.context_plane
         return stored ? readContextPlane(JSON.parse(stored)) : null
       } catch (error) {
-        log.warn('The company memory access could not be read:', messageOf(error))
+        const reason = messageOf(error)
+        // Once, not at every look.
+        if (reason !== unreadable) log.warn('The company memory access could not be read:', reason)
+        unreadable = reason
         return null
       }
     },

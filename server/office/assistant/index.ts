@@ -2,6 +2,7 @@ import type { FastifyPluginAsync } from 'fastify'
 import type { Rooms } from '../../agent/rooms/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import type { Datasets } from '../../records/datasets/index.ts'
+import type { Memory } from '../../records/memory/index.ts'
 import type { Work } from '../work/index.ts'
 import { type AiHealth, createAiHealth } from './aiHealth.ts'
 import { type AskNeeds, createMivoAskExecutor } from './answers/mivoAskExecutor.ts'
@@ -43,6 +44,7 @@ export type AssistantNeeds = AskNeeds &
   StandingContextNeeds & {
     rooms: Pick<Rooms, 'registerParticipantExecutor'>
     datasets: Pick<Datasets, 'buildMivoAskOrgFacts'>
+    memory: Pick<Memory, 'readQuickAnswerMemories' | 'recordInjections'>
     work: Pick<Work, 'buildRoomWorkFacts' | 'isMivoRoom' | 'takeovers'>
   }
 
@@ -111,10 +113,12 @@ export function createAssistant(env: Environment, needs: AssistantNeeds): Assist
     },
     resolveMivoImplementationDir,
     answerInRooms() {
-      // Memories join here as soon as somebody offers them.
       const executor = createMivoAskExecutor(env, needs, {
         orgFacts: (question) =>
           needs.datasets.buildMivoAskOrgFacts(question, { memoryTimeoutMs: RECORDED_MEMORY_TIMEOUT_MS }),
+        memoryFacts: ({ room, inbound }) =>
+          needs.memory.readQuickAnswerMemories({ userId: room.userId, text: inbound.text }),
+        recordInjections: (uris, where) => needs.memory.recordInjections(uris, where),
         workFacts: ({ room, inbound }) =>
           needs.work.buildRoomWorkFacts({ room, inbound, isMivoRoom: needs.work.isMivoRoom(room) }),
         standingFacts: async ({ room }) => readOzaStandingBlocks(String(room.userId)),

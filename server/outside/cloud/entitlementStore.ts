@@ -44,6 +44,7 @@ export function createEntitlementStore(
     } catch (cause) {
       throw bindingNotStored(cause)
     }
+    needs.memory.invalidateOpenVikingServices()
     void publishConnectors()
     if (!entitlements.company_id) reportMissingCompany()
     if (change) announce(toClientShape(change))

@@ -5,6 +5,7 @@ import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { AccountIdentity, UserDb } from '../../host/accounts/index.ts'
 import type { Identity } from '../../host/identity/index.ts'
+import type { Memory } from '../../records/memory/index.ts'
 import type { Connectors } from '../connectors/index.ts'
 import { type CloudClient, createCloudClient } from './cloudClient.ts'
 import { type CloudSecrets, createCloudSecrets } from './cloudSecrets.ts'
@@ -40,6 +41,7 @@ export interface CloudNeeds {
   >
   assistant: { recordIdentityBlock(code: 'COMPANY_ID_MISSING', epoch: string): void }
   connectors: Pick<Connectors, 'clearCloudAccessState' | 'syncConnectorAvailability'>
+  memory: Pick<Memory, 'invalidateOpenVikingServices'>
   sockets: { connectedClients: Iterable<{ close(code: number, reason: string): void }> }
   runs: Pick<Runs, 'stopRuns'>
   live: {

@@ -24,6 +24,7 @@ export async function createTestCloud(variables: Variables = {}, configuration =
       clearCloudAccessState() {},
       syncConnectorAvailability: async () => [],
     },
+    memory: { invalidateOpenVikingServices() {} },
     sockets: { connectedClients: [] },
     runs: { stopRuns: async () => {} },
     live: { shutdownLiveSessionRuntimes: async () => 0, spareProcessPool: { discardForUser: () => 0 } },

@@ -1,9 +1,6 @@
 import { mcpToolName } from '../../agent/tools/registry/mcpToolName.ts'
-import {
-  mcpServerOfToolName,
-  SYSTEM_MCP_SERVER_NAMES,
-} from '../../agent/tools/servers/frame/systemServerNames.ts'
 import { AppError } from '../../base/errors.ts'
+import { mcpServerOfToolName, SYSTEM_MCP_SERVER_NAMES } from '../../base/tools/toolNames.ts'
 
 /**
  * The server to which the name of a tool leads back. The agent program replaces every sign that such a name can't

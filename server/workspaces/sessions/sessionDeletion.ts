@@ -177,6 +177,7 @@ export function createSessionDeletion(
     async clearSessions(projectName, userId) {
       try {
         const files = await parts.getWorkspaceTranscriptFiles(projectName, userId)
+        if (files.length === 0) return true
         const sessionIds = files.map((file) => basename(file, '.jsonl'))
         await removeTranscripts(files)
         await parts.forgetTranscriptTimes(files)

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import { hasToolBusinessError } from '../../../base/tools/toolBusinessError.ts'
 import { describeSubtask } from './describeSubtask.ts'
 import { describeToolUse } from './describeToolUse.ts'
 import { describeThinkingProgress } from './runtimePhases.ts'
-import { directScriptInvocation, hasToolBusinessError, onlyLooks, userEvidencePath } from './toolResults.ts'
+import { directScriptInvocation, onlyLooks, userEvidencePath } from './toolResults.ts'
 
 test.each([
   ['Read', { file_path: '/w/表.xlsx' }, '读取 表.xlsx', 'read', 'spreadsheet'],

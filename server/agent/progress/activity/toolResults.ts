@@ -6,26 +6,6 @@ import { OS_JUNK_FILES, SYSTEM_STATE_DIRS, SYSTEM_STATE_FILES } from '../../../b
 import { mostlyReads } from '../../permissions/shell/commandKinds.ts'
 import { readShellCommands, type ShellCommand } from '../../permissions/shell/shellCommands.ts'
 
-const DEPTH_LIMIT = 4
-
-/** Whether a tool that ran without a fault says itself that it failed. */
-export function hasToolBusinessError(result: unknown, depth = DEPTH_LIMIT): boolean {
-  if (depth === 0) return false
-  const value = typeof result === 'string' ? parseJson(result) : result
-  if (!isRecord(value)) return false
-  const inner = (part: unknown) => hasToolBusinessError(part, depth - 1)
-  const exitCode = exitCodeOf(value)
-  return (
-    value.isError === true ||
-    value.is_error === true ||
-    value.success === false ||
-    !!value.error ||
-    (exitCode !== null && exitCode !== 0) ||
-    inner(value.structuredContent) ||
-    (Array.isArray(value.content) && value.content.some((part) => isRecord(part) && inner(part.text)))
-  )
-}
-
 /** The data of a tool's response, whichever way it came. */
 export function unpackToolResponse(response: unknown): Record<string, unknown> {
   const value = typeof response === 'string' ? parseJson(response) : response
@@ -41,11 +21,6 @@ export function unpackToolResponse(response: unknown): Record<string, unknown> {
     }
   }
   return value
-}
-
-export function exitCodeOf(value: Record<string, unknown>): number | null {
-  const code = value.exitCode ?? value.exit_code
-  return typeof code === 'number' && Number.isFinite(code) ? code : null
 }
 
 /** Whether a shell command only looks for something. That it finds nothing is an answer, and no failure. */

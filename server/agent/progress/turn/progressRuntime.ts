@@ -2,11 +2,10 @@ import { statSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
+import { exitCodeOf, hasToolBusinessError } from '../../../base/tools/toolBusinessError.ts'
 import { describeToolUse, type ToolUse } from '../activity/describeToolUse.ts'
 import {
   directScriptInvocation,
-  exitCodeOf,
-  hasToolBusinessError,
   onlyLooks,
   unpackToolResponse,
   userEvidencePath,

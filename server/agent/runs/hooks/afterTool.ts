@@ -1,6 +1,7 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { hasToolBusinessError } from '../../../base/tools/toolBusinessError.ts'
 import type { Mcp } from '../../../outside/mcp/index.ts'
 import type { Artifacts } from '../../../records/artifacts/index.ts'
 import type {
@@ -9,7 +10,6 @@ import type {
   SyncHookJSONOutput,
 } from '../../live/agentSdk.ts'
 import { isMcpTool } from '../../permissions/approval/toolLists.ts'
-import { hasToolBusinessError } from '../../progress/activity/toolResults.ts'
 import type { RuntimeHintStore } from '../mcp/runtimeHintStore.ts'
 import type { ToolHooksRun } from '../options/parts.ts'
 import { fieldsOf } from '../request/fieldsOf.ts'

@@ -25,9 +25,9 @@ export interface ConversationRegistry {
   bindConversationProject(id: Id, project: ConversationProject): void
   getConversationProject(id: string): ConversationProject | null
 
-  /** The session of the external memory service, as that service's own client describes it. */
-  setOpenVikingSessionRef(conversationId: string, reference: object): void
-  getOpenVikingSessionRef<Reference extends object>(conversationId: string): Reference | null
+  /** The session of the external memory service. */
+  setOpenVikingSessionRef(conversationId: string, sessionRef: string): void
+  getOpenVikingSessionRef(conversationId: string): string | null
   markMemoryInjected(conversationId: string): void
   hasMemoryInjected(conversationId: string): boolean
   aliasMemoryInjected(fromId: string, toId: Id): void
@@ -54,7 +54,7 @@ const OPENVIKING_REF_TTL_MS = 7 * DAY_MS
 export function createConversationRegistry(now: () => number = Date.now): ConversationRegistry {
   const conversationRefs = createAgingMap<ConversationRef>(now, CONVERSATION_REF_TTL_MS)
   const conversationProjects = createAgingMap<ConversationProject>(now, CONVERSATION_REF_TTL_MS)
-  const openVikingSessionRefs = createAgingMap<object>(now, OPENVIKING_REF_TTL_MS)
+  const openVikingSessionRefs = createAgingMap<string>(now, OPENVIKING_REF_TTL_MS)
   const memoryInjectionMarks = createAgingMap<true>(now, OPENVIKING_REF_TTL_MS)
   const triageScriptDecisions = createAgingMap<object>(now, OPENVIKING_REF_TTL_MS)
   const standingContextMarks = createAgingMap<object>(now, OPENVIKING_REF_TTL_MS)
@@ -88,8 +88,7 @@ export function createConversationRegistry(now: () => number = Date.now): Conver
     getConversationProject: conversationProjects.get,
 
     setOpenVikingSessionRef: openVikingSessionRefs.set,
-    getOpenVikingSessionRef: <Reference extends object>(id: string) =>
-      openVikingSessionRefs.get(id) as Reference | null,
+    getOpenVikingSessionRef: openVikingSessionRefs.get,
     markMemoryInjected: (id) => memoryInjectionMarks.set(id, true),
     hasMemoryInjected: (id) => memoryInjectionMarks.get(id) !== null,
     aliasMemoryInjected: memoryInjectionMarks.alias,

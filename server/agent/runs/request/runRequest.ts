@@ -29,6 +29,7 @@ export interface RoutineContext {
   routineId: string | null
   routineVersion: number
   runId: string
+  /** The workspace's key. */
   workspaceId: string | null
   /** How many earlier experiences the run can read. */
   experienceCount: number
@@ -65,6 +66,8 @@ export interface RunDetails extends ChannelRequest {
   /** The pictures that came with the words. */
   images?: Maybe<readonly unknown[]>
   routineContext?: Maybe<RoutineContext>
+  /** What a routine is told to do, without the files that stand in its prompt. */
+  routineWords?: Maybe<string>
 
   model?: Maybe<string>
   effort?: Maybe<string>

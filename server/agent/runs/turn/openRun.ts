@@ -41,11 +41,10 @@ export interface ContextOverflow {
 
 export interface MemoryContext {
   prompt: string
-  /** Null when nobody has looked into the memory. */
-  scope: object | null
   /** Also when an earlier turn of the conversation has been given something. */
   memoryInjected: boolean
-  openVikingSessionRef: string | null
+  /** Of the memory service, for a new conversation. */
+  memorySession: Promise<string | null> | null
 }
 
 /** A run from its request to its end, changed in place. Its options take a moment to build. */

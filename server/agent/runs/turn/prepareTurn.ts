@@ -31,8 +31,10 @@ export interface PrepareNeeds {
     /** Begins to look for what is remembered about the user's words. */
     startOpenVikingPromptRetrieval(request: {
       normalized: RunRequest
-      workingDir: string
+      areOthersWords: boolean
       conversationId: string
+      projectName: string | null
+      signal: AbortSignal
     }): MemoryRetrieval
     /** The user's words with what was found in front. Never fails. */
     commitOpenVikingPromptContext(
@@ -79,11 +81,12 @@ export function createPrepareTurn(
     reports.emitRuntimeStage(run, 'preflight')
     throwIfRunAborted(run)
     run.projectName ??= runtime30.preflight?.trustedActorContext.matchedProject?.name ?? null
-    const workingDir = request.cwd || request.projectPath || ''
     const retrieval = needs.memory.startOpenVikingPromptRetrieval({
       normalized: request,
-      workingDir,
+      areOthersWords: request.isFromProgram === true || isUntrustedExternalChannel(request),
       conversationId,
+      projectName: run.projectName,
+      signal: run.handle.abortController.signal,
     })
     const built = await parts.buildClaudeOptions(request)
     const turn = Object.assign(run, { built })

@@ -1,3 +1,4 @@
+import type { SystemServerName } from '../../../base/tools/toolNames.ts'
 import type { OperationImpact, SystemToolAudit, SystemToolEntry, ToolActor } from './systemToolEntry.ts'
 
 /** One tool in the table, without what it shares with its server. */
@@ -8,7 +9,8 @@ export type ToolRow = Omit<
 
 /** One tool server in the table. */
 export interface ToolServer {
-  server: string
+  /** The last two are programs of their own. */
+  server: SystemServerName | 'excel' | 'office-word'
   /** The server's own name unless given. */
   toolPack?: string
   /** Task-scoped unless given. */

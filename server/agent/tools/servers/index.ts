@@ -11,6 +11,7 @@ import type { SkillServerNeeds } from './assistant/skillServer.ts'
 import type { ActivationServerNeeds } from './connectors/activationServer.ts'
 import type { DatabaseServerNeeds } from './connectors/databaseServer.ts'
 import type { MailServerNeeds } from './mail/mailServer.ts'
+import type { EmployeeMemoryServerNeeds } from './memory/employeeMemoryServer.ts'
 import type { LedgerServerNeeds } from './records/ledger/ledgerSession.ts'
 import type { RecordsServerNeeds } from './records/recordsSession.ts'
 import type { RoutineAdminServerNeeds } from './routines/routineAdminServer.ts'
@@ -34,6 +35,7 @@ export type ToolServersNeeds = WorkspaceServerNeeds &
   DatabaseServerNeeds &
   ActivationServerNeeds &
   MailServerNeeds &
+  EmployeeMemoryServerNeeds &
   RoutineAdminServerNeeds &
   WorkServerNeeds &
   DelegatedWorkServerNeeds &
@@ -72,6 +74,9 @@ export function createToolServers(env: Environment, needs: ToolServersNeeds) {
       (await import('./connectors/activationServer.ts')).createActivationServer(needs),
     ),
     mail: loaded(async () => (await import('./mail/mailServer.ts')).createMailServer(log, needs)),
+    'employee-memory': loaded(async () =>
+      (await import('./memory/employeeMemoryServer.ts')).createEmployeeMemoryServer(log, needs),
+    ),
     'routine-admin': loaded(async () =>
       (await import('./routines/routineAdminServer.ts')).createRoutineAdminServer(log, needs),
     ),

@@ -57,7 +57,14 @@ async function ask({ says = ['在。'], ends = {}, company, room, question = {} 
   }
   const executor = createMivoAskExecutor(env, needs, company)
   const asked = {
-    room: { userId: '1', conversationId: 'talk', projectPath: '/sales', origin: null, ...room },
+    room: {
+      userId: '1',
+      conversationId: 'talk',
+      workspaceId: 'sales',
+      projectPath: '/sales',
+      origin: null,
+      ...room,
+    },
     inbound: { messageId: 'q', seq: 3, text: '在吗？', fileRefs: [] },
     replyMessageId: 'a',
     context: { user: { id: 1 } },
@@ -119,7 +126,8 @@ test('facts follow the question in a fixed order, and the answer tells on what i
     memory: { outcome: 'hit', items: 1, ms: 4 },
     standing: { instructions_chars: 5, told_chars: 4 },
   })
-  expect(recordInjections).toHaveBeenCalledWith(['u'], { conversationId: 'talk', source: 'ask' })
+  const place = { conversationId: 'talk', workspaceId: 'sales', source: 'ask' }
+  expect(recordInjections).toHaveBeenCalledWith(['u'], place)
 
   const onlyWork = async (snapshot: object) =>
     (await ask({ company: { workFacts: async () => work(snapshot) } })).end.usage.org_facts

@@ -37,7 +37,10 @@ export interface AskCompany extends FactSources {
   } | null
   /** Keeps which memories were put into which prompt. */
   recordInjections:
-    | ((uris: readonly string[], where: { conversationId: string; source: 'ask' }) => unknown)
+    | ((
+        uris: readonly string[],
+        where: { conversationId: string; workspaceId: string; source: 'ask' },
+      ) => unknown)
     | null
   resources: ResourceRoots
 }
@@ -124,7 +127,7 @@ export function createMivoAskExecutor(
     } else {
       fail(reason, reasoningContent)
     }
-    await recordMemories(room.conversationId, context)
+    await recordMemories(room, context)
   }
 
   /** The answer, which says that the job is taken over, is stored by now. */
@@ -138,10 +141,13 @@ export function createMivoAskExecutor(
     }
   }
 
-  async function recordMemories(conversationId: string, { memory }: AskContext): Promise<void> {
+  async function recordMemories(
+    { conversationId, workspaceId }: Asked['room'],
+    { memory }: AskContext,
+  ): Promise<void> {
     if (!memory?.text || memory.uris.length === 0) return
     try {
-      await company.recordInjections?.(memory.uris, { conversationId, source: 'ask' })
+      await company.recordInjections?.(memory.uris, { conversationId, workspaceId, source: 'ask' })
     } catch (error) {
       log.warn('[MivoAsk] memories in use not recorded:', messageOf(error))
     }

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { addMissingColumns, type Database } from '../../../base/data/databases.ts'
 import { type Prepare, prepareOnce } from '../../../base/data/preparedStatements.ts'
@@ -25,8 +25,8 @@ export function createProactiveDatabase({ databases, log, paths }: Environment):
     prepare: prepareOnce(open),
     inTransaction: (work) => open().transaction(work)(),
     forget(work) {
-      // Without an organisation there is none.
-      if (!existsSync(file)) return
+      // Without an organisation there is none, and on a full disk an empty one.
+      if (!statSync(file, { throwIfNoEntry: false })?.size) return
       try {
         open().transaction(work)()
       } catch (error) {

@@ -17,6 +17,7 @@ export interface RoutinePromptNeeds {
   memory: {
     /** What this routine may read; none where experiences are switched off. */
     listRoutineExperiences(routine: {
+      /** The workspace's key: two folders can have one name. */
       workspaceId: string
       routineId: string
       runId: string
@@ -40,7 +41,7 @@ export interface RoutinePrompt {
 /** The same for the same definition, files and memory. */
 export type BuildRoutinePrompt = (run: {
   runId: string
-  workspaceId: string
+  projectName: string
   workspacePath: string
   task: Routine
 }) => Promise<RoutinePrompt>
@@ -78,9 +79,9 @@ export function createBuildRoutinePrompt(
     return texts
   }
 
-  return async ({ runId, workspaceId, workspacePath, task }) => {
+  return async ({ runId, projectName, workspacePath, task }) => {
     if (!task.action?.prompt) throw new RoutineServiceError('Task prompt is required')
-    const routine = { workspaceId, routineId: task.id, runId }
+    const routine = { workspaceId: projectName, routineId: task.id, runId }
     const experiences = await orNothing(
       'its experiences',
       () => needs.memory.listRoutineExperiences(routine),

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { markHostTurn } from '../../../../contracts/conversation/injectedPromptContext.ts'
 import { findTaskById, type Routine, versionOf } from '../../../../contracts/routines/routine.ts'
 import type { Runs } from '../../../agent/runs/index.ts'
 import { inSession, type RunPayload } from '../../../agent/runs/request/runRequest.ts'
@@ -80,10 +81,13 @@ const DEFAULT_TIMEOUT_SEC = 3600
 const DEFAULT_TURN_CONTINUATIONS = 2
 const DEFAULT_UPSTREAM_RETRY_DELAYS_SEC = [60, 300, 900]
 
-const UPSTREAM_CONTINUATION_PROMPT =
-  '刚才 AI 服务暂时中断，现在已恢复。请从中断的地方继续把这次工作做完：先确认哪些步骤已经完成，已经做过的操作不要重复。'
-const TURNS_CONTINUATION_PROMPT =
-  '这次工作还没有做完。请从停下的地方继续：先确认哪些步骤已经完成，已经做过的操作不要重复，做完后给出完整结果。'
+// Marked, or the words would be taken for somebody's.
+const UPSTREAM_CONTINUATION_PROMPT = markHostTurn(
+  '刚才 AI 服务暂时中断，现在已恢复。请从中断的地方继续把这次工作做完：先确认哪些步骤已经完成，已经做过的操作不要重复。',
+)
+const TURNS_CONTINUATION_PROMPT = markHostTurn(
+  '这次工作还没有做完。请从停下的地方继续：先确认哪些步骤已经完成，已经做过的操作不要重复，做完后给出完整结果。',
+)
 
 /** What a run has brought. */
 type Words = Pick<RunResult, 'resultContent' | 'finalText'>
@@ -277,7 +281,7 @@ export function createSessionRunExecutor(
     { conversationId, timeoutMs }: { conversationId: string; timeoutMs: number | null },
   ): RunPayload {
     const { run, task, user, prompt, experienceCount } = duty
-    const { runId, workspaceId, workspacePath, projectName } = run
+    const { runId, workspacePath, projectName } = run
     const words = resumed?.words ?? prompt
     const maxTurns = [task.execution?.maxTurns, wholeNumberOf(variables.TASK_DEFAULT_MAX_TURNS)]
     const turns = maxTurns.find((count) => Number.isInteger(count) && Number(count) > 0)
@@ -300,11 +304,12 @@ export function createSessionRunExecutor(
       clientRequestId: runId,
       runId,
       triggerType: 'routine',
+      routineWords: task.action?.prompt ?? '',
       routineContext: {
         routineId: task.id,
         routineVersion: versionOf(task),
         runId,
-        workspaceId,
+        workspaceId: projectName,
         experienceCount,
       },
     }

@@ -49,6 +49,8 @@ export interface ExperienceArchive {
   finishExtraction(runId: string, extraction: Record<string, unknown>): boolean
   /** How many projections were cleared because nobody needs them any more. */
   pruneExperienceArchivePayloads(options?: { retentionMs?: number; now?: number }): number
+  /** What people have said in a session goes with it; what is known of the run itself stays. */
+  forgetArchivedSession(sessionId: string): void
   getExperienceArchive(runId: string): ExperienceArchiveRow | undefined
 }
 
@@ -179,6 +181,16 @@ export function createExperienceArchive(
         `).run(state, JSON.stringify(result), runId)
         return true
       }),
+
+    forgetArchivedSession(sessionId) {
+      prepare(`
+        UPDATE experience_archive_outbox SET payload = NULL
+        WHERE run_id IN (
+          SELECT run_id FROM run_events
+          WHERE event_type IN ('session-created', 'session-resumed') AND content = ?
+        )
+      `).run(sessionId)
+    },
 
     pruneExperienceArchivePayloads: ({ retentionMs = RETENTION_MS, now } = {}) =>
       prepare(

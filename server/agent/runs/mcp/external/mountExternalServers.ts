@@ -1,15 +1,13 @@
 import type { Environment } from '../../../../base/environment.ts'
 import { messageOf } from '../../../../base/errors.ts'
+import { SYSTEM_MCP_SERVER_NAMES } from '../../../../base/tools/toolNames.ts'
 import type { Mcp } from '../../../../outside/mcp/index.ts'
 import type { ConnectorActivation } from '../../../intents/index.ts'
 import type { McpServerConfig } from '../../../live/agentSdk.ts'
 import { isUntrustedExternalChannel } from '../../../permissions/actors/untrustedChannel.ts'
 import type { ToolRule } from '../../../permissions/index.ts'
 import type { RuntimeToolProjection } from '../../../tools/index.ts'
-import {
-  PRESET_MCP_SERVER_NAMES,
-  SYSTEM_MCP_SERVER_NAMES,
-} from '../../../tools/servers/frame/systemServerNames.ts'
+import { PRESET_MCP_SERVER_NAMES } from '../../../tools/servers/frame/systemServerNames.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
 import { disableProjectedMcpServer } from '../withheldTools.ts'
 import { type ConfiguredMcpServer, toAgentEntry } from './configuredServer.ts'

@@ -11,7 +11,6 @@ import {
 } from '../../../live/processes/escalateChildTermination.ts'
 import type { Progress } from '../../../progress/index.ts'
 import type { Decisions } from '../../decisions/index.ts'
-import type { ConversationRegistry } from '../../request/conversationRegistry.ts'
 import type { TellPage } from '../../request/runEvents.ts'
 import type { ActiveRuns } from '../activeRuns.ts'
 import type { LiveTurns } from '../dispatch/liveTurns.ts'
@@ -45,7 +44,6 @@ export type FinishNeeds = MemoryArchiveNeeds &
 
 interface Parts
   extends ConversationTexts,
-    Pick<ConversationRegistry, 'getOpenVikingSessionRef'>,
     Pick<Decisions, 'clearPendingRequestsForConversation'>,
     Pick<EndedRuns, 'writeDown'>,
     Pick<InterruptedRuns, 'finishLater'>,
@@ -175,7 +173,10 @@ export function createFinishRun(
       changeSummary,
       parts.persistLedgerCitations(run, changeSummary),
     ]
-    if (end.status === 'completed') rest.push(archiveTurn(needs, parts, run))
+    // What somebody has stopped was not meant.
+    if (!run.endedByShutdown && !run.isForgotten && end.status !== 'aborted') {
+      attempt('the memory', () => archiveTurn(needs, run))
+    }
     // No model is asked any more when the server stops, nor about what stands in no list.
     if (!run.endedByShutdown && !run.isForgotten && !run.sink.internalProactive) {
       rest.push(parts.scheduleCurrentSessionTitle(run), parts.scheduleCurrentSessionProgress(run))

@@ -4,54 +4,38 @@ import { messageOf } from '../../../../base/errors.ts'
 import type { Datasets } from '../../../../records/datasets/index.ts'
 import type { Ledger } from '../../../../records/ledger/index.ts'
 import type { SessionState } from '../../../../workspaces/sessions/index.ts'
-import type { SDKResultMessage } from '../../../live/agentSdk.ts'
-import type { ConversationRegistry } from '../../request/conversationRegistry.ts'
 import type { OpenRun, Turn } from '../openRun.ts'
-
-/** What a finished turn gives to the memory, beside whose it is. */
-interface FinishedTurn {
-  userMessage: string
-  assistantMessage: string
-  /** Of the memory service. */
-  sessionRef: unknown
-  runCompletedAt: string
-  finalResult: SDKResultMessage | null
-}
 
 export interface MemoryArchiveNeeds {
   memory: {
-    /** A question that was answered out of the memory would only be remembered twice. */
-    shouldSkipArchiveForPureRetrieval(turn: { userMessage: string; memoryInjected: boolean }): boolean
-    archiveConversationMemory(turn: FinishedTurn): Promise<unknown>
-    /** Keeps what the user has said about how they like things. */
-    captureIncrementalMemoriesFromText(turn: FinishedTurn): Promise<unknown>
+    /** Tells the memory service of a turn, beside whatever comes next. */
+    archiveConversationMemory(turn: {
+      userId: string
+      projectName: string | null
+      sessionId: string
+      userMessage: string
+      assistantMessage: string
+      runCompletedAt: string
+      memoryInjected: boolean
+      memorySession: Promise<string | null> | null
+    }): void
   }
 }
 
-export async function archiveTurn(
-  { memory }: MemoryArchiveNeeds,
-  { getOpenVikingSessionRef }: Pick<ConversationRegistry, 'getOpenVikingSessionRef'>,
-  { memoryContext, request, reply, finalResult, conversationId }: Turn,
-): Promise<void> {
-  const { userMessage } = request
-  const { scope, memoryInjected, openVikingSessionRef } = memoryContext ?? {}
-  // Without a look into the memory there is none.
-  if (
-    !scope ||
-    memory.shouldSkipArchiveForPureRetrieval({ userMessage, memoryInjected: memoryInjected === true })
-  ) {
-    return
-  }
-  const turn = {
-    ...scope,
-    userMessage,
-    finalResult,
-    runCompletedAt: new Date().toISOString(),
+/** Only what somebody has said here themselves. */
+export function archiveTurn({ memory }: MemoryArchiveNeeds, turn: Turn): void {
+  const { request, runtime30, reply, addedWords, memoryContext, sessionId, userId, projectName } = turn
+  if (runtime30.channel !== 'interactive' || request.isFromProgram || !sessionId) return
+  memory.archiveConversationMemory({
+    userId,
+    projectName,
+    sessionId,
+    userMessage: [request.userMessage, ...[...addedWords.values()].map(({ text }) => text)].join('\n\n'),
     assistantMessage: reply.assistantMessageSnippets.join('\n\n'),
-    sessionRef: openVikingSessionRef ?? getOpenVikingSessionRef(conversationId),
-  }
-  await memory.archiveConversationMemory(turn)
-  await memory.captureIncrementalMemoriesFromText(turn)
+    runCompletedAt: new Date().toISOString(),
+    memoryInjected: memoryContext?.memoryInjected === true,
+    memorySession: memoryContext?.memorySession ?? null,
+  })
 }
 
 export interface CitationNeeds {

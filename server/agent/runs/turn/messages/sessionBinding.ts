@@ -11,6 +11,8 @@ import type { Turn } from '../openRun.ts'
 import type { RunReports } from '../runReports.ts'
 
 export interface SessionBindingNeeds {
+  /** Under which id it is kept what a conversation has got of the memory. */
+  memory: { aliasInjectionConversation(fromId: string, toId: string): unknown }
   sessions: Pick<Sessions, 'setLastConversationId' | 'setSessionEmployeeBindingIfAbsent'>
   live: {
     sessionRuntimeRegistry: Pick<
@@ -83,6 +85,9 @@ export function createSessionBinding(
     const memorySession = parts.getOpenVikingSessionRef(conversationId)
     if (memorySession) parts.setOpenVikingSessionRef(sessionId, memorySession)
     parts.aliasMemoryInjected(conversationId, sessionId)
+    if (turn.memoryContext?.memoryInjected) {
+      needs.memory.aliasInjectionConversation(conversationId, sessionId)
+    }
     // A cleared conversation goes on under a new name, and knows nothing any more.
     if (original === null) parts.aliasStandingContext(conversationId, sessionId)
     parts.aliasTriageScriptDecision(conversationId, sessionId)

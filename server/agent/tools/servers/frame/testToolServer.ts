@@ -24,7 +24,11 @@ export type TestAnswer = Record<string, any> & { isError?: boolean }
 export async function startTestToolServer(
   name: string,
   makeTools: MakeTools,
-  run: { workspacePath: string; projectName?: string | null; employee?: EmployeeContext },
+  run: {
+    workspacePath: string
+    projectName?: string | null
+    employee?: EmployeeContext
+  },
 ) {
   const { workspacePath, projectName = 'sales', employee = null } = run
   const turnRef = createSessionTurnRef({ conversationId: 'talk', confirmationContext: context })

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { isExternalToolName, mcpServerOfToolName } from './systemServerNames.ts'
+import { isExternalToolName, mcpServerOfToolName } from './toolNames.ts'
 
 it.each([
   ['mcp__mail__send_email', 'mail', false],

@@ -1,0 +1,108 @@
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import type { GovernanceDatabase } from './governanceDatabase.ts'
+import { normalizeUriList, uriOf } from './memoryUris.ts'
+
+interface Cluster {
+  clusterId: string
+  firstSeenAt: number | null
+}
+
+export type ClusterMap = ReadonlyMap<string, Cluster>
+
+/** Which memories record the same fact. */
+export type EquivalenceClusters = ReturnType<typeof createEquivalenceClusters>
+
+export function createEquivalenceClusters(
+  { log }: Pick<Environment, 'log'>,
+  { exists, prepare, transaction }: GovernanceDatabase,
+  owner: () => string,
+) {
+  return {
+    /** Each cluster lists its members; one alone says that it was decided, too. Answers how many rows were written. */
+    recordEquivalenceClusters(
+      clusters: readonly (readonly string[])[],
+      { decidedBy, whose }: { decidedBy: string; whose: string },
+    ): number {
+      try {
+        return transaction(() => {
+          const decidedAt = Date.now()
+          let written = 0
+          for (const members of clusters.map(normalizeUriList)) {
+            // The same members have the same id, whoever comes first.
+            const [clusterId] = members.toSorted(byCodeUnits)
+            for (const uri of members) {
+              prepare(
+                `INSERT INTO memory_equivalence (owner, uri, cluster_id, decided_by, decided_at, first_seen_at)
+                 VALUES (?, ?, ?, ?, ?, ?)
+                 ON CONFLICT (uri, owner) DO UPDATE SET
+                   cluster_id = excluded.cluster_id, decided_by = excluded.decided_by,
+                   decided_at = excluded.decided_at`,
+              ).run(whose, uri, clusterId, decidedBy, decidedAt, decidedAt)
+              written += 1
+            }
+          }
+          return written
+        })
+      } catch (error) {
+        log.warn('[MemoryGovernance] 等价簇写入失败(裁决结果丢失,不影响主链路):', messageOf(error))
+        return 0
+      }
+    },
+
+    /** Empty when it can't be read: then nothing is left out. */
+    getEquivalenceClusterMap(): ClusterMap {
+      try {
+        if (!exists()) return new Map()
+        const rows = prepare<Cluster & { uri: string }>(
+          `SELECT uri, cluster_id AS clusterId, first_seen_at AS firstSeenAt
+           FROM memory_equivalence WHERE owner = ?`,
+        ).all(owner())
+        return new Map(rows.map(({ uri, ...cluster }) => [uri, cluster]))
+      } catch (error) {
+        log.warn('[MemoryGovernance] 等价裁决状态读取失败:', messageOf(error))
+        return new Map()
+      }
+    },
+  }
+}
+
+const byCodeUnits = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
+
+interface Ranked {
+  uri?: string | null
+  id?: string | null
+  score?: number
+}
+
+/** Of the memories of one fact the latest stays: what was corrected may fit the question as well as its correction. */
+export function filterEquivalentItems<Item extends Ranked>(
+  items: readonly Item[],
+  clusters: ClusterMap,
+): { items: Item[]; removed: number } {
+  const chosen = new Map<string, Item>()
+  for (const item of items) {
+    const cluster = clusters.get(uriOf(item))
+    if (!cluster) continue
+    const best = chosen.get(cluster.clusterId)
+    if (!best || supersedes(item, best, clusters)) chosen.set(cluster.clusterId, item)
+  }
+  const kept = items.filter((item) => {
+    const cluster = clusters.get(uriOf(item))
+    return !cluster || chosen.get(cluster.clusterId) === item
+  })
+  return { items: kept, removed: items.length - kept.length }
+}
+
+function supersedes(item: Ranked, best: Ranked, clusters: ClusterMap): boolean {
+  const rankOf = (one: Ranked) => [dayOf(one), clusters.get(uriOf(one))?.firstSeenAt ?? 0, one.score || 0]
+  const [mine, theirs] = [rankOf(item), rankOf(best)]
+  const at = mine.findIndex((value, place) => value !== theirs[place])
+  return at >= 0 && mine[at]! > theirs[at]!
+}
+
+/** Events lie in a folder for each day. */
+function dayOf(item: Ranked): number {
+  const day = /\/(\d{4})\/(\d{2})\/(\d{2})(?:\/|$)/.exec(uriOf(item))
+  return day ? Number(day.slice(1).join('')) : 0
+}
