@@ -326,7 +326,7 @@ test('nor does a socket reach what is Anna’s', async () => {
   }
   // A page may have made up the same names as hers.
   const own = openConversation(socket, house.finance.key, null, waiting.clientSessionId)
-  const listing = own.say('看看做过哪些报告\nmcp__artifact__list_artifacts {}')
+  const listing = own.say('工作台里有哪些成果物？\nmcp__artifact__list_artifacts {}')
   await listing.ended
   expect(JSON.parse(listing.reply())).toMatchObject({ items: [] })
   expect(await own.answer(waiting.card, { allow: true })).toMatchObject({ type: 'tool-result-error' })

@@ -1,6 +1,6 @@
+import { EventEmitter, once } from 'node:events'
 import { readdir } from 'node:fs/promises'
 import { join, relative, resolve } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { userWordsOf } from '../../../contracts/conversation/injectedPromptContext.ts'
 import type { Telemetry } from '../../agent/progress/index.ts'
 import type { Environment } from '../../base/environment.ts'
@@ -159,6 +159,8 @@ export interface WorkspaceSnapshotService {
     projectName: string,
     rollback: { targetRef: string; headBefore: string | null },
   ): Promise<FoundRollback | null>
+  /** For whoever undoes runs: protection points that wait for the end of an undo are taken now. */
+  noteUndoEnded(projectName: string): void
   /** Brings every workspace into one state in which the last process was ended while files were being put back. */
   finishRollbacks(): Promise<void>
   listSnapshots(
@@ -176,7 +178,6 @@ interface Parts {
 const DEFAULT_LIMIT = 50
 const MAX_LIMIT = 200
 const UNDO_LIMIT_MS = 60_000
-const LOOK_AGAIN_MS = 50
 
 export function createSnapshotService(
   env: Environment,
@@ -280,17 +281,20 @@ export function createSnapshotService(
       signal,
     )
 
+  const endsOfUndos = new EventEmitter().setMaxListeners(0)
+
   /** An undo has the workspace for itself, and needs its lock: whoever holds that must not wait here. */
   async function afterUndo<T>(projectName: string, take: () => Promise<T>): Promise<T> {
-    const deadline = performance.now() + UNDO_LIMIT_MS
+    const limit = AbortSignal.timeout(UNDO_LIMIT_MS)
     for (;;) {
-      while (needs.deliveries.isHeldByUndo(projectName) && performance.now() < deadline)
-        await wait(LOOK_AGAIN_MS)
+      while (needs.deliveries.isHeldByUndo(projectName) && !limit.aborted) {
+        await once(endsOfUndos, projectName, { signal: limit }).catch(() => {})
+      }
       try {
         return await take()
       } catch (error) {
         // It has begun while this waited for the lock.
-        if (codeOf(error) !== 'DELIVERY_SOURCE_UNSTABLE' || performance.now() >= deadline) throw error
+        if (codeOf(error) !== 'DELIVERY_SOURCE_UNSTABLE' || limit.aborted) throw error
       }
     }
   }
@@ -470,6 +474,8 @@ export function createSnapshotService(
 
     findRollback: (projectName, rollback) =>
       writing(projectName, 'rollback', (repository) => findRollback(repository, rollback)),
+
+    noteUndoEnded: (projectName) => void endsOfUndos.emit(projectName),
 
     async finishRollbacks() {
       const projectsDir = env.paths.getSystemProjectsDir()

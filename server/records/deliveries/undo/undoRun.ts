@@ -32,6 +32,7 @@ export interface UndoNeeds extends RunCardsNeeds {
       | 'rollbackSnapshot'
       | 'findRollback'
       | 'diffWorkspaceSnapshot'
+      | 'noteUndoEnded'
     >
 }
 
@@ -100,6 +101,7 @@ export function createUndo(
       return await work()
     } finally {
       inHand.delete(nameOf(store, opId))
+      needs.snapshots.noteUndoEnded(store.projectName)
     }
   }
 
