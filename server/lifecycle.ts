@@ -117,6 +117,7 @@ const AFTERWARDS: Step[] = [
       await assistant.startProactiveWaker()
     },
   ],
+  ["let the assistant reach people's phones, and be reached from them", ({ companion }) => companion.start()],
   [
     'follow what the organisation changes, and tell the pages',
     ({ cloud, sockets }) => {
@@ -191,6 +192,8 @@ const STOP: Step[] = [
       return routines.stopTaskRuntime()
     },
   ],
+  // Nor is anybody told of turns that only end with the server.
+  ['tell people nothing any more, and take no requests from phones', ({ companion }) => companion.stop()],
   ['end the turns of the agents, so that the pages hear of it', ({ runs }) => runs.endRuns()],
   [
     'close the sessions that live on between turns',

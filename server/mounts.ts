@@ -6,7 +6,12 @@ export function mountRoutes(system: System): Mounts {
   return {
     // The way in for scripts refuses every page by itself.
     beforeOriginGate: [system.deliveries.previewRoutes, system.deliveries.runtimeRoutes],
-    open: [system.chat.openRoutes, system.artifacts.openRoutes, system.clients.clientRoutes],
+    open: [
+      system.chat.openRoutes,
+      system.artifacts.openRoutes,
+      system.clients.clientRoutes,
+      system.companion.bodyRoutes,
+    ],
     signIn: [system.accounts.openRoutes, system.cloud.openRoutes],
     signedIn: [
       system.accounts.routes,
@@ -34,6 +39,7 @@ export function mountRoutes(system: System): Mounts {
       system.routines.routes,
       system.work.routes,
       system.clients.routes,
+      system.companion.routes,
     ],
   }
 }

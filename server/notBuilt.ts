@@ -17,6 +17,7 @@ import type { RoutinesNeeds } from './office/routines/index.ts'
 import type { SkillsNeeds } from './office/skills/index.ts'
 import type { WorkNeeds } from './office/work/index.ts'
 import type { Cloud, CloudNeeds } from './outside/cloud/index.ts'
+import type { CompanionNeeds } from './outside/companion/index.ts'
 import type { ConnectorsNeeds } from './outside/connectors/index.ts'
 import type { Mail } from './outside/mail/index.ts'
 import type { McpNeeds } from './outside/mcp/index.ts'
@@ -36,6 +37,7 @@ type AllNeeds = AccountsNeeds &
   CatalogueNeeds &
   ChatNeeds &
   CloudNeeds &
+  CompanionNeeds &
   ConnectorsNeeds &
   DatasetsNeeds &
   DeliveriesNeeds &
@@ -60,7 +62,7 @@ type AllNeeds = AccountsNeeds &
   ToolsNeeds &
   WorkNeeds
 
-type Missing = 'academy' | 'companion' | 'onboarding'
+type Missing = 'academy' | 'onboarding'
 
 /** Neighbours that offer a part of what is asked of them. */
 interface Begun {
@@ -92,12 +94,6 @@ export function createNotBuilt(): NotBuilt {
       instanceEventStatus: () => ({ state: 'unavailable', lastError: 'EVENT_STORE_UNAVAILABLE' }),
       reconcileBlueprints: async () => {},
     },
-    companion: {
-      reachOf: () => null,
-      nudgeTouchpoints: () => {},
-      reportWorkbenchPresence: () => false,
-      recentReported: () => [],
-    },
     mail: {
       isMailInboundEnabled: () => false,
       serializeEmailSettingsForClient: async () => ({
@@ -117,6 +113,7 @@ export function createNotBuilt(): NotBuilt {
       applyEmailRuntimeConfig: async () => null,
     },
     onboarding: {
+      describeStarterTask: async () => null,
       getOnboardingRuntimeCheck: async () => {
         throw notAvailable('The check of the runtime environment')
       },

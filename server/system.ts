@@ -23,6 +23,7 @@ import { createSkills, type Skills } from './office/skills/index.ts'
 import { createWork, type Work } from './office/work/index.ts'
 import { type Clients, createClients } from './outside/clients/index.ts'
 import { type Cloud, createCloud } from './outside/cloud/index.ts'
+import { type Companion, createCompanion } from './outside/companion/index.ts'
 import { type Connectors, createConnectors } from './outside/connectors/index.ts'
 import { createMail, type Mail } from './outside/mail/index.ts'
 import { createMcp, type Mcp } from './outside/mcp/index.ts'
@@ -81,6 +82,7 @@ export interface System extends NotBuilt {
   mcp: Mcp
   plugins: Plugins
   clients: Clients
+  companion: Companion
 }
 
 /**
@@ -126,6 +128,7 @@ export function createSystem(env: Environment): System {
   system.mcp = createMcp(env, system)
   system.plugins = createPlugins(env, system)
   system.clients = createClients(env, system)
+  system.companion = createCompanion(env, system)
   system.sockets = createSockets(env, system)
   system.chat = createChat(env, system)
   system.http = createHttp(env, system)

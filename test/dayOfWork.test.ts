@@ -184,7 +184,8 @@ async function readHouse(root: string): Promise<unknown> {
     const { sessions } = await read(`${project}/sessions`)
     for (const { id } of sessions) {
       for (const what of ['messages', 'artifacts']) await read(`${project}/sessions/${id}/${what}`)
-      await read(`mivo/works?originSessionId=${id}`)
+      const { works } = await read(`mivo/works?originSessionId=${id}`)
+      for (const { workId } of works) await read(`touchpoints/items/work:${workId}/locate`)
     }
     for (const what of ['deliveries', 'snapshots', 'config']) await read(`${project}/${what}`)
     for (const what of ['tasks', 'runs']) await read(`workspace-tasks/${encodeURIComponent(name)}/${what}`)

@@ -7,6 +7,7 @@ import type { ChatSocket, Frame } from './kit/chatSocket.ts'
 import { type Card, type Conversation, openConversation } from './kit/conversation.ts'
 import { CONTRACT, callsAsTold, type DelegatingHouse, startDelegatingHouse } from './kit/delegatingHouse.ts'
 import { listRoutes, type Route } from './kit/listRoutes.ts'
+import { pairPhone } from './kit/pairedPhone.ts'
 
 /** Two people share a workspace. Of what one of them does there with an agent, the other learns nothing. */
 
@@ -64,7 +65,8 @@ const NOBODYS_OWN: Record<string, string> = {
   'handoff-drafts/:draftId': 'hers, but only an assistant at work makes one: handoff.test.ts tries it',
   'client/v1/models/:id': 'programs have keys of their own: clients.test.ts tries them',
   'client/v1/workspaces/:workspaceId/tasks/:taskId': 'the same',
-  'client/v1/files/:fileId': 'the same',
+  'files/:fileId': 'for programs and devices, which have keys of their own',
+  'preview/:ticket': 'an address that nobody can guess, and that works once',
   'proactive/sessions/:id': 'hers, but only an assistant at work makes one: duties.test.ts tries it',
   'takeovers/:takeoverId': 'hers, but only an assistant at work makes one: takeoverService.test.ts tries it',
 }
@@ -83,6 +85,10 @@ const OPEN_TO_ALL: Record<string, string> = {
     'a frame without a session shows it, under an address that nobody can guess',
   '/api/artifact-html-preview/b/*': 'the same',
   '/api/artifact-html-preview/:previewId': 'the same',
+  '/api/companion/v1/auth/handoff': 'how a device gets in; it wants a code of the cloud',
+  '/api/companion/v1/auth/token': 'how a device gets in; it wants a grant',
+  '/api/companion/v1/auth/refresh': 'it wants a token of its own',
+  '/api/companion/v1/files/preview/:ticket': 'for programs that can’t send a token',
   '/*': 'the web page',
 }
 
@@ -163,6 +169,9 @@ beforeAll(async () => {
       (id, owner_user_id, text, status, created_at, origin, updated_at)
       VALUES (${instruction.map((value) => `'${value}'`).join(', ')})`)
     .close()
+  const phone = await pairPhone(house.server, house.server.variables.KAVRO_CLOUD_URL!)
+  const { items } = await phone.json('GET', '/sync')
+  expect(items).toContainEqual(expect.objectContaining({ itemId: `work:${workId}` }))
 
   hers = {
     'standing-instructions/:id': instructionId,
@@ -182,6 +191,8 @@ beforeAll(async () => {
     'outbox/:id': addMail(),
     'client-keys/:keyId': addKey(),
     'keys/:keyId': addKey(),
+    'items/:itemId': `work:${workId}`,
+    'bodies/:bodyId': phone.bodyId,
   }
   const token = addColleague(house.server)
   other = { token, socket: await house.server.openSocket({ token }) }
@@ -307,6 +318,8 @@ async function expectAllIsHers(): Promise<void> {
   const run = runs.find(({ sessionId }: Frame) => sessionId === waiting.sessionId)
   expect(run.progress.waits).toMatchObject([{ id: waiting.card.id }])
   expect(['queued', 'running']).toContain((await house.work(workId)).executionStatus)
+  const { bodies } = await house.server.json('GET', '/api/touchpoints/bodies')
+  expect(bodies).toMatchObject([{ bodyId: hers['bodies/:bodyId'] }])
   expect(await house.server.json('GET', '/api/mcp/cli/get/annas-tools')).toMatchObject({ success: true })
   const { data: mails } = await house.server.json('GET', '/api/mail/outbox')
   expect(mails).toMatchObject([{ id: hers['outbox/:id'], state: 'held' }])

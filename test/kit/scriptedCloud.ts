@@ -35,12 +35,15 @@ export interface ScriptedCloud {
   published: object[]
   /** Breaks off every connection. */
   isDown: boolean
+  /** What it says when a device is to be woken; null never answers. */
+  wakeAnswer: object | null
   /** Takes requests about published tool servers, and never answers them. */
   isHanging: boolean
   close(): Promise<void>
 }
 
 const ENTITLEMENTS_LIFE = '1h'
+export const WAKE = 'POST /api/instances/self/wakes'
 
 export async function startScriptedCloud(
   configuration: Record<string, unknown> = {},
@@ -61,6 +64,7 @@ export async function startScriptedCloud(
     published: [],
     isDown: false,
     isHanging: false,
+    wakeAnswer: { accepted: true, ref: 'w-1' },
     close,
   }
 
@@ -79,6 +83,7 @@ export async function startScriptedCloud(
       return
     }
     if (cloud.isHanging && pathname.startsWith('/api/tembry/')) return
+    if (!cloud.wakeAnswer && request.what === WAKE) return
     const [status, body] = serve(request)
     response.writeHead(status, { 'content-type': 'application/json' })
     response.end(body && JSON.stringify(body))
@@ -117,7 +122,7 @@ export async function startScriptedCloud(
     if (!instance || !isKnown || cloud.dismissed.has(instance.member.sub)) return [401]
     if (what === 'POST /api/entitlements/refresh') return [200, { data: configurationOf(instance.member) }]
     if (/^(PUT|DELETE) \/api\/instances\/self\/wake-addresses\/./.test(what)) return [204]
-    if (what === 'POST /api/instances/self/wakes') return [200, { accepted: true, ref: 'w-1' }]
+    if (what === WAKE) return [200, cloud.wakeAnswer!]
     return [404]
   }
 

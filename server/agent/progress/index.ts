@@ -57,7 +57,7 @@ export interface Progress
     SentMessages {
   /** Opened at first use, when the decisions of earlier server processes are ended too. */
   progressEventStore: ProgressDeletion &
-    Pick<ProgressRecords, 'recentConversations'> & {
+    Pick<ProgressRecords, 'hasPromise' | 'recentConversations'> & {
       owner: ProgressReading['readProgressOwner']
       aliasesOf(id: string): string[]
     }
@@ -116,6 +116,7 @@ export function createProgress(
       owner: reading.readProgressOwner,
       aliasesOf,
       recentConversations: records.recentConversations,
+      hasPromise: records.hasPromise,
     },
     openProgressSession: createOpenProgressSession({
       env,

@@ -20,6 +20,12 @@ export class RateLimiter {
     return true
   }
 
+  /** For how long a key that was refused has to wait. */
+  getWaitMs(key: string): number {
+    const recent = this.#recent(key)
+    return recent.length < this.#maxRequests ? 0 : recent[0]! + this.#windowMs - performance.now()
+  }
+
   getRemaining(key: string): number {
     return Math.max(0, this.#maxRequests - this.#recent(key).length)
   }

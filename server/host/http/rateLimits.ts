@@ -8,7 +8,12 @@ import { productionConfig } from './productionConfig.ts'
 const LIMITED_FOR_ALL = /login|register|handoff|%/
 
 /** Where a password or a code can be tried. */
-const SIGN_IN = ['/api/auth/login', '/api/auth/register', '/api/auth/kavro/handoff']
+const SIGN_IN = [
+  '/api/auth/login',
+  '/api/auth/register',
+  '/api/auth/kavro/handoff',
+  '/api/companion/v1/auth/handoff',
+]
 
 /** Limits how often one client may try to sign in, upload, and call the API at all. */
 export async function limitRates(app: FastifyInstance, variables: Variables): Promise<void> {

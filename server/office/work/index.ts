@@ -23,7 +23,7 @@ import { parseWorkBlockerCard, renderWorkBlockerText } from './reports/blockerCa
 import { createNoticeWriter, type NoticeWriterNeeds } from './reports/noticeWriter.ts'
 import { parseWorkResultCard, renderWorkResultText } from './reports/resultCard.ts'
 import { createWithdrawnResults } from './reports/withdrawnResults.ts'
-import { createResolveWorkNames, type WorkNamesNeeds } from './reports/workNames.ts'
+import { createResolveWorkNames, type ResolveWorkNames, type WorkNamesNeeds } from './reports/workNames.ts'
 import { parseWorkNotice, projectHandoffConfirmNotice, renderWorkNoticeText } from './reports/workNotice.ts'
 import { createWorkReporter, type WorkReporterNeeds } from './reports/workReporter.ts'
 import { createWorkRoutes, type WorkRoutesNeeds } from './routes.ts'
@@ -94,6 +94,7 @@ export interface Work extends PureFunctions, BackgroundWork, ExecutionSessions {
   continuousWorkStore: WorkStore
   continuousWorkService: WorkService & HandoffService
   takeovers: TakeoverService
+  resolveWorkNames: ResolveWorkNames
   /** For whoever answers in a room. */
   buildRoomWorkFacts: BuildRoomWorkFacts
   readRoomRequests: ReadRoomRequests
@@ -141,6 +142,7 @@ export function createWork(
     continuousWorkStore: store,
     continuousWorkService: { ...service, ...handoff },
     takeovers,
+    resolveWorkNames: namesOf,
     buildRoomWorkFacts: createBuildRoomWorkFacts(env, needs, { service, takeovers }),
     readRoomRequests: createReadRoomRequests(env.log, needs),
     isMivoRoom,

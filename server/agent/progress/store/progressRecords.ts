@@ -111,6 +111,11 @@ export function createProgressRecords(prepare: Prepare, database: () => Database
     recentConversations: (sinceMs: number): ProgressOwner[] =>
       prepare<ProgressOwner>(`${OWNER} WHERE last_event_at >= ?`).all(sinceMs),
 
+    /** Whether its user was ever promised to be told. */
+    hasPromise: (id: string): boolean =>
+      prepare(`SELECT 1 FROM progress_events WHERE type = 'run.promise' AND conversation_id = ?`).get(id) !==
+      undefined,
+
     conversationsOf: (projectName: string, userId: string): string[] =>
       ids(
         'SELECT conversation_id AS id FROM progress_conversations WHERE project_name = ? AND user_id = ?',
@@ -172,6 +177,8 @@ export function createProgressSchema(database: Database): void {
       WHERE type = 'wait.begin';
     CREATE INDEX IF NOT EXISTS progress_events_ends ON progress_events (conversation_id, run_id)
       WHERE type = 'run.end';
+    CREATE INDEX IF NOT EXISTS progress_events_promises ON progress_events (conversation_id)
+      WHERE type = 'run.promise';
 
     -- Requests too large for an event.
     CREATE TABLE IF NOT EXISTS progress_waits (

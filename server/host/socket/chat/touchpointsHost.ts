@@ -64,7 +64,8 @@ export interface WakeAddress {
   platform: string
   address: string
   environment: string
-  bundle: string
+  /** Of which app, where the platform tells them apart. */
+  bundle: string | null
 }
 
 interface Cancelable {

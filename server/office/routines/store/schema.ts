@@ -28,6 +28,7 @@ const TABLES = `
   CREATE INDEX IF NOT EXISTS runs_by_time ON runs (queued_at);
   CREATE INDEX IF NOT EXISTS runs_by_task ON runs (task_id, queued_at);
   CREATE INDEX IF NOT EXISTS runs_by_status ON runs (status);
+  CREATE INDEX IF NOT EXISTS runs_by_end ON runs (finished_at);
 
   CREATE TABLE IF NOT EXISTS run_events (
     id INTEGER PRIMARY KEY AUTOINCREMENT,

@@ -45,6 +45,13 @@ export interface WorkLookups {
   listTakeoverEffectsForHost(
     takeover: Pick<RoomTakeover, 'takeoverId' | 'scope' | 'createdAt'>,
   ): Pick<TakeoverEffect, 'type'>[]
+  /** Those that have changed since, and with `unfinished` all of these; of one owner or of all. The oldest first. */
+  listChangedWorksForHost(query: {
+    localEpoch: string
+    ownerUserId: string | null
+    since: string
+    unfinished: boolean
+  }): Work[]
   /** The oldest first. */
   listWorksByPhaseForHost(phases: readonly string[], options?: { localEpoch?: string }): Work[]
 }
@@ -210,6 +217,15 @@ export function createWorkLookups({ prepare }: StoreParts): WorkLookups {
             AND body_json ->> '$.source' = 'room_takeover' AND body_json ->> '$.via' IS NULL
             AND cw_outcomes.created_at >= @createdAt
       `).all({ takeoverId, conversationId, createdAt }),
+    listChangedWorksForHost: ({ unfinished, ...query }) =>
+      findAll(
+        `rowid IN (
+           SELECT rowid FROM cw_works WHERE @unfinished AND local_epoch = @localEpoch AND ${UNFINISHED}
+           UNION SELECT rowid FROM cw_works WHERE updated_at >= @since)
+         AND local_epoch = @localEpoch AND owner_user_id = coalesce(@ownerUserId, owner_user_id)
+         ORDER BY created_at, rowid`,
+        { ...query, unfinished: Number(unfinished) },
+      ),
     listWorksByPhaseForHost: (phases, { localEpoch } = {}) =>
       findAll(
         `phase IN (SELECT value FROM json_each(?)) AND local_epoch = coalesce(?, local_epoch) ORDER BY created_at, rowid`,

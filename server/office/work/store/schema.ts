@@ -240,6 +240,7 @@ const INDEXES = `
     WHERE ${UNFINISHED};
   CREATE INDEX IF NOT EXISTS cw_works_by_phase ON cw_works (phase, created_at);
   CREATE INDEX IF NOT EXISTS cw_works_by_report ON cw_works (report_state, updated_at);
+  CREATE INDEX IF NOT EXISTS cw_works_by_change ON cw_works (updated_at);
   CREATE INDEX IF NOT EXISTS cw_works_by_run ON cw_works (run_id);
   CREATE INDEX IF NOT EXISTS cw_attempts_by_run ON cw_attempts (run_id);
   CREATE INDEX IF NOT EXISTS cw_works_by_origin ON cw_works (origin_conversation_id, created_at);

@@ -7,7 +7,7 @@ import { findRegisteredPathMentions } from '../../versions/citations/pathMention
 import { lastSegment } from '../declaration/declaration.ts'
 
 /** The agent's own notes: the user may read and change them, but didn't ask for them. */
-const AGENT_CONTEXT_FILES = ['MEMORY.md', 'CLAUDE.md', 'AGENTS.md']
+export const AGENT_CONTEXT_FILES = ['MEMORY.md', 'CLAUDE.md', 'AGENTS.md']
 
 export interface ChangedFile {
   path: string

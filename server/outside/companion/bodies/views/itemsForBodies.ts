@@ -1,0 +1,33 @@
+import type { CompanionStore } from '../../store/index.ts'
+import { type KnownItem, selectItems } from '../../telling/itemsToTell.ts'
+
+/** An item as its owner's bodies get it. Its number grows with every change that they should fetch. */
+export type ItemForBodies = KnownItem
+
+export type ItemsForBodies = ReturnType<typeof createItemsForBodies>
+
+export function createItemsForBodies({ prepare }: Pick<CompanionStore, 'prepare'>) {
+  return {
+    find: (ownerUserId: string, itemId: string): ItemForBodies | null =>
+      prepare<ItemForBodies>(selectItems('i.owner_user_id = ? AND i.item_id = ?')).get(ownerUserId, itemId) ??
+      null,
+
+    /** What has changed after that number, in the order of the changes; what closed before `closedSince` is history. */
+    listAfter: (ownerUserId: string, seq: number, closedSince: string, limit: number): ItemForBodies[] =>
+      prepare<ItemForBodies>(
+        `${selectItems(`${IN_ORDER} AND a.seq > ? AND (i.phase <> 'closed' OR i.closed_at >= ?)`)}
+         ORDER BY a.seq LIMIT ?`,
+      ).all(ownerUserId, seq, closedSince, limit),
+
+    /** 0 for an owner without any item. */
+    maxSeqOf: (ownerUserId: string): number =>
+      prepare<ItemForBodies>(`${selectItems(IN_ORDER)} ORDER BY a.seq DESC LIMIT 1`).get(ownerUserId)?.seq ??
+      0,
+  }
+}
+
+/**
+ * Whoever writes an item gives its attention the same number, so that the index of those has all changes in their order.
+ * Without the sign SQLite would take the one of owners, and sort all that they ever had.
+ */
+const IN_ORDER = '+i.owner_user_id = ?'
