@@ -46,6 +46,7 @@ export interface Duties extends SessionVisibility, InteractiveTurns, Waker, Duty
   /** Why nothing can be looked after. Never fails: people sign in on the way. */
   recordIdentityBlock(code: string, epoch?: string): void
   recordLocalFact: Facts['recordLocalFact']
+  aiUnavailableReason: ReturnType<typeof createAiUnavailableReason>
   /** The user has seen how a delegated work has ended. */
   closeFollowup(work: { localEpoch: string; workId: string }): Promise<void>
   routes: FastifyPluginAsync
@@ -78,6 +79,8 @@ export function createDuties(
   const notices = createNotices(database, duties, works)
   const parts = { agreements, conversations, database, duties, facts, notices, works, workTurns }
   const runs = createDutyRuns(log, needs, database, { conversations, ownTurns })
+
+  const aiUnavailableReason = createAiUnavailableReason(database, needs, aiHealth)
 
   departures.conversation.add(({ sessionIds }) =>
     database.forget(() => {
@@ -119,6 +122,7 @@ export function createDuties(
       }
     },
     recordLocalFact: facts.recordLocalFact,
+    aiUnavailableReason,
 
     async closeFollowup({ localEpoch, workId }) {
       const workKey = `${localEpoch}/${workId}/${delegatedWork.id}`
@@ -133,7 +137,7 @@ export function createDuties(
     ...createDutyTools(identity, parts),
     ...createWaker(env, needs, {
       ...parts,
-      aiUnavailableReason: createAiUnavailableReason(database, needs, aiHealth),
+      aiUnavailableReason,
       recoverFinishedAttempts: createRecoverFinishedAttempts(needs, database),
       sweepDuties: createSweepDuties(parts),
       wakes: createWakes(log, needs, { ...parts, runs }),

@@ -3,16 +3,16 @@ import type { SayReason } from '../../../../contracts/body/say.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Identity, RuntimeUserContext } from '../../../host/identity/index.ts'
-import type { Settings } from '../../../host/settings/index.ts'
+import type { Assistant } from '../../../office/assistant/index.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Cloud } from '../../cloud/index.ts'
 import type { AssistantProject } from './uploads.ts'
 
 export interface SayOwnerNeeds {
+  assistant: Pick<Assistant, 'aiUnavailableReason'>
   catalogue: Pick<Catalogue, 'createProjectAutomatically'>
   cloud: Pick<Cloud, 'isMemberRefused'>
   identity: Pick<Identity, 'boundUserFor' | 'buildRuntimeUserContext' | 'currentEpoch'>
-  settings: Pick<Settings, 'getKavroAiStatus'>
 }
 
 /** The member to whom the installation belongs: the only one who can say anything here. */
@@ -56,11 +56,9 @@ export function createSayOwners({ log }: Pick<Environment, 'log'>, needs: SayOwn
       }
     },
 
-    aiUnavailable({ user }) {
+    aiUnavailable({ localEpoch, user }) {
       try {
-        const { configured, code } = needs.settings.getKavroAiStatus(user)
-        if (configured) return null
-        return code === 'KAVRO_AI_CONFIG_INVALID' ? 'ai_config_invalid' : 'ai_config_missing'
+        return needs.assistant.aiUnavailableReason({ localEpoch, orgId: user.kavro_org_id ?? null })
       } catch (error) {
         log.warn('[Touchpoints] ai availability unknown:', messageOf(error))
         return null
