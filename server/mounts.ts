@@ -38,6 +38,8 @@ export function mountRoutes(system: System): Mounts {
       system.plugins.routes,
       system.routines.routes,
       system.work.routes,
+      system.onboarding.routes,
+      system.academy.routes,
       system.clients.routes,
       system.companion.routes,
     ],

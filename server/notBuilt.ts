@@ -10,8 +10,10 @@ import type { IdentityNeeds } from './host/identity/index.ts'
 import type { ModelsNeeds } from './host/models/index.ts'
 import type { SettingsNeeds } from './host/settings/index.ts'
 import type { ChatNeeds, SocketsNeeds } from './host/socket/index.ts'
+import type { AcademyNeeds } from './office/academy/index.ts'
 import type { AssistantNeeds } from './office/assistant/index.ts'
 import type { EmployeesNeeds } from './office/employees/index.ts'
+import type { OnboardingNeeds } from './office/onboarding/index.ts'
 import type { Playbooks } from './office/playbooks/index.ts'
 import type { RoutinesNeeds } from './office/routines/index.ts'
 import type { SkillsNeeds } from './office/skills/index.ts'
@@ -32,6 +34,7 @@ import type { SessionsNeeds } from './workspaces/sessions/index.ts'
 import type { SnapshotsNeeds } from './workspaces/snapshots/index.ts'
 
 type AllNeeds = AccountsNeeds &
+  AcademyNeeds &
   ArtifactsNeeds &
   AssistantNeeds &
   CatalogueNeeds &
@@ -50,6 +53,7 @@ type AllNeeds = AccountsNeeds &
   McpNeeds &
   MemoryNeeds &
   ModelsNeeds &
+  OnboardingNeeds &
   ProgressNeeds &
   RoomsNeeds &
   RoutinesNeeds &
@@ -62,8 +66,6 @@ type AllNeeds = AccountsNeeds &
   ToolsNeeds &
   WorkNeeds
 
-type Missing = 'academy' | 'onboarding'
-
 /** Neighbours that offer a part of what is asked of them. */
 interface Begun {
   cloud: Cloud
@@ -71,8 +73,8 @@ interface Begun {
   playbooks: Playbooks
 }
 
-/** What the subsystems ask of neighbours that don't exist yet, and of others beyond what these offer. */
-export type NotBuilt = Pick<AllNeeds, Missing> & {
+/** What the subsystems ask of their neighbours beyond what these offer. */
+export type NotBuilt = {
   [Name in keyof Begun]: Omit<AllNeeds[Name], keyof Begun[Name]>
 }
 
@@ -82,10 +84,6 @@ export type NotBuilt = Pick<AllNeeds, Missing> & {
  */
 export function createNotBuilt(): NotBuilt {
   return {
-    academy: {
-      buildTriagePromptAppend: async () => null,
-      buildPreferredNamePromptAppend: async () => null,
-    },
     // Nothing comes from the organisation by itself yet, beside its configuration.
     cloud: {
       receiveInstanceEvents: async () => {},
@@ -93,6 +91,8 @@ export function createNotBuilt(): NotBuilt {
       stopInstanceEvents: () => {},
       instanceEventStatus: () => ({ state: 'unavailable', lastError: 'EVENT_STORE_UNAVAILABLE' }),
       reconcileBlueprints: async () => {},
+      getProvisionState: () => null,
+      pendingDeclaredPlaybooks: async () => [],
     },
     mail: {
       isMailInboundEnabled: () => false,
@@ -112,20 +112,23 @@ export function createNotBuilt(): NotBuilt {
       // No mail is fetched yet: a changed mailbox changes nothing.
       applyEmailRuntimeConfig: async () => null,
     },
-    onboarding: {
-      describeStarterTask: async () => null,
-      getOnboardingRuntimeCheck: async () => {
-        throw notAvailable('The check of the runtime environment')
-      },
-      runtimeInstallManager: {
-        start: () => {
-          throw notAvailable('Installing a runtime environment')
-        },
-        getStatus: () => ({ status: 'not_available' }),
-      },
-    },
     playbooks: {
       enterOrganizationRun: () => () => {},
+      // Without any there is nothing with which the first hour could begin, and nothing to plan.
+      listPlaybooks: async () => [],
+      loadPlaybook: async () => {
+        throw notAvailable('Playbooks')
+      },
+      summarizePlaybook: ({ id }) => ({ id }),
+      playbookInstantiationService: {
+        plan: async () => {
+          throw notAvailable('Playbooks')
+        },
+        execute: async () => {
+          throw notAvailable('Playbooks')
+        },
+        loadState: async () => ({}),
+      },
     },
   }
 }

@@ -15,8 +15,10 @@ import { createSettings, type Settings } from './host/settings/index.ts'
 import { type Chat, createChat } from './host/socket/chat/index.ts'
 import { createSockets, type Sockets } from './host/socket/index.ts'
 import { createNotBuilt, type NotBuilt } from './notBuilt.ts'
+import { type Academy, createAcademy } from './office/academy/index.ts'
 import { type Assistant, createAssistant } from './office/assistant/index.ts'
 import { createEmployees, type Employees } from './office/employees/index.ts'
+import { createOnboarding, type Onboarding } from './office/onboarding/index.ts'
 import { createPlaybooks, type Playbooks } from './office/playbooks/index.ts'
 import { createRoutines, type Routines } from './office/routines/index.ts'
 import { createSkills, type Skills } from './office/skills/index.ts'
@@ -76,6 +78,8 @@ export interface System extends NotBuilt {
   employees: Employees
   routines: Routines
   work: Work
+  onboarding: Onboarding
+  academy: Academy
   cloud: NotBuilt['cloud'] & Cloud
   connectors: Connectors
   mail: NotBuilt['mail'] & Mail
@@ -122,6 +126,8 @@ export function createSystem(env: Environment): System {
   system.employees = createEmployees(env, system)
   system.routines = createRoutines(env, system)
   system.work = createWork(env, system)
+  system.onboarding = createOnboarding(env, system)
+  system.academy = createAcademy(env, system)
   Object.assign(system.cloud, createCloud(env, system))
   system.connectors = createConnectors(env, system)
   Object.assign(system.mail, createMail(env, system))

@@ -132,6 +132,7 @@ test('a report is taken back and brought back, written again at night, and made 
 test('a copy at another path has all of it and goes on, and the original stays as it is', async () => {
   const { workspaceRoot: original } = house.server
   await post('mivo/skills', { name: 'monthly', description: '写月报' })
+  await post('onboarding/complete', { workspacePath: house.finance.folder })
   // Behind a plain name one that folders of the system can't have.
   const copy = `${original} 副本 2`
   const before = await readHouse(original)
@@ -175,6 +176,8 @@ async function readHouse(root: string): Promise<unknown> {
     'skills/installed',
     'connectors',
     'mcp/cli/list',
+    'onboarding/status',
+    'academy/lessons',
   ]
   for (const path of ofHouse) await read(path)
   for (const name of ['季度 100% #1', '费用', 'mivo']) {

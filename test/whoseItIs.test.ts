@@ -58,6 +58,7 @@ const NOBODYS_OWN: Record<string, string> = {
   'marketplace/:name': 'skills that anybody may install',
   'update/:name': 'skills are installed for everybody',
   'plugins/:name': 'plugins are installed for everybody',
+  'lessons/:id': 'the installation has one classroom',
   'mcp-presets/:presetId': 'tool servers that anybody may install',
   'enterprise/:key': 'the organisation publishes them',
   'connectors/:id': 'the organisation’s databases; bindings say whom they serve',
@@ -118,6 +119,7 @@ const FIELDS = {
   file: RUNS_FILE,
   files: [RUNS_FILE],
   filePath: RUNS_FILE,
+  targets: ['none'],
   path: RUNS_FILE,
 }
 

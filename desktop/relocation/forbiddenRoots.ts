@@ -1,5 +1,5 @@
 import { parse, resolve } from 'node:path'
-import { isPathInside, resolveLinks } from '../../server/base/files/pathInside.ts'
+import { isForbiddenRoot } from '../../server/base/installation/forbiddenRoots.ts'
 import type { PlatformFolders } from '../platform/platform.ts'
 
 const SYSTEM_FOLDERS = [
@@ -15,9 +15,6 @@ export function getForbiddenWorkspaceRoots(folders: PlatformFolders): string[] {
     .map((path) => resolve(path))
 }
 
-/** Takes a path without links. What surrounds a home is no better, and the shell's own folder goes with the shell. */
-export async function isForbiddenWorkspaceRoot(folders: PlatformFolders, path: string): Promise<boolean> {
-  const [home, userData] = [await resolveLinks(folders.home), await resolveLinks(folders.userData)]
-  if (isPathInside(path, home) || isPathInside(userData, path)) return true
-  return (await Promise.all(getForbiddenWorkspaceRoots(folders).map(resolveLinks))).includes(path)
-}
+/** Takes a path without links. */
+export const isForbiddenWorkspaceRoot = (folders: PlatformFolders, path: string): Promise<boolean> =>
+  isForbiddenRoot(path, { ...folders, forbidden: getForbiddenWorkspaceRoots(folders) })

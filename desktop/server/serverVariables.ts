@@ -1,5 +1,6 @@
 import type { Variables } from '../../server/base/processes/processes.ts'
 import type { ShellEnvironment } from '../environment.ts'
+import { getForbiddenWorkspaceRoots } from '../relocation/forbiddenRoots.ts'
 import { buildDesktopProcessPath, type ManagedRuntime } from '../runtimes/managedRuntime.ts'
 import {
   getDesktopCloudOAuthEnv,
@@ -35,6 +36,8 @@ export function serverVariables(
     PORT: String(start.port),
     WORKSPACE_PATH: start.workspacePath,
     KAVRO_DESKTOP_USER_DATA_DIR: platform.folders.userData,
+    // Somebody may choose the data folder on the server's page, too.
+    KAVRO_DESKTOP_FORBIDDEN_ROOTS: JSON.stringify(getForbiddenWorkspaceRoots(platform.folders)),
     ...(managedRuntime && {
       KAVRO_DESKTOP_RUNTIME_DIR: managedRuntime.runtimeDir,
       KAVRO_NODE_PATH: managedRuntime.nodePath ?? undefined,

@@ -110,6 +110,8 @@ export interface ClaudeRunOptions {
   skillRefs: readonly { name: string; revision: string }[]
   /** Changes with the instructions of the folder; part of the same. */
   instructionsStamp: string
+  /** What rooms have to say in the system prompt; part of the same. */
+  saidByRooms: Record<string, string | null>
   contextManifest: { contextHash: string }
 }
 

@@ -1,4 +1,4 @@
-import type { FastifyError, FastifyInstance } from 'fastify'
+import type { FastifyError, FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { AppError, codeOf } from '../errors.ts'
 import type { Log } from '../log.ts'
 
@@ -12,6 +12,11 @@ const SHAPES = {
   settings: (_code: string, error: string) => ({ success: false, error }),
   /** Routes whose callers act on the code. */
   contract: (code: string, error: string) => ({ ok: false, code, error }),
+  /** The first hour, whose page also shows what to do about it. */
+  firstHour: (code: string, message: string, _status: number, details?: object) => ({
+    success: false,
+    error: { code, message, ...details },
+  }),
   /** Those for other programs, whose libraries know this one. */
   client: (code: string, message: string, status: number, details?: object) => ({
     error: { message, type: clientErrorType(status), code: code.toLowerCase(), ...details },
@@ -63,4 +68,37 @@ export function answerErrors(app: FastifyInstance, shape: keyof typeof SHAPES, l
     if (isUnexpected) log.error(`${request.method} ${request.url} failed:`, error)
     return reply.code(status).send(body)
   })
+}
+
+/** What a route says where the failure doesn't say it better. */
+export interface RouteFailure {
+  status: number
+  code: string
+  message: string
+  /** Goes along with every failure. */
+  details?: { hint?: string; retryable: boolean }
+  /** The page knows this route by its one code. */
+  hasOneCode?: true
+}
+
+/** Lets a route fail in its own words; what isn't meant for people is logged and stays here. */
+export function failingAs(
+  log: Log,
+  { status, code, message, details, hasOneCode }: RouteFailure,
+  work: (request: FastifyRequest, reply: FastifyReply) => Promise<unknown>,
+) {
+  return async (request: FastifyRequest, reply: FastifyReply): Promise<unknown> => {
+    try {
+      return await work(request, reply)
+    } catch (error) {
+      if (NO_ROOM.includes(codeOf(error) ?? '')) throw error
+      const known = error instanceof AppError ? error : null
+      if (!known) log.error(`${message}:`, error)
+      throw new AppError(hasOneCode || !known ? code : known.code, known?.message || message, {
+        statusCode: known && known.statusCode < 500 ? known.statusCode : status,
+        details: { ...details, ...known?.details },
+        cause: error,
+      })
+    }
+  }
 }

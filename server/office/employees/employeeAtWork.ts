@@ -1,5 +1,6 @@
 import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
 import { firstCharacters } from '../../base/text/clipText.ts'
+import type { Academy } from '../academy/index.ts'
 import type { EmployeeRecord } from '../assistant/index.ts'
 import type { Mapping } from '../skills/index.ts'
 import { normalizeBackpack } from './backpack/backpacks.ts'
@@ -30,8 +31,12 @@ export interface EmployeesAtWork {
   }): Promise<EmployeeAtWork | null>
 }
 
+export interface EmployeesAtWorkNeeds extends EmployeeRegistryNeeds {
+  academy: Pick<Academy, 'classroomRulesFor'>
+}
+
 export function createEmployeesAtWork(
-  needs: EmployeeRegistryNeeds,
+  needs: EmployeesAtWorkNeeds,
   folders: EmployeeFolders,
 ): EmployeesAtWork {
   const findEmployees = async (workspaceId: string) =>
@@ -73,7 +78,10 @@ export function createEmployeesAtWork(
       const { name, role } = employee
       const profile: Mapping = { name, role, ...(await folders.findEmployeeFile(employeeId)) }
       const skills = normalizeBackpack(profile.skills).map(({ name }) => name)
-      const promptBlock = renderPromptBlock(profile, await folders.readDirectives(employeeId))
+      const block = renderPromptBlock(profile, await folders.readDirectives(employeeId))
+      // Whoever teaches follows them whatever else there is to say of them.
+      const classroomRules = await needs.academy.classroomRulesFor(skills)
+      const promptBlock = classroomRules ? `${block}\n\n${classroomRules}` : block
       const directiveVersion = await versionOf(employee, [promptBlock, ...skills].join('\n'))
       return { employeeId, name, skills, directiveVersion, promptBlock }
     },

@@ -12,7 +12,7 @@ import {
   createWorkspaceBehaviorService,
   type WorkspaceBehaviorService,
 } from './directives/workspaceBehavior.ts'
-import { createEmployeesAtWork, type EmployeesAtWork } from './employeeAtWork.ts'
+import { createEmployeesAtWork, type EmployeesAtWork, type EmployeesAtWorkNeeds } from './employeeAtWork.ts'
 import { createEmployeeFolders, type EmployeeFiles } from './employeeFiles.ts'
 import { requireActiveEmployee } from './employeeRegistry.ts'
 import { createEmployeeRoutes } from './routes.ts'
@@ -20,7 +20,7 @@ import { createStaff, type Staff, type StaffNeeds } from './staff.ts'
 
 export type { Staff } from './staff.ts'
 
-export type EmployeesNeeds = StaffNeeds & SkillProjectionNeeds
+export type EmployeesNeeds = StaffNeeds & SkillProjectionNeeds & EmployeesAtWorkNeeds
 
 /**
  * Digital employees: agents with a name, a description, rules and a backpack of skills, who work in the workspaces

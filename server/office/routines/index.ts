@@ -42,6 +42,7 @@ import { createSuggestRoutines, type RoutineSuggestionsNeeds } from './suggestio
 
 export type { Clock } from './clock.ts'
 export type { RoutinePayload } from './definitions/normalizeRoutine.ts'
+export type { StarterRoutine } from './definitions/routineService.ts'
 export type { MailSummary } from './execution/routineOutputs.ts'
 export type { RunUser } from './routineRunUser.ts'
 export type { QueuedRun, RunExecutor, StopReason } from './runtime/runQueue.ts'

@@ -47,7 +47,7 @@ export function createOptions(
       buildAgentEnvironment(env, needs, request, place),
       gatherWorkspaceMaterial(env, needs, request, place),
       prepareFolderConfig(env, workingDir, needs.skills.readMountedSkillNamesSync(workingDir).unmounted),
-      askRooms(env, needs, parts, request, place),
+      askRooms(env, needs, parts, request, place, channel),
     ])
     const approval = needs.permissions.projectApprovalPolicyToClaude(request)
     const toolSettings = buildToolSettings(request, approval)
@@ -134,6 +134,7 @@ export function createOptions(
       skillDeliveryContracts: equipment.skillDeliveryContracts,
       skillRefs: material.picked.skills.map(({ name, revision }) => ({ name, revision })),
       instructionsStamp: folderConfig.instructionsStamp,
+      saidByRooms,
       contextManifest: prompt.manifest,
     }
     logRunOptions(env.log, built, { place, agent, mounted, effort })

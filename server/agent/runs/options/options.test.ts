@@ -264,7 +264,10 @@ it('plays the script of the first voyage to the assistant’s first conversation
     const { systemPrompt } = (await build(payload)).options
     return JSON.stringify(systemPrompt)
   }
-  expect(await promptOf({ conversationId: 'c1', runtime30Prewarm: true })).not.toContain('【首航】')
+  // What nobody has said to it doesn't use it up.
+  for (const other of [{ runtime30Prewarm: true }, { triggerType: 'routine' }, { isFromProgram: true }]) {
+    expect(await promptOf({ conversationId: 'c1', ...other })).not.toContain('【首航】')
+  }
   expect(await promptOf({ conversationId: 'c1' })).toContain('【首航】')
   expect(await promptOf({ conversationId: 'c1' })).toContain('【首航】')
   expect(held.done.filter((done) => done === 'voyage')).toHaveLength(1)

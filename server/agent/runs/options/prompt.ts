@@ -4,6 +4,7 @@ import type { Live } from '../../live/index.ts'
 import { renderPlanNudge } from '../../progress/state/planNudge.ts'
 import type { Tools } from '../../tools/index.ts'
 import type { ConversationRegistry } from '../request/conversationRegistry.ts'
+import type { RunChannel } from '../request/runChannel.ts'
 import type { RunRequest } from '../request/runRequest.ts'
 import type { SessionTurnRef } from '../request/sessionTurnRef.ts'
 import {
@@ -41,9 +42,12 @@ export async function askRooms(
   decisions: Decisions,
   request: RunRequest,
   { actor: { actorType }, userId }: RunPlace,
+  channel: RunChannel,
 ): Promise<Pick<PromptTexts, 'preferredName' | 'firstVoyage'>> {
   const { conversationId } = request
-  const prewarm = request.runtime30Prewarm === true
+  // The opening is for what the user says: the assistant also works by itself, and for programs.
+  const isUsersTurn =
+    channel === 'interactive' && request.runtime30Prewarm !== true && request.isFromProgram !== true
   const orNothing = (text: Promise<string | null>) =>
     text.catch((error: unknown) => {
       log.warn('[AgentDiag] A part of the prompt is left out:', messageOf(error))
@@ -52,7 +56,7 @@ export async function askRooms(
   const [preferredName, firstVoyage] = await Promise.all([
     orNothing(needs.academy.buildPreferredNamePromptAppend()),
     orNothing(
-      resolveTriagePromptAppendForRun(needs, decisions, { actorType, prewarm, conversationId, userId }),
+      resolveTriagePromptAppendForRun(needs, decisions, { actorType, isUsersTurn, conversationId, userId }),
     ),
   ])
   return { preferredName, firstVoyage }
@@ -170,13 +174,14 @@ type Decisions = Pick<ConversationRegistry, 'getTriageScriptDecision' | 'setTria
 export async function resolveTriagePromptAppendForRun(
   { academy }: TriageScriptNeeds,
   decisions: Decisions,
-  run: { actorType: string; prewarm: boolean; conversationId: string | null; userId: string },
+  run: { actorType: string; isUsersTurn: boolean; conversationId: string | null; userId: string },
 ): Promise<string | null> {
   const { conversationId, userId } = run
-  if (run.actorType !== 'mivo' || run.prewarm) return null
+  if (run.actorType !== 'mivo') return null
   const decided =
     conversationId && decisions.getTriageScriptDecision<{ script: string | null }>(conversationId)
   if (decided) return decided.script
+  if (!run.isUsersTurn) return null
   const script = await academy.buildTriagePromptAppend({ userId })
   if (conversationId) decisions.setTriageScriptDecision(conversationId, { script })
   return script

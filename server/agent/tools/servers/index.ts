@@ -2,6 +2,7 @@ import { atFirstUse } from '../../../base/async/atFirstUse.ts'
 import type { Environment } from '../../../base/environment.ts'
 import type { MakeTools } from '../../runs/index.ts'
 import type { ArtifactServerNeeds } from './artifacts/artifactServer.ts'
+import type { AcademyServerNeeds } from './assistant/academyServer.ts'
 import type { DutyServerNeeds } from './assistant/dutyServer.ts'
 import type { EmployeeServerNeeds } from './assistant/employeeServer.ts'
 import type { InstructionsServerNeeds } from './assistant/instructionsServer.ts'
@@ -46,6 +47,7 @@ export type ToolServersNeeds = WorkspaceServerNeeds &
   MonitorServerNeeds &
   SkillServerNeeds &
   DutyServerNeeds &
+  AcademyServerNeeds &
   ArtifactServerNeeds
 
 /** The tools that the house itself gives its agents, by the names of their servers. Each is loaded for its first run. */
@@ -105,6 +107,7 @@ export function createToolServers(env: Environment, needs: ToolServersNeeds) {
     'mivo-proactive': loaded(async () =>
       (await import('./assistant/dutyServer.ts')).createDutyServer(log, needs),
     ),
+    academy: loaded(async () => (await import('./assistant/academyServer.ts')).createAcademyServer(needs)),
     artifact: loaded(async () =>
       (await import('./artifacts/artifactServer.ts')).createArtifactServer(env, needs),
     ),

@@ -31,6 +31,16 @@ export interface RoutineChange {
   versionBumped: boolean
 }
 
+/** The words are the system's own, so that nobody has to agree to them. */
+export interface StarterRoutine {
+  id: string
+  name: string
+  enabled: true
+  priority: number
+  action: { type: 'claude-prompt'; prompt: string }
+  output: { destination: string }
+}
+
 interface UpdateOptions {
   /** Also when nothing has changed of what the routine does. */
   bumpVersion?: boolean
@@ -46,6 +56,11 @@ export interface RoutineService {
   listRoutines(workspacePath: string): Promise<TasksConfig>
   getRoutine(workspacePath: string, routineId: string): Promise<Routine | null>
   createRoutine(workspacePath: string, payload: RoutinePayload): Promise<Routine>
+  /**
+   * What a new workspace is offered to do, without a time: it waits for somebody to start it or to give it one. Answers
+   * the ids of those that weren't there yet.
+   */
+  addStarterRoutines(workspacePath: string, routines: readonly StarterRoutine[]): Promise<string[]>
   updateRoutine(
     workspacePath: string,
     routineId: string,
@@ -150,6 +165,14 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
         return task
       })
     },
+
+    addStarterRoutines: (workspacePath, routines) =>
+      changeTasksConfig(workspacePath, async (config) => {
+        const added = routines.filter(({ id }) => !findTaskById(config, id)) as unknown as Routine[]
+        for (const routine of added) await parts.confirmRoutine(routine)
+        config.tasks.push(...added)
+        return added.map(({ id }) => id)
+      }),
 
     updateRoutine,
 

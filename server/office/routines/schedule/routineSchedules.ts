@@ -64,7 +64,9 @@ export function createRoutineSchedules(
 
   /** Null, and a line in the log, for a schedule that names no time. */
   function readSchedule({ id, schedule }: Routine): { occurrences: Occurrences; timezone: string } | null {
-    const timezone = schedule?.timezone ?? DEFAULT_TIMEZONE
+    // It waits for somebody to start it.
+    if (!schedule) return null
+    const timezone = schedule.timezone ?? DEFAULT_TIMEZONE
     try {
       const expression = toCronExpression(schedule)
       if (!expression || !isZone(timezone)) throw new Error('it names no time')

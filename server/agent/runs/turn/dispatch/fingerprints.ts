@@ -24,7 +24,7 @@ type StartedWith = Pick<
 
 /** What the process of a conversation has fixed with its start. A turn that differs in anything of it needs another. */
 export function buildLiveSessionIdentity(
-  built: StartedWith & Pick<ClaudeRunOptions, 'skillRefs'>,
+  built: StartedWith & Pick<ClaudeRunOptions, 'saidByRooms' | 'skillRefs'>,
 ): Fingerprint {
   const { options, workingDir, toolSettings, employeeContext: employee, resolvedAgentConfig } = built
   const { source, providerId, baseUrl, locked, capabilities } = resolvedAgentConfig
@@ -40,6 +40,7 @@ export function buildLiveSessionIdentity(
     skillInvocations: stableHash(onePerName(built.skillRefs)),
     /** What every agent that works in the folder has of it from its start. */
     instructions: built.instructionsStamp,
+    saidByRooms: stableHash(built.saidByRooms),
     agentConfig: stableHash({
       source,
       providerId,

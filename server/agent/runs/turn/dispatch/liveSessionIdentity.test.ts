@@ -40,9 +40,10 @@ it('names what only another process can change', () => {
     differs({ maxTurns: 3 }),
     differs({ disallowedTools: ['Read(./wages.txt)'] }),
     differs({}, { instructionsStamp: 'changed' }),
+    differs({}, { saidByRooms: { preferredName: '小林' } }),
   ]).toEqual([
     ...['providerFingerprint', 'place', 'place', 'toolsSettings', 'employee', 'agentConfig', 'credentials'],
-    ...['launch', 'launch', 'instructions'],
+    ...['launch', 'launch', 'instructions', 'saidByRooms'],
   ])
   expect(JSON.stringify(held)).not.toContain('secret')
 })
@@ -56,6 +57,7 @@ const toRunOptions = (options: Options, given: Partial<ClaudeRunOptions> = {}) =
     employeeContext: null,
     skillRefs: [],
     instructionsStamp: '',
+    saidByRooms: {},
     resolvedAgentConfig: { source: 'settings', providerId: 'p1', baseUrl: '', locked: false },
     ...given,
   }) as unknown as ClaudeRunOptions

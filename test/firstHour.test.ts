@@ -1,0 +1,240 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openBrowser } from './kit/browser.ts'
+import { openConversation } from './kit/conversation.ts'
+import { callsAsTold } from './kit/delegatingHouse.ts'
+import { startScriptedCloud } from './kit/scriptedCloud.ts'
+import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
+import { type RunningServer, startServer } from './kit/startServer.ts'
+
+/** Somebody opens the program for the first time. */
+
+let model: ScriptedModel
+let server: RunningServer
+/** The key of the assistant's workspace. */
+let mivo: string
+
+beforeAll(async () => {
+  model = await startScriptedModel(callsAsTold)
+  server = await startServer({
+    ANTHROPIC_BASE_URL: model.url,
+    ANTHROPIC_API_KEY: 'any key',
+    KAVRO_LOCAL_ROUTINES: '1',
+  })
+  await server.signIn()
+})
+afterAll(async () => {
+  await server.stop()
+  await model.close()
+})
+
+const ask = async (method: string, path: string, body?: object) => {
+  const answer = await server.request(method, path, body)
+  // biome-ignore lint/suspicious/noExplicitAny: answers have every shape
+  return { status: answer.status, ...((await answer.json()) as any) }
+}
+const stateFile = () => join(server.workspaceRoot, 'mivo/academy/state.json')
+const readState = () => JSON.parse(readFileSync(stateFile(), 'utf8'))
+/** All that the agent was given for these words. */
+const givenFor = (words: string) =>
+  JSON.stringify(
+    model.requests.findLast(({ said, body }) => body.tools?.length && said.endsWith(words))!.body,
+  )
+
+test('under the desktop shell a new data folder is chosen, and the welcome waits there', async () => {
+  const elsewhere = dirname(server.workspaceRoot)
+  const [data, userData] = [join(elsewhere, 'My data'), join(elsewhere, 'shell')]
+  const path = '/api/onboarding/workspace'
+  expect(await ask('POST', path, { path: data })).toMatchObject({
+    status: 400,
+    error: { code: 'WORKSPACE_INVALID', retryable: true },
+  })
+
+  let shell = await startServer({ KAVRO_DESKTOP_USER_DATA_DIR: userData })
+  await shell.signIn()
+  const home = shell.variables.HOME!
+  for (const refused of [home, dirname(home), join(shell.workspaceRoot, 'inside'), 'relative', userData]) {
+    expect((await shell.request('POST', path, { path: refused })).status, refused).toBe(400)
+  }
+  expect([data, userData, join(shell.workspaceRoot, 'inside')].filter(existsSync)).toEqual([])
+  expect(readdirSync(home)).not.toContain('.system')
+  expect((await shell.json('GET', '/api/onboarding/status')).data.currentStep).toBe('workspace')
+  expect((await shell.json('POST', path, { path: data })).data.workspace.name).toBe('My data')
+  await shell.stop()
+
+  shell = await shell.restart({ WORKSPACE_PATH: data })
+  await shell.signIn()
+  const status = async () => (await shell.json('GET', '/api/onboarding/status')).data
+  expect(await status()).toMatchObject({ currentStep: 'done', ceremonyPending: true, nameSuggestion: null })
+  await shell.json('POST', '/api/onboarding/ceremony', {})
+  expect(await status()).toMatchObject({ currentStep: 'done', ceremonyPending: false })
+  await shell.stop()
+})
+
+test('a workspace keeps what it has when it gets something to begin with', async () => {
+  const { folder: workspacePath } = await server.addWorkspace('sales')
+  mkdirSync(join(workspacePath, '.task'))
+  const own = { 'START_HERE.md': '我的', '.task/tasks.json': '{ "tasks": [' }
+  for (const [name, text] of Object.entries(own)) writeFileSync(join(workspacePath, name), text)
+  const complete = (body: object) => ask('POST', '/api/onboarding/complete', body)
+  expect(await complete({ workspacePath })).toMatchObject({ status: 200, data: { completed: true } })
+  for (const [name, text] of Object.entries(own)) {
+    expect(readFileSync(join(workspacePath, name), 'utf8')).toBe(text)
+  }
+  expect(existsSync(join(workspacePath, 'WORKSPACE_GUIDE.md'))).toBe(true)
+
+  const other = await server.addWorkspace('research')
+  const { createdTaskIds } = (await complete({ workspacePath: other.folder })).data.starterKit
+  const tasks = '/api/workspace-tasks/research/tasks'
+  const { id } = await server.json('POST', `${tasks}/${createdTaskIds[0]}/run`, {})
+  const run = () => server.json('GET', `/api/workspace-tasks/research/runs/${id}`)
+  await expect.poll(async () => (await run()).status, { timeout: 20_000 }).toBe('success')
+  // What is there stays as it is, and isn't given again.
+  const again = (await complete({ workspacePath: other.folder })).data.starterKit
+  expect(again.createdTaskIds).toEqual(createdTaskIds)
+
+  expect(await complete({ workspacePath: '/etc' })).toMatchObject({
+    status: 400,
+    error: { code: 'WORKSPACE_INVALID' },
+  })
+})
+
+test('whatever was answered survives a kill, and a damaged file stays as it is', async () => {
+  await Promise.all([
+    ask('POST', '/api/academy/profile', { preferredName: ' 小\u0007明 ' }),
+    ask('POST', '/api/academy/triage', { choice: 'direct' }),
+    ask('POST', '/api/academy/lessons/onboarding-tour/skip'),
+    ask('POST', '/api/academy/lessons/seen'),
+  ])
+  await server.kill()
+  expect(readState()).toMatchObject({
+    profile: { preferredName: '小 明' },
+    triage: { status: 'done', choice: 'direct' },
+    lessons: { 'onboarding-tour': { status: 'skipped' } },
+    lastSeenLessonsAt: expect.any(String),
+  })
+  server = await server.restart()
+  await server.signIn()
+
+  const good = readFileSync(stateFile())
+  writeFileSync(stateFile(), '{')
+  expect(await ask('POST', '/api/academy/triage', { choice: 'fresh' })).toMatchObject({
+    status: 400,
+    error: { code: 'TRIAGE_CHOICE_INVALID', message: expect.stringContaining('课程进度读取失败') },
+  })
+  expect(await ask('GET', '/api/voyage/status')).toMatchObject({
+    status: 200,
+    data: { acts: { academy: { status: 'unknown' } }, overall: 'in_progress' },
+  })
+  expect(readFileSync(stateFile(), 'utf8')).toBe('{')
+  writeFileSync(stateFile(), good)
+})
+
+test('a page says a few short things about an event, and never when it was', async () => {
+  const much = Object.fromEntries(Array.from({ length: 12 }, (_, at) => [`field${at}`, 'x'.repeat(200)]))
+  const event = { name: 'meet_ready', timestamp: '1999', userId: 9, nested: {}, ...much }
+  expect((await ask('POST', '/api/academy/events', event)).data).toEqual({ recorded: true })
+  expect((await ask('POST', '/api/academy/events', { name: 'anything' })).data).toEqual({ recorded: false })
+  const lines = readFileSync(join(dirname(stateFile()), 'events.jsonl'), 'utf8')
+    .trim()
+    .split('\n')
+  const { name, timestamp, ...fields } = JSON.parse(lines.at(-1)!)
+  expect(name).toBe('meet_ready')
+  expect(Date.now() - Date.parse(timestamp)).toBeLessThan(60_000)
+  expect(Object.values(fields)).toEqual(Array(8).fill('x'.repeat(80)))
+})
+
+test('the assistant opens one conversation as the user has chosen, and knows their name in each', async () => {
+  mivo = (await server.addWorkspace('mivo')).key
+  const socket = await server.openSocket()
+  const { data } = await ask('POST', '/api/academy/triage', { choice: 'fresh' })
+  expect(data.landing).toEqual({ kind: 'mivo', branch: 'fresh-augment' })
+  const first = openConversation(socket, mivo)
+  await first.say('你好').ended
+  await first.say('然后呢').ended
+  await openConversation(socket, mivo).say('另外').ended
+  const hasScript = (words: string, script = '带我从零开始') => givenFor(words).includes(`【首航·${script}】`)
+  expect(['你好', '然后呢', '另外'].map((words) => hasScript(words))).toEqual([true, true, false])
+  expect(givenFor('另外').includes('用户希望被称为「小 明」')).toBe(true)
+
+  const choice = `mcp__academy__record_triage_choice ${JSON.stringify({ choice: 'direct' })}`
+  await first.say(choice, { approvalPreset: 'auto' }).ended
+  expect(readState().triage).toMatchObject({ choice: 'direct', scriptPlayed: false })
+  // In a conversation that goes on, too, nothing is left of what was chosen before.
+  await first.say('先看看').ended
+  expect([hasScript('先看看'), hasScript('先看看', '自己逛逛')]).toEqual([false, true])
+})
+
+test('a colleague gives the lesson, and each step is the user’s own', async () => {
+  const { key: workspaceId } = await server.addWorkspace('classroom')
+  const staff = '/api/mivo/employees'
+  const { employeeId } = (
+    await server.json('POST', staff, { name: '林老师', skills: [{ name: 'onboarding-tour' }] })
+  ).data
+  const lesson = async () => (await server.json('GET', '/api/academy/lessons')).data.lessons[0]
+  expect((await lesson()).binding).toBeNull()
+  await server.json('POST', `${staff}/${employeeId}/assign`, { workspaceId })
+  expect((await lesson()).binding).toEqual({
+    workspaceId,
+    teacherEmployeeId: employeeId,
+    teacherName: '林老师',
+    courseReady: true,
+  })
+  await server.json('POST', '/api/academy/triage/reset')
+  const { landing } = (await ask('POST', '/api/academy/triage', { choice: 'fresh' })).data
+  expect(landing).toMatchObject({ kind: 'teacher', binding: { teacherEmployeeId: employeeId } })
+
+  const talk = openConversation(await server.openSocket(), workspaceId)
+  const lessonId = 'onboarding-tour'
+  const call = (tool: string, input: object) => `mcp__academy__${tool} ${JSON.stringify(input)}`
+  const report = (act: string) => call('report_lesson_progress', { lessonId, act, evidence: '做到了' })
+  const say = async (...calls: string[]) => {
+    const turn = talk.say(calls.join('\n'), { approvalPreset: 'auto' })
+    await turn.ended
+    return turn.reply()
+  }
+  expect(await say(call('get_lesson_state', { lessonId }), report('meet'))).toContain('STEP_NEEDS_USER_TURN')
+  expect(givenFor(report('meet')).includes('## 当前课堂约定')).toBe(true)
+  expect((await lesson()).progress.nextAct).toBe('meet')
+  await say(report('meet'))
+  expect((await lesson()).progress).toMatchObject({ status: 'in_progress', nextAct: 'assign' })
+
+  expect(readState().lessons[lessonId].binding).toMatchObject({ workspaceId })
+  const path = `/api/projects/${encodeURIComponent(workspaceId)}`
+  await server.json('DELETE', path, { force: true, deleteWorkspace: true })
+  expect((await lesson()).binding).toBeNull()
+  expect(readState().lessons[lessonId].binding).toBeNull()
+  expect((await server.json('GET', '/api/voyage/funnel')).data).toMatchObject({
+    attemptCount: 2,
+    attempts: [{ reentry: true, choice: 'fresh', reachedAfterMs: { learnt: null } }, { reentry: false }],
+  })
+})
+
+test('the next person is greeted anew, and by no other name', async () => {
+  const cloud = await startScriptedCloud({ ai: { api_key: 'sk', base_url: model.url } })
+  await server.stop()
+  server = await server.restart(cloud.variables)
+  await server.signIn()
+  const provider = { providerType: 'deepseek', apiKey: 'hers' }
+  expect(await ask('POST', '/api/onboarding/provider/save', provider)).toMatchObject({
+    status: 423,
+    error: { code: 'CONFIG_LOCKED' },
+  })
+
+  cloud.member = { sub: 'm-2', org_id: 'org-2', email: 'ben@example.com', name: '王小本' }
+  const browser = openBrowser()
+  const { text } = await browser.open(`${server.url}/api/auth/kavro/login`)
+  const ticket = /name="ticket" value="([^"]+)"/.exec(text)![1]!
+  await browser.open(`${server.url}/api/auth/kavro/rebind`, { ticket })
+  await server.signIn()
+  await server.json('POST', '/api/onboarding/complete', {})
+  expect((await server.json('GET', '/api/onboarding/status')).data).toMatchObject({
+    ceremonyPending: true,
+    ceremonyPreferredName: '',
+    nameSuggestion: { given: '小本' },
+  })
+  await openConversation(await server.openSocket(), mivo).say('我是新来的').ended
+  expect(givenFor('我是新来的').includes('小 明')).toBe(false)
+  await cloud.close()
+})
