@@ -70,6 +70,8 @@ const START: Step[] = [
       await plugins.initialize()
     },
   ],
+  // Before anything works by itself: it may still be there for the former one.
+  ['finish a change of the organisation that a kill has cut off', ({ cloud }) => cloud.settleOwner()],
   [
     'end the jobs that the assistant had taken over in the last process',
     ({ work }) => work.settleTakeovers(),
@@ -120,10 +122,21 @@ const AFTERWARDS: Step[] = [
   ["let the assistant reach people's phones, and be reached from them", ({ companion }) => companion.start()],
   [
     'follow what the organisation changes, and tell the pages',
-    ({ cloud, sockets }) => {
+    ({ assistant, cloud, sockets }) => {
       cloud.onConfigChangeApplied((data) => sockets.broadcastToAll({ type: 'config-change-applied', data }))
+      cloud.onConfigAdviceReady((data) => sockets.broadcastToAll({ type: 'config-advice-ready', data }))
+      cloud.setConfigChangeAdviceGenerator(assistant.adviseOnChange)
+      cloud.startConfigChangeAdvisor()
       cloud.startConfigProbe()
     },
+  ],
+  [
+    'say whose the things are that an organisation has delivered long ago',
+    ({ cloud }) => cloud.runOrgMigrationBackfill(),
+  ],
+  [
+    'tell the organisation how far its member has come with the mailbox',
+    ({ mail }) => mail.installMailBindingReceiptRelay(),
   ],
   [
     'bring files of two states, which a killed process has left, into one',

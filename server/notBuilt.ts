@@ -18,7 +18,7 @@ import type { Playbooks } from './office/playbooks/index.ts'
 import type { RoutinesNeeds } from './office/routines/index.ts'
 import type { SkillsNeeds } from './office/skills/index.ts'
 import type { WorkNeeds } from './office/work/index.ts'
-import type { Cloud, CloudNeeds } from './outside/cloud/index.ts'
+import type { CloudNeeds } from './outside/cloud/index.ts'
 import type { CompanionNeeds } from './outside/companion/index.ts'
 import type { ConnectorsNeeds } from './outside/connectors/index.ts'
 import type { Mail } from './outside/mail/index.ts'
@@ -68,7 +68,6 @@ type AllNeeds = AccountsNeeds &
 
 /** Neighbours that offer a part of what is asked of them. */
 interface Begun {
-  cloud: Cloud
   mail: Mail
   playbooks: Playbooks
 }
@@ -84,16 +83,6 @@ export type NotBuilt = {
  */
 export function createNotBuilt(): NotBuilt {
   return {
-    // Nothing comes from the organisation by itself yet, beside its configuration.
-    cloud: {
-      receiveInstanceEvents: async () => {},
-      processInstanceEvents: async () => {},
-      stopInstanceEvents: () => {},
-      instanceEventStatus: () => ({ state: 'unavailable', lastError: 'EVENT_STORE_UNAVAILABLE' }),
-      reconcileBlueprints: async () => {},
-      getProvisionState: () => null,
-      pendingDeclaredPlaybooks: async () => [],
-    },
     mail: {
       isMailInboundEnabled: () => false,
       serializeEmailSettingsForClient: async () => ({
@@ -129,6 +118,19 @@ export function createNotBuilt(): NotBuilt {
         },
         loadState: async () => ({}),
       },
+      getCloudPlaybooksDir: () => {
+        throw notAvailable('Playbooks')
+      },
+      listManagedPlaybooks: () => new Map(),
+      validatePlaybookManifest: () => {
+        throw notAvailable('Playbooks')
+      },
+      fingerprintManifest: () => '',
+      syncFact: () => null,
+      commitFact: () => {},
+      flushFactJournal: () => {},
+      getPlaybookUpdateService: () => ({ state: async () => null }),
+      appliedFromInstantiationState: () => ({ applied: false, lastRun: null }),
     },
   }
 }

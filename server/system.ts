@@ -80,7 +80,7 @@ export interface System extends NotBuilt {
   work: Work
   onboarding: Onboarding
   academy: Academy
-  cloud: NotBuilt['cloud'] & Cloud
+  cloud: Cloud
   connectors: Connectors
   mail: NotBuilt['mail'] & Mail
   mcp: Mcp
@@ -128,7 +128,7 @@ export function createSystem(env: Environment): System {
   system.work = createWork(env, system)
   system.onboarding = createOnboarding(env, system)
   system.academy = createAcademy(env, system)
-  Object.assign(system.cloud, createCloud(env, system))
+  system.cloud = createCloud(env, system)
   system.connectors = createConnectors(env, system)
   Object.assign(system.mail, createMail(env, system))
   system.mcp = createMcp(env, system)

@@ -49,6 +49,7 @@ beforeAll(async () => {
       {
         key: 'search',
         kind: 'mcp',
+        activation: 'on_demand',
         url: `https://hub.example/?key=${PRESET_KEY}`,
         headers: { 'X-Own': PRESET_KEY },
       },
@@ -238,7 +239,8 @@ test('somebody else takes the installation over only after they have confirmed i
   expect(await savedLogins()).toEqual([])
   expect(existsSync(secrets)).toBe(false)
   expect(readFileSync(join(folder, '.claude.json'), 'utf8')).not.toContain('hers')
-  expect((await server.json('GET', '/api/mcp/cli/list')).servers).toMatchObject([
+  const { servers } = await server.json('GET', '/api/mcp/cli/list')
+  expect(servers.filter(({ cloudManaged }: { cloudManaged?: true }) => !cloudManaged)).toMatchObject([
     { name: 'crm', confirmed: false, headers: { 'X-Team': 'sales' } },
   ])
 })

@@ -33,6 +33,14 @@ export interface ScriptedCloud {
   dismissed: Set<string>
   /** The tool servers that the organisation publishes. */
   published: object[]
+  /** What its feed says, in order; a place in it is the number of events before it. */
+  events: unknown[]
+  /** By which it knows that an installation is its member's. */
+  bindingId: string
+  /** The names of archives that its storage has, without asking who wants them. */
+  bundles: Map<string, Uint8Array>
+  /** How the configuration names an archive: by an address that is another one each time, and its sum. */
+  bundle(name: string, contents: Uint8Array): { bundle_url: string; checksum: string }
   /** Breaks off every connection. */
   isDown: boolean
   /** What it says when a device is to be woken; null never answers. */
@@ -62,6 +70,14 @@ export async function startScriptedCloud(
     configuration,
     dismissed: new Set(),
     published: [],
+    events: [],
+    bindingId: 'b-1',
+    bundles: new Map(),
+    bundle(name, contents) {
+      cloud.bundles.set(name, contents)
+      const checksum = `sha256:${createHash('sha256').update(contents).digest('hex')}`
+      return { bundle_url: `${url}/storage/${name}`, checksum }
+    },
     isDown: false,
     isHanging: false,
     wakeAnswer: { accepted: true, ref: 'w-1' },
@@ -84,7 +100,12 @@ export async function startScriptedCloud(
     }
     if (cloud.isHanging && pathname.startsWith('/api/tembry/')) return
     if (!cloud.wakeAnswer && request.what === WAKE) return
-    const [status, body] = serve(request)
+    if (pathname.startsWith('/storage/')) {
+      const contents = cloud.bundles.get(decodeURIComponent(pathname.slice('/storage/'.length)))
+      response.writeHead(contents ? 200 : 404).end(contents)
+      return
+    }
+    const [status, body] = serve(request, searchParams)
     response.writeHead(status, { 'content-type': 'application/json' })
     response.end(body && JSON.stringify(body))
   }
@@ -103,7 +124,10 @@ export async function startScriptedCloud(
     return back.href
   }
 
-  function serve({ what, headers, body }: CloudRequest): [status: number, body?: object] {
+  function serve(
+    { what, headers, body }: CloudRequest,
+    query: URLSearchParams,
+  ): [status: number, body?: object] {
     const instanceId = headers['x-kavro-instance-id']
     const instance = instances.get(String(instanceId))
     const isKnown = instance?.token === headers['x-kavro-instance-token']
@@ -123,6 +147,12 @@ export async function startScriptedCloud(
     if (what === 'POST /api/entitlements/refresh') return [200, { data: configurationOf(instance.member) }]
     if (/^(PUT|DELETE) \/api\/instances\/self\/wake-addresses\/./.test(what)) return [204]
     if (what === WAKE) return [200, cloud.wakeAnswer!]
+    if (/^PUT \/api\/instances\/self\/(mail-bindings|playbook-applications)\/./.test(what)) return [204]
+    if (what === 'POST /api/instances/self/events/acknowledge') return [204]
+    if (what === 'GET /api/instances/self/events') {
+      const events = cloud.events.slice(Number(query.get('after') ?? 0))
+      return [200, { binding_id: cloud.bindingId, cursor: String(cloud.events.length), events }]
+    }
     return [404]
   }
 
@@ -151,9 +181,13 @@ export async function startScriptedCloud(
     return [200, { user: issued.member, entitlements_token, instance }]
   }
 
-  const configurationOf = ({ sub, org_id }: CloudMember) => ({
-    entitlements: { company_id: 'c-1', ...cloud.configuration, sub, org_id },
-  })
+  /** Addresses of the storage are signed for whoever asks, and run out. */
+  const configurationOf = ({ sub, org_id }: CloudMember) => {
+    const sign = (name: string, value: unknown) =>
+      name === 'bundle_url' ? `${value}?signature=${randomUUID()}` : value
+    const text = JSON.stringify({ company_id: 'c-1', ...cloud.configuration, sub, org_id }, sign)
+    return { entitlements: JSON.parse(text) }
+  }
 
   return cloud
 }

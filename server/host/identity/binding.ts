@@ -34,6 +34,12 @@ export interface InstanceRow {
   enrolled_at: string
 }
 
+/** A member of an organisation, or nobody. */
+export interface OwnerRow {
+  org_id: string | null
+  sub: string | null
+}
+
 export interface NewBinding {
   orgId: string
   sub?: string | null
@@ -43,6 +49,8 @@ export interface NewBinding {
   /** The binding before this one; when left out, the stored one stays. */
   prev?: { orgId?: string | null; sub?: string | null } | null
 }
+
+const NOBODY: OwnerRow = { org_id: null, sub: null }
 
 export type Binding = ReturnType<typeof createBinding>
 
@@ -59,6 +67,28 @@ export function createBinding(database: () => Database, prepare: Prepare, variab
   return {
     getBinding,
     getInstanceCredentials,
+
+    /** For whom whatever organisations have delivered was last put in order. */
+    getSettledOwner: (): OwnerRow =>
+      prepare<OwnerRow>('SELECT org_id, sub FROM kavro_settled_owner WHERE id = 1').get() ?? NOBODY,
+
+    keepSettledOwner({ org_id, sub }: OwnerRow): void {
+      prepare(
+        `INSERT INTO kavro_settled_owner (id, org_id, sub) VALUES (1, ?, ?)
+         ON CONFLICT (id) DO UPDATE SET org_id = excluded.org_id, sub = excluded.sub`,
+      ).run(org_id, sub)
+    },
+
+    /** Whether what was delivered before anybody stamped it bears its stamp by now. */
+    isOldStamped: (): boolean =>
+      Boolean(
+        prepare<{ stamped_at: string | null }>(
+          'SELECT stamped_at FROM kavro_settled_owner WHERE id = 1',
+        ).get()?.stamped_at,
+      ),
+    keepOldStamped(): void {
+      prepare('UPDATE kavro_settled_owner SET stamped_at = CURRENT_TIMESTAMP WHERE id = 1').run()
+    },
 
     setBinding({ orgId, sub = null, username = null, source = 'enrolled', prev }: NewBinding): BindingRow {
       const org = orgId?.trim()

@@ -25,7 +25,10 @@ export interface Provenance {
 export type Ownership = ReturnType<typeof createOwnership>
 
 /** Whose something is: this person's, this organisation's, or nobody's any more. */
-export function createOwnership({ getBinding }: Pick<Binding, 'getBinding'>) {
+export function createOwnership({
+  getBinding,
+  getSettledOwner,
+}: Pick<Binding, 'getBinding' | 'getSettledOwner'>) {
   /** Null while the installation belongs to nobody. Ask at every use: it changes while the server runs. */
   function resolveBoundIdentity(): BoundIdentity | null {
     const binding = getBinding()
@@ -54,10 +57,14 @@ export function createOwnership({ getBinding }: Pick<Binding, 'getBinding'>) {
     },
 
     /**
-     * While true, whatever the organisation has delivered is used only when it is known to be of the present
-     * one. Nothing is installed through the cloud yet, so no change of the organisation has anything to move.
+     * True from the moment in which the installation changes hands until everything of the former organisation is
+     * out of use, also after a kill. Until then, of what was delivered only that of the present one is used.
      */
-    isMigrationPending: (): boolean => false,
+    isMigrationPending(): boolean {
+      const { org_id: orgId = null, sub = null } = getBinding() ?? {}
+      const settled = getSettledOwner()
+      return orgId !== settled.org_id || sub !== settled.sub
+    },
 
     /** Whether a thing has to stay out of use while a migration is pending. People's own things never do. */
     blocksForeignCloudAsset({ cloudManaged, provenanceOrgId, boundOrgId }: CloudAsset): boolean {

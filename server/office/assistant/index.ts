@@ -6,6 +6,7 @@ import type { Memory } from '../../records/memory/index.ts'
 import type { Work } from '../work/index.ts'
 import { type AiHealth, createAiHealth } from './aiHealth.ts'
 import { type AskNeeds, createMivoAskExecutor } from './answers/mivoAskExecutor.ts'
+import type { ChangeAdviceNeeds, createAdviseOnChange } from './changeAdvice.ts'
 import { createDrafts, type DraftNeeds, type Drafts } from './drafts/index.ts'
 import { createDuties, type Duties, type DutiesNeeds } from './duties/index.ts'
 import { resolveMivoImplementationDir } from './implementationDir.ts'
@@ -36,6 +37,7 @@ export type { MivoStore } from './organisation/mivoStore.ts'
 export type { EmployeeRecord } from './organisation/registry.ts'
 
 export type AssistantNeeds = AskNeeds &
+  ChangeAdviceNeeds &
   DraftNeeds &
   DutiesNeeds &
   OwnTurnsNeeds &
@@ -71,6 +73,8 @@ export interface Assistant
   /** What each user wants it to do from now on. */
   standingInstructions: StandingInstructions
   isInUsersWords: IsInUsersWords
+  /** Explains what the organisation has changed for its member. */
+  adviseOnChange: ReturnType<typeof createAdviseOnChange>
   /** Its workspace no longer goes by a former name. */
   runAssistantRenameMigration(): Promise<string[]>
   routes: FastifyPluginAsync
@@ -106,6 +110,10 @@ export function createAssistant(env: Environment, needs: AssistantNeeds): Assist
     mivoGovernanceService,
     standingInstructions,
     isInUsersWords: createIsInUsersWords(env.log, needs),
+    async adviseOnChange(change) {
+      const { createAdviseOnChange } = await import('./changeAdvice.ts')
+      return createAdviseOnChange(needs)(change)
+    },
     prepareOzaStandingTurn,
     runAssistantRenameMigration: () => runAssistantRenameMigration(needs),
     async routes(app) {

@@ -161,6 +161,45 @@ export function createCloudClient({ variables, log }: Pick<Environment, 'log' | 
       { signal }: Cancelable = {},
     ): Promise<unknown> => ask('DELETE', wakeAddressPath(bodyId), { instance, signal }),
 
+    /** How far the member has come with a mailbox that was delivered; the latest state counts. */
+    putMailBinding: (
+      templateKey: string,
+      receipt: object,
+      instance: InstanceCredentials,
+    ): Promise<unknown> => {
+      const path = `/api/instances/self/mail-bindings/${encodeURIComponent(templateKey)}`
+      return ask('PUT', path, { body: receipt, instance })
+    },
+
+    /** What has become of a playbook here; the latest state counts. */
+    putPlaybookApplication: (
+      catalogId: string,
+      receipt: object,
+      instance: InstanceCredentials,
+    ): Promise<unknown> => {
+      const path = `/api/instances/self/playbook-applications/${encodeURIComponent(catalogId)}`
+      return ask('PUT', path, { body: receipt, instance })
+    },
+
+    /** What the organisation tells this installation, from a place in its feed on. */
+    readEvents: (
+      after: string | null,
+      instance: InstanceCredentials,
+      signal: AbortSignal,
+    ): Promise<unknown> =>
+      ask('GET', `/api/instances/self/events${after ? `?after=${encodeURIComponent(after)}` : ''}`, {
+        instance,
+        signal,
+      }),
+
+    /** Everything up to this place has been dealt with. */
+    acknowledgeEvents: (
+      cursor: string,
+      instance: InstanceCredentials,
+      signal: AbortSignal,
+    ): Promise<unknown> =>
+      ask('POST', '/api/instances/self/events/acknowledge', { body: { cursor }, instance, signal }),
+
     /** The cloud answers whether it has taken the request on, and why not. */
     sendOzaWake: (
       body: object,

@@ -1,4 +1,5 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { createCipheriv, createDecipheriv, createHmac, randomBytes } from 'node:crypto'
+import { canonicalJson } from '../../base/data/canonicalJson.ts'
 import { isJsonObject } from '../../base/data/jsonValues.ts'
 import type { Variables } from '../../base/processes/processes.ts'
 import { redactUrlSecrets } from '../../base/text/redaction.ts'
@@ -48,16 +49,20 @@ export function createCloudSecrets(variables: Variables) {
     encryptKavroSecret,
     decryptKavroSecret,
 
+    /** Tells two values apart and nothing else: without the key nobody can try out which password is in it. */
+    fingerprintOf: (value: unknown): string =>
+      createHmac('sha256', key()).update(canonicalJson(value)).digest('base64url'),
+
     /** Fails while the key is missing or has no usable form. */
     assertKey: () => void key(),
 
-    /** Connectors bring passwords and keys of their own, under names that tell them, or inside an address. */
+    /** What is delivered brings passwords and keys of its own, under names that tell them, or inside an address. */
     encipherNamedSecrets: (value: unknown): unknown => encipherBelow(value, encryptKavroSecret, false),
   }
 }
 
 const SECRET_NAME =
-  /pass|secret|token|authorization|api[-_]?key|credential|private[-_]?key|cookie|^headers$|^env$/i
+  /pass|secret|token|authorization|api[-_]?key|credential|private[-_]?key|cookie|^headers$|^env$|^bundle_url$/i
 
 function encipherBelow(value: unknown, encipher: (text: string) => string, isSecret: boolean): unknown {
   if (typeof value === 'string')

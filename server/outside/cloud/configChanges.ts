@@ -1,14 +1,19 @@
 import type { ConfigChangeRow, OrgRow } from '../../host/identity/index.ts'
+import type { ChannelName } from './deliveries/deliveryLists.ts'
 import type { KavroEntitlements } from './entitlements.ts'
 
-/** One thing that the organisation has changed for its member. */
-export interface ConfigChangeItem {
-  channel: 'ai'
+interface ChangeOf<Channel, Detail> {
+  channel: Channel
   key: string
   change: 'added' | 'updated' | 'removed'
   /** Never holds a credential. */
-  detail: { fields: string[]; credentialChanged: boolean }
+  detail: Detail
 }
+
+/** One thing that the organisation has changed for its member. */
+export type ConfigChangeItem =
+  | ChangeOf<'ai', { fields: string[]; credentialChanged: boolean }>
+  | ChangeOf<ChannelName, { fromVersion: string | null; toVersion: string | null }>
 
 /** An update of the organisation's configuration that is in force now, as the pages are told of it. */
 export interface AppliedConfigChange {
@@ -19,10 +24,12 @@ export interface AppliedConfigChange {
   reason: string | null
   items: ConfigChangeItem[]
   appliedAt: string | null
+  /** The assistant tells the user of it: nothing else has to. */
+  owned: boolean
 }
 
 /**
- * What an update changes for the agent: its provider. The other parts of the configuration take effect when
+ * What an update changes for the agent at once: its provider. The other parts of the configuration take effect when
  * they are installed, and are no change before.
  */
 export function describeAiChange(
@@ -48,7 +55,7 @@ export function describeAiChange(
   return [{ channel: 'ai', key: 'provider', change: 'updated', detail: { fields, credentialChanged } }]
 }
 
-export function toClientShape(row: ConfigChangeRow): AppliedConfigChange {
+export function toClientShape(row: ConfigChangeRow, owned: boolean): AppliedConfigChange {
   return {
     id: row.id,
     orgId: row.org_id,
@@ -57,6 +64,7 @@ export function toClientShape(row: ConfigChangeRow): AppliedConfigChange {
     reason: row.reason,
     items: JSON.parse(row.items) as ConfigChangeItem[],
     appliedAt: row.applied_at,
+    owned,
   }
 }
 

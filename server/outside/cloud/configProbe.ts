@@ -1,20 +1,14 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import type { CloudClient } from './cloudClient.ts'
-import type { EntitlementStore } from './entitlementStore.ts'
-import type { CloudNeeds } from './index.ts'
-import type { Installation } from './installation.ts'
+import type { ConfigLook } from './configLook.ts'
 
 const USUAL_INTERVAL_SEC = 300
 const SHORTEST_INTERVAL_SEC = 30
 /** A timer for longer than this would fire at once. */
 const LONGEST_INTERVAL_SEC = 2_147_483
 
-interface Parts {
-  client: CloudClient
-  store: EntitlementStore
+interface Parts extends Pick<ConfigLook, 'look'> {
   isKavroOAuthConfigured(): boolean
-  installation: Installation
 }
 
 export type ProbeStart =
@@ -22,7 +16,7 @@ export type ProbeStart =
   | { started: false; reason: 'already-running' | 'disabled' | 'cloud-not-configured' }
 
 /** Asks the cloud now and then whether the organisation has changed something for the member. */
-export function createConfigProbe(env: Environment, needs: CloudNeeds, parts: Parts) {
+export function createConfigProbe(env: Environment, parts: Parts) {
   let stop: (() => void) | null = null
 
   function startConfigProbe(): ProbeStart {
@@ -31,26 +25,17 @@ export function createConfigProbe(env: Environment, needs: CloudNeeds, parts: Pa
     const seconds = intervalSeconds(env.variables.KAVRO_CONFIG_PROBE_INTERVAL)
     if (seconds === 0) return { started: false, reason: 'disabled' }
 
-    const stopping = new AbortController()
-    let isAsking = false
-    const ask = async () => {
-      if (isAsking) return
-      isAsking = true
-      try {
-        await probe(stopping.signal)
-      } catch (error) {
-        if (!stopping.signal.aborted) {
+    let isStopped = false
+    const ask = () =>
+      parts.look().catch((error) => {
+        if (!isStopped)
           env.log.warn('[KavroCloud] The configuration could not be compared:', messageOf(error))
-        }
-      } finally {
-        isAsking = false
-      }
-    }
+      })
     const timer = setInterval(() => void ask(), seconds * 1000).unref()
     const forget = env.closing.add('the configuration probe', stopConfigProbe)
     stop = () => {
+      isStopped = true
       clearInterval(timer)
-      stopping.abort()
       forget()
     }
     // What has changed while the server was off is in force before the first run.
@@ -61,24 +46,6 @@ export function createConfigProbe(env: Environment, needs: CloudNeeds, parts: Pa
   function stopConfigProbe(): void {
     stop?.()
     stop = null
-  }
-
-  async function probe(signal: AbortSignal): Promise<void> {
-    const { kavroDb } = needs.identity
-    const { org_id: orgId, sub } = kavroDb.getBinding() ?? {}
-    const credentials = parts.installation.resolveInstanceCredentials()
-    if (!orgId || !sub || !credentials) return
-    const isSameBinding = parts.installation.rememberBinding()
-    const entitlements = await parts.client.refreshEntitlements(credentials, signal)
-    signal.throwIfAborted()
-    const { config_version: version } = entitlements
-    if (version && version === kavroDb.getConfigVersion(orgId)) return
-    if (!isSameBinding()) return
-    parts.store.persistKavroEntitlements(entitlements, {
-      reason: 'config-probe',
-      identitySource: credentials.source,
-      trustedIdentity: { orgId, sub },
-    })
   }
 
   return { startConfigProbe }

@@ -19,15 +19,19 @@ export function splitConnectorsByKind(entitlements: Entry): {
 
 /** A mailbox password is never stored with the organisation's configuration. */
 export function stripEmailConnectorSecrets(entry: Entry): Entry {
-  const { kind, type, connectorType, connectorFamily, definitionId, definition } = entry
-  const channel = isJsonObject(definition) ? definition.channel : undefined
-  const names = [kind, type, connectorType, connectorFamily, definitionId, channel]
-  if (!names.some((name) => /email|imap|smtp/i.test(String(name ?? '')))) return entry
+  if (!isMailEntry(entry)) return entry
   const stripped: Entry = { ...without(entry, 'password', 'secret', 'token'), secrets: {} }
   for (const name of ['auth', 'config']) {
     if (isJsonObject(entry[name])) stripped[name] = without(entry[name], 'password')
   }
   return stripped
+}
+
+export function isMailEntry(entry: Entry): boolean {
+  const { kind, type, connectorType, connectorFamily, definitionId, definition } = entry
+  const channel = isJsonObject(definition) ? definition.channel : undefined
+  const names = [kind, type, connectorType, connectorFamily, definitionId, channel]
+  return names.some((name) => /email|imap|smtp/i.test(String(name ?? '')))
 }
 
 const isToolServer = (entry: Entry) => /^mcp/i.test(String(entry.kind ?? ''))

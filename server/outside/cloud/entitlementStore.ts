@@ -3,7 +3,12 @@ import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { ConfigChangeRow } from '../../host/identity/index.ts'
 import type { CloudSecrets } from './cloudSecrets.ts'
-import { type AppliedConfigChange, describeAiChange, toClientShape } from './configChanges.ts'
+import {
+  type AppliedConfigChange,
+  type ConfigChangeItem,
+  describeAiChange,
+  toClientShape,
+} from './configChanges.ts'
 import type { KavroEntitlements } from './entitlements.ts'
 import { bindingNotStored, identityMismatch } from './errors.ts'
 import type { CloudNeeds } from './index.ts'
@@ -47,7 +52,7 @@ export function createEntitlementStore(
     needs.memory.invalidateOpenVikingServices()
     void publishConnectors()
     if (!entitlements.company_id) reportMissingCompany()
-    if (change) announce(toClientShape(change))
+    if (change) announce(change)
   }
 
   function store(entitlements: KavroEntitlements, update: Update): ConfigChangeRow | null {
@@ -88,7 +93,7 @@ export function createEntitlementStore(
   }
 
   function withoutClearSecrets(entitlements: KavroEntitlements) {
-    const { ai, connectors, connector_presets, mcp_presets } = entitlements
+    const { ai, connectors, connector_presets, mcp_presets, skills, playbooks } = entitlements
     const seal = <T>(entries: T) => secrets.encipherNamedSecrets(entries) as T
     return {
       ...entitlements,
@@ -97,6 +102,8 @@ export function createEntitlementStore(
       connectors: seal(connectors),
       connector_presets: seal(connector_presets),
       mcp_presets: seal(mcp_presets),
+      skills: seal(skills),
+      playbooks: seal(playbooks),
     }
   }
 
@@ -122,10 +129,10 @@ export function createEntitlementStore(
     }
   }
 
-  function announce(change: AppliedConfigChange): void {
+  function announce(row: ConfigChangeRow): void {
     for (const listener of listeners) {
       try {
-        listener(change)
+        listener(toClientShape(row, needs.assistant.changesetOwned(row)))
       } catch (error) {
         log.warn('[KavroCloud] A change of the configuration could not be told:', messageOf(error))
       }
@@ -135,6 +142,15 @@ export function createEntitlementStore(
   return {
     persistKavroEntitlements,
     leaveOrganisation,
+
+    /** What an installation has changed is told once it is there. */
+    tellChanges(orgId: string, runId: string, items: ConfigChangeItem[]): void {
+      const toVersion = needs.identity.kavroDb.getConfigVersion(orgId)
+      const { insertConfigChange, finalizeConfigChange } = needs.identity.kavroDb
+      const { id } = insertConfigChange({ orgId, toVersion, reason: 'provisioning', items })
+      const change = finalizeConfigChange(id, { items, provisionRunId: runId })
+      if (change) announce(change)
+    },
 
     /** Answers how to stop listening. */
     onConfigChangeApplied(listener: (change: AppliedConfigChange) => void): () => void {

@@ -53,7 +53,10 @@ const entitlementsSchema = z.object({
 })
 
 /** What an organisation configures for one of its members. */
-export type KavroEntitlements = z.infer<typeof entitlementsSchema>
+export interface KavroEntitlements extends z.infer<typeof entitlementsSchema> {
+  /** The members that have lost an entry: what isn't in such a list may still be meant to be there. */
+  incomplete: readonly string[]
+}
 
 /**
  * Fails for anything that doesn't say whose configuration it is. One malformed entry keeps nobody from signing
@@ -61,12 +64,12 @@ export type KavroEntitlements = z.infer<typeof entitlementsSchema>
  */
 export function normalizeEntitlements(raw: unknown, report: (leftOut: string[]) => void): KavroEntitlements {
   const { data, error } = entitlementsSchema.safeParse(raw)
-  if (data) return data
+  if (data) return { ...data, incomplete: [] }
   // Of a list the whole entry goes: without one of its members it would be another.
   const paths = error.issues.map(({ path }) => path.slice(0, typeof path[1] === 'number' ? 2 : undefined))
   const entitlements = entitlementsSchema.parse(without(raw, paths))
   report([...new Set(paths.map((path) => path.join('.')))])
-  return entitlements
+  return { ...entitlements, incomplete: [...new Set(paths.map(([name]) => String(name)))] }
 }
 
 type Path = readonly PropertyKey[]

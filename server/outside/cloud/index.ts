@@ -1,19 +1,28 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Runs } from '../../agent/runs/index.ts'
+import { atFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Database } from '../../base/data/databases.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { AccountIdentity, UserDb } from '../../host/accounts/index.ts'
 import type { Identity } from '../../host/identity/index.ts'
+import type { Assistant } from '../../office/assistant/index.ts'
 import type { Memory } from '../../records/memory/index.ts'
 import type { Connectors } from '../connectors/index.ts'
+import type { ApplicationReceiptsNeeds, createApplicationReceipts } from './applicationReceipts.ts'
+import { createBlueprints } from './blueprints.ts'
 import { type CloudClient, createCloudClient } from './cloudClient.ts'
 import { type CloudSecrets, createCloudSecrets } from './cloudSecrets.ts'
+import { createConfigAdvisor } from './configAdvisor.ts'
 import type { AppliedConfigChange } from './configChanges.ts'
+import { createConfigLook } from './configLook.ts'
 import { createConfigProbe, type ProbeStart } from './configProbe.ts'
 import { splitConnectorsByKind, stripEmailConnectorSecrets } from './connectorEntries.ts'
+import type { ChannelsNeeds } from './deliveries/channels.ts'
+import { createDeliveries, type Deliveries } from './deliveries/index.ts'
 import { createEntitlementStore } from './entitlementStore.ts'
 import { createInstallation, type Installation } from './installation.ts'
+import { createInstanceEvents } from './instanceEvents.ts'
 import { createLocks, type Locks } from './locks.ts'
 import { createMemberStanding } from './memberStanding.ts'
 import { createPublishConnectors } from './publishedConnectors.ts'
@@ -26,7 +35,9 @@ import { createSignInRoutes } from './signIn/routes.ts'
 
 export type { Locks } from './locks.ts'
 
-export interface CloudNeeds {
+export type CloudNeeds = ApplicationReceiptsNeeds & ChannelsNeeds & SignInNeeds
+
+interface SignInNeeds {
   accounts: {
     readonly db: Database
     userDb: Pick<
@@ -37,9 +48,17 @@ export interface CloudNeeds {
   }
   identity: Pick<
     Identity,
-    'boundUserFor' | 'currentEpoch' | 'kavroDb' | 'reconcileLocalEpoch' | 'resolveBoundIdentity'
+    | 'boundUserFor'
+    | 'currentEpoch'
+    | 'isMigrationPending'
+    | 'kavroDb'
+    | 'reconcileLocalEpoch'
+    | 'resolveBoundIdentity'
   >
-  assistant: { recordIdentityBlock(code: 'COMPANY_ID_MISSING', epoch: string): void }
+  assistant: Pick<
+    Assistant,
+    'adviceOwned' | 'changesetOwned' | 'recordIdentityBlock' | 'resolveIdentityBlock'
+  >
   connectors: Pick<Connectors, 'clearCloudAccessState' | 'syncConnectorAvailability'>
   memory: Pick<Memory, 'invalidateOpenVikingServices'>
   sockets: { connectedClients: Iterable<{ close(code: number, reason: string): void }> }
@@ -60,6 +79,7 @@ export interface Cloud
       | 'deleteOzaWakeAddress'
       | 'getKavroCloudUrl'
       | 'listTembryConnectors'
+      | 'putMailBinding'
       | 'putOzaWakeAddress'
       | 'requestTembryAccessToken'
       | 'sendOzaWake'
@@ -67,7 +87,15 @@ export interface Cloud
     Pick<CloudSecrets, 'decryptKavroSecret'>,
     Pick<Installation, 'resolveInstanceCredentials'>,
     Pick<ReturnType<typeof createMemberSignIn>, 'exchangeCloudHandoff'>,
-    Omit<SecretStore, 'forgetOrganisationSecrets' | 'forgetSecrets'>,
+    Omit<SecretStore, 'forgetOrganisationSecrets' | 'forgetSecrets' | 'replaceServerSecrets'>,
+    Pick<Deliveries, 'getProvisionState' | 'runOrgMigrationBackfill' | 'settleOwner'>,
+    Pick<
+      ReturnType<typeof createApplicationReceipts>,
+      'reportPlaybookApplication' | 'schedulePlaybookApplicationReport'
+    >,
+    ReturnType<typeof createBlueprints>,
+    ReturnType<typeof createConfigAdvisor>,
+    Omit<ReturnType<typeof createInstanceEvents>, 'findEvidence'>,
     Locks {
   /** True when people sign in through the cloud; local accounts are then out of use. */
   isKavroOAuthConfigured(): boolean
@@ -112,18 +140,37 @@ export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
   const installation = createInstallation(variables, needs, secrets)
   const secretStore = createSecretStore(env, secrets)
   const passAccountNumber = createPassAccountNumber(needs, isKavroOAuthConfigured)
+  const loadReceipts = atFirstUse(async () => {
+    const { createApplicationReceipts } = await import('./applicationReceipts.ts')
+    return createApplicationReceipts(env, needs, { client, installation })
+  })
+  const deliveries = createDeliveries(env, needs, {
+    secrets,
+    installation,
+    secretStore,
+    findEvidence: () => events.findEvidence(),
+    askAgain: () => configLook.look(),
+    tellChanges: store.tellChanges,
+  })
   const parts = {
     client,
     secrets,
     store,
     installation,
     secretStore,
+    deliveries,
     isKavroOAuthConfigured,
     passAccountNumber,
     publishConnectors,
   }
+  const configLook = createConfigLook(env, needs, {
+    ...parts,
+    sendWaitingReceipts: async () => (await loadReceipts()).sendWaitingReceipts(),
+  })
+  const blueprints = createBlueprints(env, needs, configLook)
+  const events = createInstanceEvents(env, needs, { ...parts, ...blueprints })
   const sessionRefresh = createSessionRefresh(env, needs, parts)
-  const { signIn, exchangeCloudHandoff } = createMemberSignIn(env, needs, parts)
+  const { signIn, exchangeCloudHandoff } = createMemberSignIn(needs, { ...parts, ...configLook })
 
   return {
     isKavroOAuthConfigured,
@@ -168,8 +215,22 @@ export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
     putOzaWakeAddress: client.putOzaWakeAddress,
     deleteOzaWakeAddress: client.deleteOzaWakeAddress,
     sendOzaWake: client.sendOzaWake,
+    putMailBinding: client.putMailBinding,
 
-    ...createConfigProbe(env, needs, parts),
+    getProvisionState: deliveries.getProvisionState,
+    settleOwner: deliveries.settleOwner,
+    runOrgMigrationBackfill: deliveries.runOrgMigrationBackfill,
+    reportPlaybookApplication: async (record) => (await loadReceipts()).reportPlaybookApplication(record),
+    schedulePlaybookApplicationReport: async (record, when) =>
+      (await loadReceipts()).schedulePlaybookApplicationReport(record, when),
+    ...blueprints,
+    receiveInstanceEvents: events.receiveInstanceEvents,
+    processInstanceEvents: events.processInstanceEvents,
+    stopInstanceEvents: events.stopInstanceEvents,
+    instanceEventStatus: events.instanceEventStatus,
+
+    ...createConfigProbe(env, { ...configLook, isKavroOAuthConfigured }),
     onConfigChangeApplied: store.onConfigChangeApplied,
+    ...createConfigAdvisor(env, needs, store),
   }
 }

@@ -127,6 +127,25 @@ export function createSecretStore({ paths, stateFiles, log }: Environment, secre
       return resolved
     },
 
+    /** All that a delivered server has, in one go. */
+    async replaceServerSecrets(
+      { orgId, id }: Pick<SecretOwner, 'orgId' | 'id'>,
+      values: Readonly<Record<string, string>>,
+      server: DeliveredServer,
+    ): Promise<void> {
+      const start = `${['kavro', ...[orgId, 'mcp', id].map((part) => plainPart(part.trim()))].join(':')}:`
+      await change((stored) => {
+        const others = Object.entries(stored).filter(([reference]) => !reference.startsWith(start))
+        const isSame = others.length === Object.keys(stored).length && Object.keys(values).length === 0
+        if (isSame) return undefined
+        const sealed = Object.entries(values).map(([reference, value]) => [
+          reference,
+          secrets.encryptKavroSecret(value, destinationOf(server)),
+        ])
+        return Object.fromEntries([...others, ...sealed])
+      })
+    },
+
     /** What an organisation has delivered goes with it. */
     async forgetOrganisationSecrets(orgId: string): Promise<void> {
       const start = `kavro:${plainPart(orgId.trim())}:`

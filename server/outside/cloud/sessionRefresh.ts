@@ -3,6 +3,7 @@ import { codeOf } from '../../base/errors.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
 import type { CloudClient } from './cloudClient.ts'
 import type { CloudSecrets } from './cloudSecrets.ts'
+import type { Deliveries } from './deliveries/index.ts'
 import type { EntitlementStore } from './entitlementStore.ts'
 import { bindingChanged } from './errors.ts'
 import type { CloudNeeds } from './index.ts'
@@ -13,6 +14,7 @@ interface Parts {
   secrets: CloudSecrets
   store: EntitlementStore
   installation: Installation
+  deliveries: Pick<Deliveries, 'deliver'>
 }
 
 /** Without a user the session has ended, and `isRefused` tells whether that is what the cloud wants. */
@@ -48,6 +50,7 @@ export function createSessionRefresh({ variables }: Environment, needs: CloudNee
           identitySource: installation.resolveInstanceCredentials()?.source ?? 'enrolled',
           trustedIdentity: { orgId, sub },
         })
+        void parts.deliveries.deliver({ entitlements, isForced: false })
       }
     } catch (error) {
       if (codeOf(error) === 'KAVRO_CLOUD_REFUSED') return REFUSED

@@ -3,12 +3,20 @@ import Fastify from 'fastify'
 import { openBrowser, signInThroughCloud } from '../../../test/kit/browser.ts'
 import { type CloudMember, startScriptedCloud } from '../../../test/kit/scriptedCloud.ts'
 import type { Variables } from '../../base/processes/processes.ts'
+import { asNeighbours } from '../../base/testNeighbours.ts'
 import { acceptBodies } from '../../host/http/bodyParsers.ts'
 import { createTestIdentity } from '../../host/identity/testIdentity.ts'
-import { createCloud } from './index.ts'
+import { type CloudNeeds, createCloud } from './index.ts'
+
+type Neighbours = Omit<CloudNeeds, 'accounts' | 'identity'>
 
 /** An installation on real tables, beside an organisation's cloud on loopback. */
-export async function createTestCloud(variables: Variables = {}, configuration = {}) {
+export async function createTestCloud(
+  variables: Variables = {},
+  configuration = {},
+  /** Neighbours that do more than say that there is nothing. */
+  helpers: Partial<Neighbours> = {},
+) {
   const scripted = await startScriptedCloud(configuration)
   const { env, accounts, identity } = await createTestIdentity({ ...scripted.variables, ...variables })
   env.closing.add('the scripted cloud', scripted.close)
@@ -16,19 +24,69 @@ export async function createTestCloud(variables: Variables = {}, configuration =
   kavroDb.clearInstanceCredentials()
   const released: unknown[] = []
   env.departures.owner.add((owner) => released.push(owner))
-  const cloud = createCloud(env, {
-    accounts,
-    identity,
-    assistant: { recordIdentityBlock() {} },
+  const notHere = () => {
+    throw new Error('Not in this test')
+  }
+  const neighbours = asNeighbours<Neighbours>({
+    assistant: {
+      recordIdentityBlock() {},
+      resolveIdentityBlock() {},
+      changesetOwned: () => false,
+      adviceOwned: () => false,
+    },
     connectors: {
       clearCloudAccessState() {},
       syncConnectorAvailability: async () => [],
+      listInstances: async () => [],
+      capabilityBindings: { listBindings: async () => [], upsertBinding: notHere, deleteBinding: notHere },
+      buildConnectorKavroMetadata: notHere,
+      createDatabaseInstance: notHere,
+      quarantineInstance: notHere,
+      stampInstanceProvenance: notHere,
+      testDatabaseConnection: notHere,
+      updateDatabaseInstance: notHere,
+    },
+    mcp: {
+      listRegisteredMcpServers: async () => [],
+      listQuarantinedMcpEntries: async () => [],
+      buildRemoteMcpServerConfig: notHere,
+      buildServerConfigFromDefinition: notHere,
+      getRegisteredMcpServer: notHere,
+      installPresetRuntime: notHere,
+      quarantineMcpEntry: notHere,
+      removeRegisteredMcpServer: notHere,
+      restoreMcpEntry: notHere,
+      upsertRegisteredMcpServer: notHere,
+    },
+    skills: {
+      scanDirectory: () => [],
+      getGlobalSkillInfo: notHere,
+      importFromFile: notHere,
+      uninstall: notHere,
+    },
+    employees: { listEmployees: notHere, retireDefaultEmployeeIfPresent: notHere, revokeSkills: notHere },
+    mail: { provisionMailTemplate: notHere },
+    catalogue: { listProjectsMetadata: async () => [] },
+    routines: { listRoutines: notHere, reloadWorkspaceTasks: notHere, toggleRoutine: notHere },
+    playbooks: {
+      listManagedPlaybooks: () => new Map(),
+      getCloudPlaybooksDir: notHere,
+      validatePlaybookManifest: notHere,
+      fingerprintManifest: notHere,
+      syncFact: notHere,
+      commitFact: notHere,
+      flushFactJournal: notHere,
+      loadPlaybook: notHere,
+      getPlaybookUpdateService: notHere,
+      playbookInstantiationService: { loadState: notHere },
+      appliedFromInstantiationState: notHere,
     },
     memory: { invalidateOpenVikingServices() {} },
     sockets: { connectedClients: [] },
     runs: { stopRuns: async () => {} },
     live: { shutdownLiveSessionRuntimes: async () => 0, spareProcessPool: { discardForUser: () => 0 } },
   })
+  const cloud = createCloud(env, { ...neighbours, ...helpers, accounts, identity })
   const app = Fastify()
   acceptBodies(app)
   await app.register(cloud.openRoutes)

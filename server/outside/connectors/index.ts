@@ -1,7 +1,7 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf } from '../../base/errors.ts'
-import { type BindingStoreNeeds, createBindingStore } from './bindings/bindingStore.ts'
+import { type BindingStore, type BindingStoreNeeds, createBindingStore } from './bindings/bindingStore.ts'
 import { type BoundDatabase, createBoundDatabases } from './bindings/boundDatabases.ts'
 import { type CapabilityRegistryNeeds, createCapabilityRegistry } from './bindings/capabilityRegistry.ts'
 import { createConnectorAccess } from './bindings/connectorAccess.ts'
@@ -92,6 +92,8 @@ export interface Connectors
     ReturnType<typeof createMailboxChecks>,
     ReturnType<typeof createMailboxAuthorisation>,
     PureFunctions {
+  /** For whoever delivers connectors: what says where they serve. */
+  capabilityBindings: Pick<BindingStore, 'deleteBinding' | 'listBindings' | 'upsertBinding'>
   routes: FastifyPluginAsync
 }
 
@@ -159,6 +161,7 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
     ...store,
     ...parts,
     ...createBoundDatabases(store, bindings),
+    capabilityBindings: bindings,
 
     forgetWorkspaceActivations: (projectName) =>
       evenIfDamaged(() => parts.forgetWorkspaceActivations(projectName)),

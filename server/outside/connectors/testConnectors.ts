@@ -13,6 +13,7 @@ export function createTestConnectors(variables: Variables = {}) {
   const held = { orgId: null as string | null, archived: '', isMigrating: false }
   const ownership = createOwnership({
     getBinding: () => (held.orgId ? ({ org_id: held.orgId, sub: 's' } as never) : null),
+    getSettledOwner: () => ({ org_id: held.orgId, sub: 's' }),
   })
   const nothing = () => {
     throw new Error('Not in this test')

@@ -1,7 +1,10 @@
 import type { FastifyPluginAsync } from 'fastify'
+import { atFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
 import type { Sockets } from '../../host/socket/index.ts'
 import { AUTH_ERROR_MESSAGES } from './authErrors.ts'
+import type { BindingReceiptsNeeds } from './organisation/bindingReceipts.ts'
+import type { createProvisionMailTemplate, MailTemplatesNeeds } from './organisation/mailTemplates.ts'
 import { createFrozenFiles } from './outbox/frozenFiles.ts'
 import { createOutbox } from './outbox/outbox.ts'
 import { createOutboxRoutes, type OutboxRoutesNeeds } from './outbox/outboxRoutes.ts'
@@ -23,7 +26,9 @@ import { createDrafts, type DraftsNeeds } from './writing/drafts.ts'
 import { createWriteMail } from './writing/writeMail.ts'
 
 export type MailNeeds = AttachmentNeeds &
+  BindingReceiptsNeeds &
   DraftsNeeds &
+  MailTemplatesNeeds &
   OutboxRoutesNeeds &
   OutboxStoreNeeds &
   OwnMailboxNeeds &
@@ -53,6 +58,10 @@ export interface Mail
   deliverRoutineMail: ReturnType<typeof createDeliverRoutineMail>
   sendRoutineFailureAlert: ReturnType<typeof createSendRoutineFailureAlert>
   resolveTrialRuns: ResolveTrialRuns
+  /** The mailbox that the organisation wants its member to connect. */
+  provisionMailTemplate: ReturnType<typeof createProvisionMailTemplate>
+  /** From now on the organisation hears how far its member has come with it. */
+  installMailBindingReceiptRelay(): Promise<void>
   forgetTrials(routine: { workspacePath: string; routineId: string }): void
   DEFAULT_HOLD_DEADLINE_HOURS: number
   routes: FastifyPluginAsync
@@ -91,6 +100,11 @@ export function createMail(env: Environment, needs: MailNeeds, now = () => new D
     store.detachWorkspace(projectName)
   })
 
+  const relayReceipts = atFirstUse(async () => {
+    const { relayBindingReceipts } = await import('./organisation/bindingReceipts.ts')
+    relayBindingReceipts(env, needs, ownMailbox)
+  })
+
   return {
     followOwnMailbox: ownMailbox.followOwnMailbox,
     isMailSendAvailableSync: ownMailbox.isMailSendAvailableSync,
@@ -103,6 +117,13 @@ export function createMail(env: Environment, needs: MailNeeds, now = () => new D
     deliverRoutineMail: createDeliverRoutineMail(env, needs, { ...sending, resolveTrialRuns }),
     sendRoutineFailureAlert: createSendRoutineFailureAlert({ ownMailbox, sendMessage }),
     resolveTrialRuns,
+    async provisionMailTemplate(...template) {
+      const { createProvisionMailTemplate } = await import('./organisation/mailTemplates.ts')
+      return createProvisionMailTemplate(needs)(...template)
+    },
+    async installMailBindingReceiptRelay() {
+      if (needs.cloud.isKavroOAuthConfigured()) await relayReceipts()
+    },
     forgetTrials: store.forgetTrials,
     DEFAULT_HOLD_DEADLINE_HOURS,
     async startMailOutbox() {

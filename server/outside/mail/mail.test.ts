@@ -28,12 +28,19 @@ beforeEach(() => {
   }
   const needs = asNeighbours<MailNeeds>({
     accounts: { db, userDb: { getLocalAccount: () => ({ id: OWNER }) as never } },
-    cloud: { isKavroOAuthConfigured: () => false, isMemberRefused: async () => false },
+    cloud: {
+      isKavroOAuthConfigured: () => false,
+      isMemberRefused: async () => false,
+      resolveInstanceCredentials: unused,
+      putMailBinding: unused,
+    },
     connectors: {
       listInstances: async () => [mailbox],
       getInstance: async () => mailbox,
       getSecret: async () => null,
       markEmailCredentialError: unused,
+      createEmailInstance: unused,
+      updateEmailInstance: unused,
     },
     deliveries: {
       getRevisionAsFile: unused,
@@ -45,6 +52,7 @@ beforeEach(() => {
       isMigrationPending: () => false,
       isOwner: ({ id }) => id === OWNER,
       resolveBoundIdentity: () => null,
+      stampProvenance: unused,
     },
     progress: { awaitRunDeliveryFinalization: unused },
     routines: { recordMailDelivery() {}, resolveRoutineApprovalPreset: () => 'full_access' },

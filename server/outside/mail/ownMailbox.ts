@@ -28,6 +28,7 @@ export interface MailBinding {
   hasSecret: boolean
   /** The organisation's template from which it was made. */
   templateKey: string | null
+  templateVersion: number | null
 }
 
 const STATES: readonly string[] = ['connected', 'error', 'revoked'] satisfies MailBinding['status'][]
@@ -101,5 +102,6 @@ function bindingOf({ id, config, status, lastErrorCode, secretRef }: Mailbox): M
     errorCode: lastErrorCode ?? null,
     hasSecret: Boolean(secretRef),
     templateKey: config.templateKey ?? null,
+    templateVersion: config.templateVersion ?? null,
   }
 }

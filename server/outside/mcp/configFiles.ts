@@ -171,9 +171,18 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
     readConfirmed,
     confirmedOf,
     confirmServer: confirmations.confirmServer,
+    noteAside: confirmations.noteAside,
+    wasSetAside: confirmations.wasSetAside,
+    forgetAside: confirmations.forgetAside,
     forgetReplacedServer,
     adoptUserServers: confirmations.adoptUserServers,
     forgetWorkspaceServers: confirmations.forgetWorkspaceServers,
+
+    /** The servers that are set aside in a file, or that somebody has put there. */
+    readQuarantined(configPath: string): Servers {
+      const document = readLeniently(configPath)
+      return isJsonObject(document) ? serversOf(document.kavroQuarantine) : {}
+    },
 
     /** What the user's agents get, in every workspace. */
     readUserServers,

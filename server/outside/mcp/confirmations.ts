@@ -46,10 +46,11 @@ export function createConfirmations(
   async function remember(
     configPath: string,
     name: string,
-    { wanted, present }: { wanted?: StoredServer; present: StoredServer | undefined },
+    { wanted, present }: { wanted?: StoredServer; present?: StoredServer | undefined },
+    place = placeOf(configPath),
   ): Promise<void> {
-    const place = placeOf(configPath)
-    const isThere = (known: string) => isOfUser(configPath) || existsSync(join(paths.getAppHomeDir(), known))
+    const isThere = (known: string) =>
+      isOfUser(configPath) || existsSync(join(paths.getAppHomeDir(), fileOf(known)))
     const change = (current: unknown = isOfUser(configPath) ? unwritten : undefined) => {
       const places = Object.entries(isJsonObject(current) ? current : {}).filter(([known]) => isThere(known))
       const { [name]: known, ...others } = confirmedIn(current, place)
@@ -85,6 +86,14 @@ export function createConfirmations(
       )
     },
 
+    /** For a server that is set aside: what else stands there by then, an agent has written. */
+    noteAside: (configPath: string, name: string, entry: StoredServer) =>
+      remember(configPath, name, { wanted: entry }, placeOf(configPath) + ASIDE),
+    wasSetAside: (configPath: string, name: string, entry: StoredServer): boolean =>
+      isKnown(confirmedIn(readLeniently(fileFor(configPath)), placeOf(configPath) + ASIDE)[name], entry),
+    forgetAside: (configPath: string, name: string) =>
+      remember(configPath, name, {}, placeOf(configPath) + ASIDE),
+
     /**
      * People had their servers before anybody kept count of them. Once, and before the first agent runs, all that
      * stand in their files are taken over.
@@ -114,7 +123,8 @@ export function createConfirmations(
     /** The files of workspaces in which confirmed servers stand. */
     listConfirmedWorkspaces(): string[] {
       const known = readLeniently(ofWorkspaces())
-      return Object.keys(isJsonObject(known) ? known : {}).map((place) => join(paths.getAppHomeDir(), place))
+      const files = new Set(Object.keys(isJsonObject(known) ? known : {}).map(fileOf))
+      return [...files].map((place) => join(paths.getAppHomeDir(), place))
     },
 
     /** With a workspace that is deleted: the next folder in its place may bring along the same file. */
@@ -132,6 +142,10 @@ export function createConfirmations(
     },
   }
 }
+
+/** Behind the name of a file, for the servers that are set aside in it. */
+const ASIDE = '#aside'
+const fileOf = (place: string) => (place.endsWith(ASIDE) ? place.slice(0, -ASIDE.length) : place)
 
 const confirmedIn = (known: unknown, place: string): Record<string, unknown> => {
   const servers = isJsonObject(known) ? known[place] : undefined

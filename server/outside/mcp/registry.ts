@@ -68,6 +68,9 @@ export interface Registry {
     serverName: string,
     options?: { reason?: string; stripCredentials?: boolean },
   ): Promise<QuarantineReport | null>
+  /** Everywhere, also what somebody else has put there. */
+  listQuarantinedMcpEntries(): Promise<{ configPath: string; name: string; entry: StoredServer }[]>
+  /** What somebody else has put there comes back, too, and waits for a yes. Null when its name is taken by now. */
   restoreMcpEntry(configPath: string, serverName: string): Promise<QuarantineReport | null>
 }
 
@@ -243,6 +246,7 @@ export function createRegistry(
         const present = ofUser ?? mcpServers[name]
         if (present) assertUnlocked(target, name, present, given)
         const confirmed = files.confirmedOf(target.configPath, mcpServers)
+        if (server.cloudManaged) assertNotOwn(name, confirmed[name])
         if (!ofUser && !confirmed[name]) assertFreeName(name, [...neighbours, ...Object.keys(confirmed)])
         isReplaced = name in mcpServers
         await files.confirmServer(target.configPath, name, stored, mcpServers[name])
@@ -281,7 +285,7 @@ export function createRegistry(
     async quarantineMcpEntry(configPath, serverName, options = {}) {
       const { reason: quarantineReason = 'org-migration', stripCredentials = true } = options
       let report: QuarantineReport | null = null
-      await files.changeDocument(configPath, (document) => {
+      await files.changeDocument(configPath, async (document) => {
         const found = document.mcpServers[serverName]
         if (!found) return false
         const { entry, stripped } = stripCredentials
@@ -292,6 +296,8 @@ export function createRegistry(
           quarantinedAt: new Date().toISOString(),
           credentialsStripped: stripped,
         }
+        const isConfirmed = serverName in files.confirmedOf(configPath, { [serverName]: found })
+        if (isConfirmed) await files.noteAside(configPath, serverName, entry)
         document.kavroQuarantine = {
           mcpServers: { ...quarantined(document), [serverName]: { ...entry, ...marks } },
         }
@@ -302,21 +308,40 @@ export function createRegistry(
       return report
     },
 
+    async listQuarantinedMcpEntries() {
+      return (await files.listWorkspaceTargets(DEFAULT_USER)).flatMap(({ configPath }) =>
+        Object.entries(files.readQuarantined(configPath)).map(([name, entry]) => ({
+          configPath,
+          name,
+          entry,
+        })),
+      )
+    },
+
     async restoreMcpEntry(configPath, serverName) {
       let report: QuarantineReport | null = null
       await files.changeDocument(configPath, async (document) => {
         const { [serverName]: found, ...others } = quarantined(document)
-        if (!isJsonObject(found)) return false
+        if (!isJsonObject(found) || document.mcpServers[serverName]) return false
         const { quarantineReason: _, quarantinedAt: __, credentialsStripped, ...entry } = found
-        await files.confirmServer(configPath, serverName, entry)
+        if (files.wasSetAside(configPath, serverName, entry)) {
+          await files.confirmServer(configPath, serverName, entry)
+        }
         document.mcpServers[serverName] = entry
         if (Object.keys(others).length > 0) document.kavroQuarantine = { mcpServers: others }
         else delete document.kavroQuarantine
         report = { name: serverName, configPath, credentialsStripped: credentialsStripped === true }
       })
+      if (report) await files.forgetAside(configPath, serverName)
       return report
     },
   }
+}
+
+/** What people have added under a name stays theirs, whatever the organisation delivers under the same. */
+function assertNotOwn(name: string, present: StoredServer | undefined): void {
+  if (!present || isCloudManagedMcpEntry(present)) return
+  throw new AppError('MCP_NAME_TAKEN', `已有自己添加的同名工具服务（${name}），保留原样`, { statusCode: 409 })
 }
 
 function quarantined({ kavroQuarantine }: ConfigDocument): Record<string, unknown> {

@@ -25,7 +25,10 @@ export function createTestMcp(variables: Variables = {}) {
     return fullPath
   }
   const find = async (isMeant: (workspace: Workspace) => boolean) => workspaces.find(isMeant) ?? null
-  const ownership = createOwnership({ getBinding: () => ({ org_id: held.orgId }) as never })
+  const ownership = createOwnership({
+    getBinding: () => ({ org_id: held.orgId }) as never,
+    getSettledOwner: () => ({ org_id: held.orgId, sub: null }),
+  })
   const needs: McpNeeds = {
     catalogue: {
       findProjectByName: (name) => find((each) => each.name === name),

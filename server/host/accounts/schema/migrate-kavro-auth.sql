@@ -69,3 +69,49 @@ CREATE TABLE IF NOT EXISTS kavro_binding (
   prev_sub TEXT,
   prev_unbound_at DATETIME
 );
+
+-- For whom everything that organisations have delivered is in its place. Missing: for nobody.
+CREATE TABLE IF NOT EXISTS kavro_settled_owner (
+  id INTEGER PRIMARY KEY CHECK (id = 1),
+  org_id TEXT,
+  sub TEXT,
+  stamped_at TEXT
+);
+
+-- One row for each thing that the cloud has ever begun to deliver and not withdrawn.
+CREATE TABLE IF NOT EXISTS kavro_deliveries (
+  org_id TEXT NOT NULL,
+  channel TEXT NOT NULL,
+  key TEXT NOT NULL,
+  fingerprint TEXT NOT NULL,
+  state TEXT NOT NULL,
+  version TEXT,
+  error TEXT,
+  failures INTEGER NOT NULL DEFAULT 0,
+  retry_at INTEGER NOT NULL DEFAULT 0,
+  PRIMARY KEY (org_id, channel, key)
+);
+
+-- Routines that rest while the installation belongs to another organisation than theirs.
+CREATE TABLE IF NOT EXISTS kavro_resting_routines (
+  org_id TEXT NOT NULL,
+  workspace_path TEXT NOT NULL,
+  routine_id TEXT NOT NULL,
+  PRIMARY KEY (org_id, workspace_path, routine_id)
+);
+
+-- What the cloud's feed has last said about each playbook.
+CREATE TABLE IF NOT EXISTS kavro_instance_events (
+  catalog_id TEXT PRIMARY KEY,
+  local_epoch TEXT NOT NULL,
+  payload TEXT NOT NULL,
+  is_pending INTEGER NOT NULL DEFAULT 1
+);
+
+-- How far the feed has been read, and up to where the cloud knows that.
+CREATE TABLE IF NOT EXISTS kavro_instance_feed (
+  instance_id TEXT PRIMARY KEY,
+  binding_id TEXT,
+  cursor TEXT,
+  acknowledged TEXT
+);

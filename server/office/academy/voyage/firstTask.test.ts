@@ -50,7 +50,7 @@ function createHouse() {
   const needs = asNeighbours<ClassroomNeeds>({
     assistant: { mivoAuditLogger: { note: async () => {} } },
     catalogue: { listProjectsMetadata: async () => [] },
-    cloud: { pendingDeclaredPlaybooks: async () => [] },
+    cloud: { pendingDeclaredPlaybooks: () => [] },
     employees: {
       getBackpack: async () => [],
       getEmployee: async () => ({ name: '小王' }),

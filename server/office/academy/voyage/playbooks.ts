@@ -75,7 +75,7 @@ export interface VoyagePlaybooksNeeds {
   }
   cloud: {
     /** What the organisation has declared for this member and isn't here yet. */
-    pendingDeclaredPlaybooks(): Promise<{ id: string; name: string }[]>
+    pendingDeclaredPlaybooks(): { id: string; name: string }[]
   }
 }
 

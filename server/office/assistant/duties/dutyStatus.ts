@@ -5,6 +5,7 @@ import { AppError } from '../../../base/errors.ts'
 import { parseInput } from '../../../base/http/parseInput.ts'
 import type { RequestUser } from '../../../base/http/requestUser.ts'
 import type { Identity } from '../../../host/identity/index.ts'
+import { proactiveIdentityBlock } from '../../../host/identity/proactiveIdentityBlock.ts'
 import { ADMINISTRATION_PATH } from '../organisation/administration.ts'
 import type { DutyWork } from './duty.ts'
 import type { DutyConversation, DutyConversations } from './dutyConversations.ts'
@@ -125,15 +126,6 @@ function whyNot(epoch: Epoch, user: RequestUser): string {
   return mayBeTheirs
     ? (proactiveIdentityBlock(epoch) ?? 'BOUND_USER_UNAVAILABLE')
     : 'PROACTIVE_ACCESS_UNAVAILABLE'
-}
-
-/** What is missing before the assistant can look after anything; null when nothing is. */
-function proactiveIdentityBlock(epoch: Epoch): string | null {
-  if (!epoch?.localEpoch) return 'IDENTITY_NOT_READY'
-  if (!epoch.orgId) return 'BOUND_ORG_MISSING'
-  if (!epoch.companyId) return 'COMPANY_ID_MISSING'
-  if (!epoch.sub) return 'BOUND_SUB_MISSING'
-  return epoch.instanceId ? null : 'INSTANCE_IDENTITY_MISSING'
 }
 
 const blocked = (code: string) => ({

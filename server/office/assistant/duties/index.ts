@@ -6,6 +6,7 @@ import type { AiHealth } from '../aiHealth.ts'
 import type { OwnTurns } from '../ownTurns.ts'
 import { createAgreements } from './agreements.ts'
 import { type AiAvailabilityNeeds, aiAvailabilityDuty, createAiUnavailableReason } from './aiAvailability.ts'
+import { type ChangeOwnership, type ChangeOwnershipNeeds, createChangeOwnership } from './changeOwnership.ts'
 import { createDelegatedWorkDuty, type DelegatedWorkNeeds } from './delegatedWork.ts'
 import { createDutyConversations, type SessionVisibility } from './dutyConversations.ts'
 import { createDutyRuns, type DutyRunsNeeds } from './dutyRuns.ts'
@@ -30,6 +31,7 @@ import { createWorks } from './works.ts'
 import { createWorkTurns } from './workTurns.ts'
 
 export type DutiesNeeds = AiAvailabilityNeeds &
+  ChangeOwnershipNeeds &
   DelegatedWorkNeeds &
   DutyRunsNeeds &
   DutyStatusNeeds &
@@ -41,10 +43,12 @@ export type DutiesNeeds = AiAvailabilityNeeds &
   WakesNeeds
 
 /** What the assistant looks after by itself: it speaks up once, to the right person, and is silent otherwise. */
-export interface Duties extends SessionVisibility, InteractiveTurns, Waker, DutyTools {
+export interface Duties extends ChangeOwnership, SessionVisibility, InteractiveTurns, Waker, DutyTools {
   getProactiveDb(): Database
   /** Why nothing can be looked after. Never fails: people sign in on the way. */
   recordIdentityBlock(code: string, epoch?: string): void
+  /** It stands in nobody's way any more. */
+  resolveIdentityBlock(code: string, epoch: string): void
   recordLocalFact: Facts['recordLocalFact']
   aiUnavailableReason: ReturnType<typeof createAiUnavailableReason>
   /** The user has seen how a delegated work has ended. */
@@ -121,6 +125,13 @@ export function createDuties(
         log.warn('[MivoEvents] identity block not recorded:', code, messageOf(error))
       }
     },
+    resolveIdentityBlock(code, epoch) {
+      database.forget(() => {
+        prepare(
+          'UPDATE mivo_identity_blocks SET resolvedAt = ? WHERE code = ? AND localEpoch = ? AND resolvedAt IS NULL',
+        ).run(new Date().toISOString(), code, epoch)
+      })
+    },
     recordLocalFact: facts.recordLocalFact,
     aiUnavailableReason,
 
@@ -133,6 +144,7 @@ export function createDuties(
     },
 
     ...conversations,
+    ...createChangeOwnership(needs, database, parts),
     ...createInteractiveTurns(needs, parts),
     ...createDutyTools(identity, parts),
     ...createWaker(env, needs, {

@@ -40,7 +40,8 @@ export function createImportFromFile(
       const root = await findSkillRoot(unpacked)
       if (!root) throw new AppError('SKILL_MD_NOT_FOUND', '压缩包的前三层目录里没有 SKILL.md')
       const given = skillName || extractFrontmatterName(await readFile(join(root, 'SKILL.md'), 'utf8'))
-      const name = normalizeSkillName(given || basename(root))
+      // The organisation finds its skill by the name that it has given it.
+      const name = options.delivery ? given : normalizeSkillName(given || basename(root))
       assertSkillName(name)
       return await installFolder(name, root, options)
     } finally {

@@ -23,7 +23,9 @@ export interface PersonalSkills {
   ensureClaudePersonalSkill(skillName: string, sourceDir: string, userId?: string): Promise<PersonalSkill>
   /** Only what leads to the source, or was copied by the platform. It never fails. */
   removeClaudePersonalSkill(skillName: string, sourceDir?: string, userId?: string): Promise<void>
-  /** Does it for the whole pool, except for what the organisation hands out through its employees. */
+  /** The same for a skill of the pool, unless the organisation hands it out through its employees. */
+  handOutSkill(skillName: string, userId?: string): Promise<PersonalSkill | null>
+  /** Does it for the whole pool. */
   syncExistingGlobalSkillsToClaude(userId?: string): Promise<void>
   /** Whoever has such a folder, by the name of the folder in which the user's data lies. */
   listSkillUsers(): Promise<string[]>
@@ -75,8 +77,19 @@ export function createPersonalSkills(env: Environment, needs: PersonalSkillsNeed
     await removeSkillFolder(env, target, isOurs).catch(() => {})
   }
 
+  const handOutSkill: PersonalSkills['handOutSkill'] = async (skillName, userId) => {
+    const folder = join(paths.getSystemSkillsDir(), skillName)
+    const isDelivered = await pathExists(join(folder, CLOUD_MANIFEST_FILE))
+    if (!isDelivered || !needs.employees.isEmployeeProjectionEnabled()) {
+      return ensureClaudePersonalSkill(skillName, folder, userId)
+    }
+    await removeClaudePersonalSkill(skillName, folder, userId)
+    return null
+  }
+
   return {
     ensureClaudePersonalSkill,
+    handOutSkill,
     removeClaudePersonalSkill,
     listSkillUsers: () => readdir(join(paths.getSystemDir(), 'users')).catch(() => []),
 
@@ -85,13 +98,7 @@ export function createPersonalSkills(env: Environment, needs: PersonalSkillsNeed
       for (const name of (await readdir(pool)).filter(isSkillName)) {
         const folder = join(pool, name)
         if (!(await pathExists(join(folder, 'SKILL.md')))) continue
-        const isHandedOut = await pathExists(join(folder, CLOUD_MANIFEST_FILE))
-        if (isHandedOut && needs.employees.isEmployeeProjectionEnabled()) {
-          await removeClaudePersonalSkill(name, folder, userId)
-          continue
-        }
-        const { method } = await ensureClaudePersonalSkill(name, folder, userId)
-        if (method !== 'conflict') continue
+        if ((await handOutSkill(name, userId))?.method !== 'conflict') continue
         log.warn(
           `[SkillInstaller] User Claude runtime skill "${name}" exists and is not managed, skipping link`,
         )

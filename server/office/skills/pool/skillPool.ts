@@ -3,6 +3,7 @@ import { stringOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import { entryAt, pathExists } from '../../../base/files/pathExists.ts'
+import { CLOUD_MANIFEST_FILE } from '../../../base/files/systemPaths.ts'
 import { isSkillName } from '../../../base/text/skillName.ts'
 import { refreshManagedSkillCopy } from '../copies/managedCopies.ts'
 import type { OutdatedCopies } from '../copies/outdatedCopies.ts'
@@ -26,6 +27,8 @@ export interface PlaceOptions extends SkillPlace {
   force?: boolean
   /** For what was taken from the pool before, with the marks that it had there. */
   keepsMarks?: boolean
+  /** For the organisation: what its mark in the skill says. It replaces its own skills, and nobody else's. */
+  delivery?: { managedBy: 'kavro-cloud'; locked: boolean; [fact: string]: unknown }
 }
 
 /** Where a skill lies that isn't in its usual place, a user's own for instance. */
@@ -66,7 +69,7 @@ export interface SkillPool {
   announce(name: string, place: SkillPlace): Promise<PlacedSkill>
   uninstall(
     skillName: string,
-    place?: SkillPlace,
+    place?: SkillPlace & { allowCloudManaged?: boolean },
   ): Promise<{ name: string; removedFrom: string; removedAt: string }>
   /** Brings all copies of a skill up to date with the pool. */
   renewCopies(skillName: string): Promise<void>
@@ -121,7 +124,7 @@ export function createSkillPool(
   const takeIn: SkillPool['takeIn'] = async (
     name,
     source,
-    { force = false, keepsMarks = false, path, ...place },
+    { force = false, keepsMarks = false, delivery, path, ...place },
   ) => {
     assertSkillName(name)
     const frontmatter = folders.parseSkillMd(source)?.frontmatter ?? {}
@@ -129,8 +132,12 @@ export function createSkillPool(
     if (faults.length > 0) throw new AppError('INVALID_SKILL_DECLARATION', faults.join('\n'))
     const target = path ?? folderOf(name, place)
     await replaceSkillFolder(env, target, async () => {
-      if (!force && (await pathExists(target))) {
+      const isTheirs = delivery && (folders.readCloudBadge(target) || !(await entryAt(target)))
+      if (delivery ? !isTheirs : !force && (await pathExists(target))) {
         throw new AppError('SKILL_ALREADY_EXISTS', `技能 "${name}" 已存在`, { statusCode: 409 })
+      }
+      if (delivery) {
+        return { source, isForeign: true, marker: { file: CLOUD_MANIFEST_FILE, facts: delivery } }
       }
       if (!place.projectPath) assertUnlocked(target, name)
       return { source, isForeign: true, keepsMarks }
@@ -149,7 +156,7 @@ export function createSkillPool(
     // Work that begins by itself has a home of its own, that of nobody.
     for (const owner of new Set([userId ?? 'default', 'default'])) {
       try {
-        await personal.ensureClaudePersonalSkill(name, path, owner)
+        await personal.handOutSkill(name, owner)
       } catch (error) {
         log.warn(`${tag} Failed to link "${name}" for its user:`, messageOf(error))
       }
@@ -189,7 +196,7 @@ export function createSkillPool(
       assertSkillName(skillName)
       const path = folderOf(skillName, place)
       const isRemoved = await removeSkillFolder(env, path, async () => {
-        if (place.projectPath || !(await entryAt(path))) return true
+        if (place.projectPath || place.allowCloudManaged || !(await entryAt(path))) return true
         assertUnlocked(path, skillName)
         // From the earlier pool the next start would take it over again.
         await removeSkillFolder(env, join(paths.getAgentSkillsDir(), skillName))

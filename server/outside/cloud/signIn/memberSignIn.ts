@@ -1,21 +1,20 @@
 import { createTurns } from '../../../base/async/createTurns.ts'
-import type { Environment } from '../../../base/environment.ts'
-import { messageOf } from '../../../base/errors.ts'
 import type { CloudClient, CloudUser, Handoff } from '../cloudClient.ts'
 import type { CloudSecrets } from '../cloudSecrets.ts'
+import type { Deliveries } from '../deliveries/index.ts'
 import type { EntitlementStore } from '../entitlementStore.ts'
 import { belongsToAnother, bindingChanged, CloudRequestError, leftBehind } from '../errors.ts'
 import type { CloudNeeds } from '../index.ts'
 import type { Installation, InstanceCredentials } from '../installation.ts'
-import type { SecretStore } from '../secretStore.ts'
 
 interface Parts {
   client: CloudClient
   secrets: CloudSecrets
   store: EntitlementStore
   installation: Installation
-  secretStore: SecretStore
+  deliveries: Pick<Deliveries, 'deliver' | 'settleOwner'>
   passAccountNumber(): void
+  resolveAuthBlock(): void
 }
 
 export interface ReturnedSignIn {
@@ -27,7 +26,7 @@ export interface ReturnedSignIn {
 }
 
 /** The member gets an account and a session, and the installation belongs to them from the first time on. */
-export function createMemberSignIn({ log }: Environment, needs: CloudNeeds, parts: Parts) {
+export function createMemberSignIn(needs: CloudNeeds, parts: Parts) {
   const { client, secrets, store, installation } = parts
 
   /**
@@ -79,19 +78,11 @@ export function createMemberSignIn({ log }: Environment, needs: CloudNeeds, part
       })
       .immediate()
     userDb.updateLastLogin(account.id)
-    await forgetFormerOrganisation()
+    // Nothing of a former organisation works for the new one; what this one delivers, nobody waits for.
+    await parts.deliveries.settleOwner()
+    parts.resolveAuthBlock()
+    void parts.deliveries.deliver({ entitlements, isForced: true })
     return generateToken(account)
-  }
-
-  /** At every sign-in: the one that changed the organisation may have been cut off here. */
-  async function forgetFormerOrganisation(): Promise<void> {
-    const { orgId, prev } = needs.identity.resolveBoundIdentity() ?? {}
-    if (!prev || prev.orgId === orgId) return
-    try {
-      await parts.secretStore.forgetOrganisationSecrets(prev.orgId)
-    } catch (error) {
-      log.warn('[KavroCloud] Secrets of the former organisation are still there:', messageOf(error))
-    }
   }
 
   /** One after the other: two tabs would enrol a new installation twice, and the last token is the one that counts. */

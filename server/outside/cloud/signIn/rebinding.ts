@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import type { Deliveries } from '../deliveries/index.ts'
 import type { EntitlementStore } from '../entitlementStore.ts'
 import { bindingNotStored } from '../errors.ts'
 import type { CloudNeeds } from '../index.ts'
@@ -13,6 +14,7 @@ interface Parts {
   store: EntitlementStore
   installation: Installation
   secretStore: SecretStore
+  deliveries: Pick<Deliveries, 'settleOwner'>
   publishConnectors(): Promise<void>
 }
 
@@ -35,6 +37,7 @@ export function createRebinding({ log, departures }: Environment, needs: CloudNe
     await departures.owner.tell({ orgId, sub })
     await parts.secretStore.forgetSecrets()
     needs.accounts.db.transaction(unbind).immediate()
+    await parts.deliveries.settleOwner()
     needs.connectors.clearCloudAccessState('rebind')
     await parts.publishConnectors()
     for (const page of needs.sockets.connectedClients) page.close(1008, 'Signed out')

@@ -208,6 +208,7 @@ function openMailbox(answer: Sent = { ok: true, outboxId: '7' }) {
         errorCode: null,
         hasSecret: true,
         templateKey: null,
+        templateVersion: null,
       }),
       async sendMessage(mail) {
         mails.push(mail)

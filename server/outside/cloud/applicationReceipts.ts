@@ -1,0 +1,149 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { createRetry } from '../../base/async/createRetry.ts'
+import { createTurns } from '../../base/async/createTurns.ts'
+import { listOf, recordOf, textOf } from '../../base/data/jsonValues.ts'
+import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
+import type { CloudClient } from './cloudClient.ts'
+import type { CloudNeeds } from './index.ts'
+import type { Installation } from './installation.ts'
+
+/** A playbook, as far as the cloud knows it. */
+export interface ReportedPlaybook {
+  id: string
+  manifestHash?: string
+  cloud?: Record<string, unknown>
+}
+
+export interface ApplicationReceiptsNeeds {
+  playbooks: {
+    /** Fails for one that isn't here any more. */
+    loadPlaybook(id: string): Promise<ReportedPlaybook>
+    /** The journal of its updates; null before it was ever applied as a whole. */
+    getPlaybookUpdateService(): { state(record: ReportedPlaybook): Promise<object | null> }
+    playbookInstantiationService: { loadState(id: string): Promise<object | null> }
+    appliedFromInstantiationState(state: object): { applied: boolean; lastRun: object | null }
+  }
+}
+
+interface Parts {
+  client: CloudClient
+  installation: Installation
+}
+
+const STATUS_OF_RUN: Record<string, string> = {
+  running: 'APPLYING',
+  failed: 'FAILED_PARTIAL',
+  deferred: 'AWAITING_CONFIRMATION',
+}
+
+/**
+ * Tells the cloud what has become of its playbooks here. Only that there is something to tell is kept; what it is, is
+ * looked up when it is told, so that a late receipt is as true as one at once.
+ */
+export function createApplicationReceipts(env: Environment, needs: CloudNeeds, parts: Parts) {
+  const { log, paths, stateFiles } = env
+  const { playbooks, identity } = needs
+  const inTurn = createTurns()
+  const path = () => join(paths.getLocalPlaybooksStateDir(), 'reports', 'pending.json')
+
+  async function describe(record: ReportedPlaybook) {
+    const received = { version: record.cloud?.version ?? null, manifest_hash: record.manifestHash ?? null }
+    const toReceipt = (status: string, more: object = {}) => ({
+      received,
+      status,
+      applied: null,
+      operation_id: null,
+      conflict_count: 0,
+      override_count: 0,
+      ...more,
+    })
+    const releaseOf = (version: unknown, hash: unknown) =>
+      version && hash ? { version, manifest_hash: hash } : null
+
+    const journal = recordOf(await playbooks.getPlaybookUpdateService().state(record))
+    if (textOf(journal.status)) {
+      return toReceipt(textOf(journal.status), {
+        applied: releaseOf(journal.appliedVersion, journal.appliedHash),
+        operation_id: recordOf(journal.operation).id ?? null,
+        conflict_count: listOf(recordOf(journal.pendingPlan).conflicts).length,
+        override_count: listOf(journal.overrides).length,
+      })
+    }
+    const state = await playbooks.playbookInstantiationService.loadState(record.id)
+    const { applied, lastRun } = state
+      ? playbooks.appliedFromInstantiationState(state)
+      : { applied: false, lastRun: null }
+    const run = recordOf(listOf(recordOf(state).runs).at(-1))
+    const operation = { operation_id: run.planId ?? null }
+    const unfinished = STATUS_OF_RUN[textOf(run.outcome)]
+    if (unfinished) return toReceipt(unfinished, operation)
+    if (!applied) return toReceipt('NOT_INSTANTIATED')
+    const { version, manifestHash } = recordOf(lastRun)
+    return toReceipt('BASELINE_REQUIRED', { ...operation, applied: releaseOf(version, manifestHash) })
+  }
+
+  async function reportPlaybookApplication(record: ReportedPlaybook): Promise<void> {
+    const catalogId = textOf(record.cloud?.catalog_id)
+    const credentials = parts.installation.resolveInstanceCredentials()
+    const isOurs = record.cloud?.orgId === identity.resolveBoundIdentity()?.orgId
+    if (!catalogId || !credentials || !isOurs) return
+    await parts.client.putPlaybookApplication(catalogId, await describe(record), credentials)
+  }
+
+  /** Meanwhile more may be ordered, also of the same playbook. */
+  async function sendAll(): Promise<void> {
+    if (!existsSync(path())) return
+    const present = identity.currentEpoch()?.localEpoch
+    const done = new Set<unknown>()
+    for (const [id, waiting] of Object.entries(recordOf(await stateFiles.read(path())))) {
+      const { localEpoch, order } = recordOf(waiting)
+      const record = localEpoch === present ? await playbooks.loadPlaybook(id).catch(() => null) : null
+      try {
+        if (record) await reportPlaybookApplication(record)
+        done.add(order)
+      } catch (error) {
+        log.warn('[ProvisionReport] The organisation has not heard of a playbook yet:', messageOf(error))
+        retry()
+      }
+    }
+    if (done.size === 0) return
+    await stateFiles.update(path(), (stored) => {
+      const left = Object.entries(recordOf(stored)).filter(
+        ([, waiting]) => !done.has(recordOf(waiting).order),
+      )
+      return Object.fromEntries(left)
+    })
+  }
+
+  async function sendWaitingReceipts(): Promise<void> {
+    await inTurn(sendAll).catch((error) => {
+      log.warn('[ProvisionReport] Some receipts are left:', messageOf(error))
+    })
+  }
+  const retry = createRetry(env, 'tell the organisation of its playbooks', sendWaitingReceipts)
+
+  return {
+    reportPlaybookApplication,
+    /** Never fails: what the cloud doesn't accept now is told it later. */
+    sendWaitingReceipts,
+
+    /** Settles when the receipt can't be lost any more. */
+    async schedulePlaybookApplicationReport(
+      { id }: ReportedPlaybook,
+      { localEpoch }: { localEpoch: string },
+    ): Promise<void> {
+      await stateFiles.update(
+        path(),
+        (stored) => ({ ...recordOf(stored), [id]: { localEpoch, order: randomUUID() } }),
+        {
+          mode: 0o600,
+          damaged: 'setAside',
+        },
+      )
+      void sendWaitingReceipts()
+    },
+  }
+}

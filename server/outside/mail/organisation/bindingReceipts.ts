@@ -1,0 +1,75 @@
+import { join } from 'node:path'
+import { createRetry } from '../../../base/async/createRetry.ts'
+import { canonicalJson } from '../../../base/data/canonicalJson.ts'
+import { recordOf } from '../../../base/data/jsonValues.ts'
+import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
+import type { Cloud } from '../../cloud/index.ts'
+import type { OwnMailbox } from '../ownMailbox.ts'
+
+export interface BindingReceiptsNeeds {
+  cloud: Pick<Cloud, 'isKavroOAuthConfigured' | 'putMailBinding' | 'resolveInstanceCredentials'>
+}
+
+/** One change often brings the next: a password is tried, and then the mailbox is connected. */
+const PAUSE_MS = 1000
+
+/**
+ * Tells the cloud how far its member has come with the mailbox that it has delivered. What it has accepted is kept, so
+ * that it hears of each state once, also when it was down or the server was killed.
+ */
+export function relayBindingReceipts(
+  env: Environment,
+  needs: BindingReceiptsNeeds,
+  { mailBindingEvents, resolveMailBinding }: Pick<OwnMailbox, 'mailBindingEvents' | 'resolveMailBinding'>,
+): void {
+  const { closing, log, paths, stateFiles } = env
+  const path = () => join(paths.getSorvaneDir(), 'mail-binding-receipts.json')
+  let timer: NodeJS.Timeout | null = null
+
+  async function report(): Promise<void> {
+    const binding = await resolveMailBinding()
+    const credentials = needs.cloud.resolveInstanceCredentials()
+    if (!binding?.templateKey || !credentials) return
+    const { templateKey, status, errorCode, address, templateVersion } = binding
+    const receipt = {
+      status,
+      error_code: errorCode,
+      address: address || null,
+      template_version: templateVersion,
+    }
+    const { instanceId } = credentials
+    await stateFiles.update(
+      path(),
+      async (stored) => {
+        const known = recordOf(stored)
+        const sent = recordOf(known[instanceId])
+        if (canonicalJson(sent[templateKey] ?? null) === canonicalJson(receipt)) return undefined
+        await needs.cloud.putMailBinding(templateKey, receipt, credentials)
+        // Only of this enrolment: the next one knows of nothing.
+        return { [instanceId]: { ...sent, [templateKey]: receipt } }
+      },
+      { mode: 0o600, damaged: 'setAside' },
+    )
+  }
+
+  const reportOrRetry = () =>
+    report().catch((error) => {
+      log.warn('[Mail] The organisation has not heard of the mailbox yet:', messageOf(error))
+      retry()
+    })
+  const retry = createRetry(env, 'tell the organisation of the mailbox', reportOrRetry)
+
+  function reportSoon(): void {
+    if (timer) clearTimeout(timer)
+    timer = setTimeout(() => void reportOrRetry(), PAUSE_MS).unref()
+  }
+
+  mailBindingEvents.on('changed', reportSoon)
+  closing.add('what the organisation hears of the mailbox', () => {
+    mailBindingEvents.off('changed', reportSoon)
+    if (timer) clearTimeout(timer)
+  })
+  // The last process may have ended before it could.
+  reportSoon()
+}
