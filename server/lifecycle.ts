@@ -130,6 +130,7 @@ const AFTERWARDS: Step[] = [
       cloud.startConfigProbe()
     },
   ],
+  ['fetch the mails that people write to the workspaces', ({ mail }) => mail.startMailInbound()],
   [
     'say whose the things are that an organisation has delivered long ago',
     ({ cloud }) => cloud.runOrgMigrationBackfill(),
@@ -196,6 +197,7 @@ const AFTERWARDS: Step[] = [
 
 /** At a stop these end in this order, each within what is left of the limit, whatever the others do. */
 const STOP: Step[] = [
+  ['fetch no mails any more', ({ mail }) => mail.stopMailInbound()],
   // Before the turns end: what the server stops has neither failed nor been given up.
   [
     'begin no work any more by itself',

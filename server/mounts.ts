@@ -34,6 +34,7 @@ export function mountRoutes(system: System): Mounts {
       system.employees.routes,
       system.connectors.routes,
       system.mail.routes,
+      system.mail.inboundRoutes,
       system.mcp.routes,
       system.plugins.routes,
       system.routines.routes,

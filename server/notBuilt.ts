@@ -21,7 +21,6 @@ import type { WorkNeeds } from './office/work/index.ts'
 import type { CloudNeeds } from './outside/cloud/index.ts'
 import type { CompanionNeeds } from './outside/companion/index.ts'
 import type { ConnectorsNeeds } from './outside/connectors/index.ts'
-import type { Mail } from './outside/mail/index.ts'
 import type { McpNeeds } from './outside/mcp/index.ts'
 import type { ArtifactsNeeds } from './records/artifacts/index.ts'
 import type { DatasetsNeeds } from './records/datasets/index.ts'
@@ -68,7 +67,6 @@ type AllNeeds = AccountsNeeds &
 
 /** Neighbours that offer a part of what is asked of them. */
 interface Begun {
-  mail: Mail
   playbooks: Playbooks
 }
 
@@ -83,24 +81,6 @@ export type NotBuilt = {
  */
 export function createNotBuilt(): NotBuilt {
   return {
-    mail: {
-      isMailInboundEnabled: () => false,
-      serializeEmailSettingsForClient: async () => ({
-        config: null,
-        connectorConfig: null,
-        connectorCount: 0,
-      }),
-      saveEmailSettingsFromClient: async () => {
-        throw notAvailable('Mail')
-      },
-      getEffectiveEmailRuntimeForClient: async () => null,
-      getEmailEnvFallbackSnapshot: () => null,
-      importEmailEnvSettings: async () => {
-        throw notAvailable('Mail')
-      },
-      // No mail is fetched yet: a changed mailbox changes nothing.
-      applyEmailRuntimeConfig: async () => null,
-    },
     playbooks: {
       enterOrganizationRun: () => () => {},
       // Without any there is nothing with which the first hour could begin, and nothing to plan.

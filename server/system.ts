@@ -27,7 +27,7 @@ import { type Clients, createClients } from './outside/clients/index.ts'
 import { type Cloud, createCloud } from './outside/cloud/index.ts'
 import { type Companion, createCompanion } from './outside/companion/index.ts'
 import { type Connectors, createConnectors } from './outside/connectors/index.ts'
-import { createMail, type Mail } from './outside/mail/index.ts'
+import { createInbound, createMail, type Inbound, type Mail } from './outside/mail/index.ts'
 import { createMcp, type Mcp } from './outside/mcp/index.ts'
 import { createPlugins, type Plugins } from './outside/plugins/index.ts'
 import { type Artifacts, createArtifacts } from './records/artifacts/index.ts'
@@ -82,7 +82,7 @@ export interface System extends NotBuilt {
   academy: Academy
   cloud: Cloud
   connectors: Connectors
-  mail: NotBuilt['mail'] & Mail
+  mail: Inbound & Mail
   mcp: Mcp
   plugins: Plugins
   clients: Clients
@@ -130,7 +130,7 @@ export function createSystem(env: Environment): System {
   system.academy = createAcademy(env, system)
   system.cloud = createCloud(env, system)
   system.connectors = createConnectors(env, system)
-  Object.assign(system.mail, createMail(env, system))
+  system.mail = { ...createMail(env, system), ...createInbound(env, system) }
   system.mcp = createMcp(env, system)
   system.plugins = createPlugins(env, system)
   system.clients = createClients(env, system)

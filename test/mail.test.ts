@@ -12,7 +12,7 @@ import { toolCaller } from './kit/toolCaller.ts'
 /** Mails that leave from the mailbox of whoever works here. */
 
 const DUTY = 'The weekly duty'
-const DELIVER = `mkdir -p out/w && echo '{"schema":1,"entry":"a.html"}' > out/w/mivo.deliverable.json && date > out/w/a.html`
+const DELIVER = `mkdir -p out/w && echo '{"schema":1,"entry":"a.html"}' > out/w/mivo.deliverable.json && echo $RANDOM$RANDOM > out/w/a.html`
 /** With what the agent ends its duty. */
 let result = 'All is well'
 

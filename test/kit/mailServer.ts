@@ -1,14 +1,8 @@
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { text as readText } from 'node:stream/consumers'
-import { generate } from 'selfsigned'
 import { SMTPServer } from 'smtp-server'
-
-/** As certificates number the kinds of names. */
-const DNS_NAME = 2
+import { testCertificate } from './certificate.ts'
 
 /** A mail that the server has taken. */
 interface ReceivedMail {
@@ -38,14 +32,7 @@ export interface TestMailServer {
 }
 
 export async function startMailServer(password: string): Promise<TestMailServer> {
-  const folder = mkdtempSync(join(tmpdir(), 'mail-'))
-  const certificate = join(folder, 'cert.pem')
-  const made = generate([{ name: 'commonName', value: 'localhost' }], {
-    keySize: 2048,
-    algorithm: 'sha256',
-    extensions: [{ name: 'subjectAltName', altNames: [{ type: DNS_NAME, value: 'localhost' }] }],
-  })
-  writeFileSync(certificate, made.cert)
+  const { key, cert, file: certificate } = testCertificate()
   /** Of the connections, by which the server can be made to drop one. */
   const drop = () => {
     for (const connection of server.connections) {
@@ -53,8 +40,8 @@ export async function startMailServer(password: string): Promise<TestMailServer>
     }
   }
   const server = new SMTPServer({
-    key: made.private,
-    cert: made.cert,
+    key,
+    cert,
     onAuth({ password: given }, _session, answer) {
       if (given === password) answer(null, { user: 'anybody' })
       else answer(new Error('Invalid username or password'))
@@ -91,7 +78,6 @@ export async function startMailServer(password: string): Promise<TestMailServer>
     async close() {
       drop()
       await new Promise<void>((resolve) => server.close(() => resolve()))
-      rmSync(folder, { recursive: true, force: true })
     },
   }
   return mail

@@ -48,6 +48,7 @@ import {
 } from './store/connectorStore.ts'
 
 export type { CapabilityBinding } from './bindings/capabilityBinding.ts'
+export type { InboundMailbox } from './mailboxes/mailboxChecks.ts'
 export type { ConnectorActor, Mailbox } from './store/connectorInstance.ts'
 
 export type { BoundDatabase }

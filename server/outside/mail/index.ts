@@ -1,6 +1,7 @@
 import type { FastifyPluginAsync } from 'fastify'
 import { atFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
 import type { Sockets } from '../../host/socket/index.ts'
 import { AUTH_ERROR_MESSAGES } from './authErrors.ts'
 import type { BindingReceiptsNeeds } from './organisation/bindingReceipts.ts'
@@ -24,6 +25,8 @@ import { createSendMessage, type SendMessage } from './sending/sendMessage.ts'
 import type { AttachmentNeeds } from './writing/attachments.ts'
 import { createDrafts, type DraftsNeeds } from './writing/drafts.ts'
 import { createWriteMail } from './writing/writeMail.ts'
+
+export { createInbound, type Inbound } from './inbound/index.ts'
 
 export type MailNeeds = AttachmentNeeds &
   BindingReceiptsNeeds &
@@ -55,6 +58,11 @@ export interface Mail
     Pick<ReturnType<typeof createOutbox>, 'startMailOutbox'> {
   AUTH_ERROR_MESSAGES: typeof AUTH_ERROR_MESSAGES
   sendMessage: SendMessage
+  /**
+   * For a start: whether the last process has written an answer for this run. One that a kill has kept from leaving leaves
+   * now.
+   */
+  finishReply(runId: string): Promise<boolean>
   deliverRoutineMail: ReturnType<typeof createDeliverRoutineMail>
   sendRoutineFailureAlert: ReturnType<typeof createSendRoutineFailureAlert>
   resolveTrialRuns: ResolveTrialRuns
@@ -104,8 +112,19 @@ export function createMail(env: Environment, needs: MailNeeds, now = () => new D
     const { relayBindingReceipts } = await import('./organisation/bindingReceipts.ts')
     relayBindingReceipts(env, needs, ownMailbox)
   })
+  async function finishReply(runId: string): Promise<boolean> {
+    const reply = store.findReply(runId)
+    const isCutOff = reply?.state === 'held' && reply.hold_reason === null
+    if (isCutOff) {
+      await sendHeldMail(reply.id, 'system').catch((error) =>
+        env.log.warn('[Mail] An answer waits for its owner:', reply.id, messageOf(error)),
+      )
+    }
+    return reply !== null
+  }
 
   return {
+    finishReply,
     followOwnMailbox: ownMailbox.followOwnMailbox,
     isMailSendAvailableSync: ownMailbox.isMailSendAvailableSync,
     loadMailReadyForSuggestions: ownMailbox.loadMailReadyForSuggestions,

@@ -76,7 +76,7 @@ describe('before a tool runs', () => {
     expect(await refused('Read', { file_path: 'a.txt' })).toEqual([])
     expect(await refused('Bash', { command: 'ls' })).toEqual(['duty', 'takeover', 'mail'])
     expect(await refused('mcp__crm__list_deals', {})).toEqual(['duty', 'takeover'])
-    expect(await refused('Read', { file_path: '.kavro/work-inbox/other/a' })).toEqual(['work'])
+    expect(await refused('Read', { file_path: '.kavro/work-inbox/other/a' })).toEqual(['work', 'mail'])
 
     // An agent that goes on after its duty was stopped gets no more rights by that.
     kinds.duty.turnRef.request!.__runtime30 = { channel: 'proactive' } as never

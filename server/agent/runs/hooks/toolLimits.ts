@@ -1,4 +1,5 @@
 import { sanitizeSystemPathSegment } from '../../../base/appPaths.ts'
+import { outsiderFileDenial } from '../../permissions/actors/outsiderFiles.ts'
 import { type ToolDenial, untrustedToolDenial } from '../../permissions/actors/untrustedChannel.ts'
 import type { Permissions, ProactiveRun } from '../../permissions/index.ts'
 import { normalizeAdditionalDirectories } from '../options/policies.ts'
@@ -68,6 +69,7 @@ export function findToolLimit(needs: ToolLimitsNeeds, rights: RunRights, call: L
     refusalOf('proactive-run', needs.permissions.proactiveToolDenial(duty, toolName)) ??
     refusalOf('takeover-run', rights.takeoverToolDenial(takeover, toolName)) ??
     refusalOf('untrusted-channel', untrustedToolDenial({ run: request, allowedTools, toolName, input })) ??
+    refusalOf('untrusted-channel', outsiderFileDenial({ run: request, workingDir, toolName, input })) ??
     refusalOf('work-run', needs.work.workInboxToolDenial(rights.getWorkRunCapability(request), input))
   )
 }

@@ -58,6 +58,9 @@ export interface RunDetails extends ChannelRequest {
   /** Its words aren't its user's own: they call up no memories and leave none. */
   isFromProgram?: Maybe<boolean>
 
+  /** Of an untrusted channel: the only hidden folder of the workspace that is open to it, and what else is closed. */
+  outsiderFiles?: Maybe<{ ownFolder: string; closed: readonly string[] }>
+
   /** An employee's id, "none", or nothing for whoever is responsible. */
   employeeId?: Maybe<string>
   taskIntent?: Maybe<string>

@@ -140,7 +140,9 @@ type Parts = Pick<ConversationRegistry, 'getStandingContextMark' | 'setStandingC
 
 /** The user's words with what happened in the conversation's room since its participants last looked, each told once. */
 export function prependRoomCatchups(needs: RoomCatchupNeeds, run: OpenRun, prompt: string): string {
-  const { projectName, userId, built } = run
+  const { request, projectName, userId, built } = run
+  // Whoever writes from outside would get it told.
+  if (isUntrustedExternalChannel(request)) return prompt
   const room = { projectName, userId, conversationId: idOf(run) }
   const employeeId = built?.employeeContext?.employeeId
   const told = needs.rooms.prependEmployeeRoomCatchup(prompt, { ...room, employeeId })

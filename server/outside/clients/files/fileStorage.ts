@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
 import { lstat, mkdir, readdir, rename, rm } from 'node:fs/promises'
-import { dirname, extname, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { assertRealPathInside } from '../../../base/files/pathInside.ts'
+import { safeFileName } from '../../../base/files/safeFileName.ts'
 import { HANDED_IN_DIRS } from '../../../base/files/systemPaths.ts'
 import type { Client } from '../access.ts'
 import { refusal } from '../errors.ts'
@@ -15,7 +16,6 @@ export const MAX_FILE_SIZE_MB = 50
 export const MAX_FILE_REFS = 20
 export const MAX_TOTAL_ATTACHMENT_MB = 200
 const MB = 1024 * 1024
-const LONGEST_NAME_BYTES = 200
 const [CLIENT_FILES] = HANDED_IN_DIRS
 /** No purpose has a name like this. */
 const ARRIVING = '.arriving'
@@ -125,13 +125,4 @@ export function createFileStorage(files: ClientFiles): FileStorage {
       return named
     },
   }
-}
-
-/** As every disk takes it: file systems count bytes, and a name ends between two characters. */
-export function safeFileName(name: string): string {
-  const safe = name.replace(/[<>:"/\\|?*\0-\x1f]/g, '_')
-  const extension = extname(safe)
-  const stem = [...safe.slice(0, safe.length - extension.length)]
-  while (Buffer.byteLength(stem.join('') + extension) > LONGEST_NAME_BYTES) stem.pop()
-  return stem.join('') + extension
 }

@@ -173,8 +173,12 @@ export function createConnectorRoutes(
     app.post<ById>(`${PATH}/:id/test`, async (request) => {
       const { id } = request.params
       const connector = await requireConnector(id)
-      const test = isMailbox(connector) ? parts.testEmailConnection : parts.testDatabaseConnection
-      return { success: true, ...(await test(id, actorOf(request, connector.workspacePath))) }
+      const actor = actorOf(request, connector.workspacePath)
+      if (!isMailbox(connector)) return { success: true, ...(await parts.testDatabaseConnection(id, actor)) }
+      // Whichever way it goes, it may be another one now that counts.
+      const test = parts.testEmailConnection(id, actor)
+      const result = await test.finally(() => needs.mail.applyEmailRuntimeConfig())
+      return { success: true, ...result }
     })
 
     app.post<ById>(`${PATH}/:id/credential`, async (request) => {
@@ -189,8 +193,10 @@ export function createConnectorRoutes(
     }))
 
     app.post<ById>(`${PATH}/:id/restore`, async (request) => {
-      await requireConnector(request.params.id)
-      return { success: true, data: await store.restoreInstance(request.params.id) }
+      const connector = await requireConnector(request.params.id)
+      const data = await store.restoreInstance(request.params.id)
+      if (isMailbox(connector)) await needs.mail.applyEmailRuntimeConfig()
+      return { success: true, data }
     })
 
     app.get<{ Querystring: { limit?: string; connectorInstanceId?: string } }>(

@@ -64,6 +64,7 @@ export function createOutboxStore(needs: OutboxStoreNeeds, now: () => Date) {
     listOverdue: () => select("state = 'held' AND deadline_at <= ?", now().toISOString()),
     listOlderThan: (time: Date) =>
       select(`created_at < ? AND mail IS NOT NULL AND state <> 'sending'`, time.toISOString()),
+    findReply: (runId: string) => select("run_id = ? AND source = 'reply'", runId)[0] ?? null,
     findRoutineMail: (runId: string) => select("run_id = ? AND source = 'routine'", runId)[0] ?? null,
     /** What waits of a routine's earlier runs. */
     listWaiting: (workspacePath: string, routineId: string) =>

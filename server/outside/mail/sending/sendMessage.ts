@@ -18,6 +18,8 @@ export interface Message extends Pick<FrozenMail, 'inReplyTo' | 'references'> {
   /** Paths of the workspace in `origin`. */
   attachments?: readonly string[]
   origin?: MailOrigin
+  /** A hidden folder of that workspace, from which the mail may take files all the same. */
+  openFolder?: string
   /** A reply leaves from the mailbox to which people have written; anything else from the owner's own. */
   mailboxId?: string
 }

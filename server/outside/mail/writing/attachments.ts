@@ -16,6 +16,8 @@ export interface AttachmentNeeds {
 export interface AttachmentPlace {
   workspaceId: string
   workspacePath: string
+  /** A hidden folder of the workspace, from which this mail may take files all the same. */
+  openFolder?: string | undefined
 }
 
 interface FoundAttachment {
@@ -34,7 +36,7 @@ export async function openAttachment(
   path: string,
 ): Promise<FoundAttachment> {
   const [, deliveryId, revision] = DELIVERY.exec(path) ?? []
-  if (!deliveryId) return openWorkspaceFile(place.workspacePath, path)
+  if (!deliveryId) return openWorkspaceFile(place, path)
   const file = await needs.deliveries
     .getRevisionAsFile(place.workspaceId, deliveryId, Number(revision))
     .catch((error) => {
@@ -46,12 +48,22 @@ export async function openAttachment(
   return { path, sourcePath: file.sourcePath, name: file.filename, content }
 }
 
-async function openWorkspaceFile(workspacePath: string, given: string): Promise<FoundAttachment> {
+async function openWorkspaceFile(
+  { workspacePath, openFolder }: AttachmentPlace,
+  given: string,
+): Promise<FoundAttachment> {
   const path = normalizeFilePath(isAbsolute(given) ? relative(workspacePath, given) : given)
   if (!path) throw refusal(isAbsolute(given) ? 'outside_workspace' : 'invalid_path', given)
-  assertAttachable(path)
   const root = await realpath(workspacePath)
+  const ownFolder = openFolder && (await realpath(openFolder).catch(() => undefined))
+  const assertOpen = (target: string) =>
+    assertAttachable(
+      relative(ownFolder && isPathInside(ownFolder, target) ? ownFolder : root, target)
+        .split(sep)
+        .join('/'),
+    )
   const file = join(root, path)
+  assertOpen(file)
   const handle = await open(file, WITHOUT_WAITING).catch(() => {
     throw refusal('attachment_not_found', given)
   })
@@ -59,7 +71,7 @@ async function openWorkspaceFile(workspacePath: string, given: string): Promise<
     // Only now: an agent could lead the path elsewhere between the look and the opening.
     const realFile = await realpath(file)
     if (!isPathInside(root, realFile)) throw refusal('outside_workspace', given)
-    assertAttachable(relative(root, realFile).split(sep).join('/'))
+    assertOpen(realFile)
     const [opened, there] = [await handle.stat({ bigint: true }), await stat(realFile, { bigint: true })]
     if (opened.ino !== there.ino || opened.dev !== there.dev) throw refusal('attachment_not_found', given)
     if (!opened.isFile()) throw refusal('not_a_file', given)

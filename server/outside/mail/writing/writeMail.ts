@@ -28,6 +28,7 @@ export interface Writing extends Pick<FrozenMail, 'inReplyTo' | 'references'> {
   /** What else the text has to say of things that are missing. */
   missing?: readonly string[]
   origin: MailOrigin
+  openFolder?: string | undefined
 }
 
 type Fate = Pick<MailRow, 'state'> &
@@ -48,7 +49,7 @@ export type WriteMail = (writing: Writing, fate: Fate) => Promise<MailRow>
 
 export function createWriteMail(needs: AttachmentNeeds, { store, files, tell, now }: Parts): WriteMail {
   async function freezeAttachments(id: string, writing: Writing) {
-    const { attachments = [], missing = [], origin, body, source } = writing
+    const { attachments = [], missing = [], origin, body, source, openFolder } = writing
     const { workspaceId, workspacePath } = origin
     const frozen: FrozenAttachment[] = []
     const leftOut = [...missing]
@@ -57,7 +58,7 @@ export function createWriteMail(needs: AttachmentNeeds, { store, files, tell, no
     for (const wanted of attachments) {
       try {
         if (!workspaceId || !workspacePath) throw refusal('attachment_not_found', wanted.name)
-        const found = await openAttachment(needs, { workspaceId, workspacePath }, wanted.path)
+        const found = await openAttachment(needs, { workspaceId, workspacePath, openFolder }, wanted.path)
         const { content, ...attachment } = found
         const { size, sha256 } = await files.write(id, content, room)
         // Also under two names it goes along once.

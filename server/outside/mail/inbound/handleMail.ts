@@ -1,0 +1,248 @@
+import { readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { createKeyedTurns } from '../../../base/async/createTurns.ts'
+import { countBy } from '../../../base/data/countBy.ts'
+import type { Environment } from '../../../base/environment.ts'
+import { AppError, messageOf } from '../../../base/errors.ts'
+import type { Mail } from '../index.ts'
+import type { Admission, Admit, Admitted } from './admission/admit.ts'
+import type { Answered, Answers } from './answers.ts'
+import type { AuthCodes } from './codes/authCodes.ts'
+import type { Arrival, Arrivals } from './fetching/arrivals.ts'
+import type { InboundMail } from './fetching/inboundMail.ts'
+import { LARGEST_MAIL, readArrival } from './fetching/readArrival.ts'
+import type { MailLocations } from './locations/mailLocations.ts'
+import { createSlots } from './slots.ts'
+import { storeToSystemEmailDirectory } from './systemInbox.ts'
+import type { MailTasks } from './tasks/executeTask.ts'
+import type { MailTask } from './tasks/mailTask.ts'
+import { senderFolderOf } from './tasks/senderFolder.ts'
+import { type MailThreads, newEmailId } from './threads/threads.ts'
+
+interface Parts {
+  arrivals: Arrivals
+  codes: Pick<AuthCodes, 'updateUsageStats' | 'validateAuthCode'>
+  finishReply: Mail['finishReply']
+  locations: MailLocations
+  admit: Admit
+  answers: Answers
+  tasks: MailTasks
+  threadsOf(workspacePath: string): MailThreads
+}
+
+/** What a start has to know of a mail whose task was cut off. */
+interface Waiting {
+  answered: Answered
+  workspacePath: string
+  threadId: string
+}
+
+const HOUR_MS = 3_600_000
+const DAY_MS = 24 * HOUR_MS
+/** In an hour a person writes no more; a machine that answers each of our answers soon does. */
+const MOST_REPLIES = 8
+const MOST_MAILS = 30
+const RUNS_AT_ONCE = 3
+
+export type HandleMail = ReturnType<typeof createHandleMail>
+
+/** The road of one mail, from its file on the disk to the answer. */
+export function createHandleMail(
+  env: Pick<Environment, 'closing' | 'log' | 'paths' | 'variables'>,
+  { arrivals, codes, finishReply, locations, admit, answers, tasks, threadsOf }: Parts,
+) {
+  const { log, paths } = env
+  const inThread = createKeyedTurns()
+  const inSlot = createSlots(RUNS_AT_ONCE)
+  const stopping = new AbortController()
+  const active = new Map<string, MailTask>()
+
+  const folderOf = (id: string) => join(paths.getSystemEmailDir(), 'arrivals', id)
+
+  /** Nothing of it is needed any more; its files are where they belong. */
+  async function finish(id: string): Promise<void> {
+    arrivals.update(id, { state: 'done', task: null })
+    await rm(folderOf(id), { recursive: true, force: true }).catch((error) =>
+      log.warn('[Mail] What was fetched of a mail stays:', messageOf(error)),
+    )
+  }
+
+  async function processEmail(arrival: Arrival, mailbox: Answered['mailbox']): Promise<void> {
+    const { id } = arrival
+    // The last process was killed when it had answered.
+    if (arrival.tries > 0 && (await finishReply(id))) return finish(id)
+    arrivals.update(id, { tries: arrival.tries + 1 })
+    const { mail, isWhole } = await readArrival(env, arrival, folderOf(id))
+    const about = { id, message_id: mail.messageId, sender: mail.from, verdict: mail.senderAuth.verdict }
+    arrivals.update(id, { ...about, is_reply: Number(isReply(mail)) })
+    if (arrivals.hasTwin(about, new Date(Date.now() - DAY_MS))) return finish(id)
+
+    const file = (reason: string, isAuthFailed: boolean) =>
+      storeToSystemEmailDirectory(env, locations, mail, { arrivalId: id, reason, isAuthFailed })
+    const fault = isWhole ? null : arrival.size > LARGEST_MAIL ? 'too_large' : 'not_readable'
+    const admission = withinLimits(mail, await admit(mail, { ownAddress: mailbox.address, fault }))
+    if (admission.outcome === 'filed') {
+      await file(admission.reason, admission.isAuthFailed)
+      return finish(id)
+    }
+    const answered = answeredBy(mail, mailbox)
+    arrivals.update(id, { is_answered: 1 })
+    if (admission.outcome === 'refused') {
+      await file(admission.problem, false)
+      // The next mail doesn't wait for a slow server.
+      void answers
+        .sendErrorReply(answered, admission.problem, admission.details, id)
+        .then(() => finish(id))
+        .catch((error) => log.error('[Mail] A mail was not brought to its end:', id, error))
+      return
+    }
+    const { workspacePath, authCode } = admission.workspace
+    await codes.updateUsageStats(workspacePath, authCode.code)
+    const task = await open(id, mail, mailbox, admission)
+    const waiting: Waiting = { answered, threadId: task.threadId, workspacePath }
+    arrivals.update(id, { state: 'admitted', task: JSON.stringify(waiting) })
+    active.set(id, task)
+    void work(task, answered)
+      .catch((error) => log.error('[Mail] A mail was not brought to its end:', id, error))
+      .finally(() => active.delete(id))
+  }
+
+  /** Who writes too much hears so once, and then nothing more. */
+  function withinLimits(mail: InboundMail, admission: Admission): Admission {
+    if (admission.outcome === 'filed') return admission
+    const { all, replies } = arrivals.countAnswered(mail.from, new Date(Date.now() - HOUR_MS))
+    const excess = Math.max(all - MOST_MAILS, isReply(mail) ? replies - MOST_REPLIES : -1)
+    if (excess < 0) return admission
+    return excess === 0
+      ? { outcome: 'refused', problem: 'TOO_MANY_MAILS', details: '' }
+      : { outcome: 'filed', reason: 'too_many_mails', isAuthFailed: false }
+  }
+
+  async function open(
+    id: string,
+    mail: InboundMail,
+    mailbox: Answered['mailbox'],
+    admitted: Admitted,
+  ): Promise<MailTask> {
+    const { workspace, found, contact } = admitted
+    const emailId = newEmailId()
+    const { code: authCode } = workspace.authCode
+    await threadsOf(workspace.workspacePath).addEmailToThread(found, mail, {
+      emailId,
+      authCode,
+      service: mailbox.address,
+    })
+    return {
+      id,
+      emailId,
+      threadId: found.threadId,
+      workspace,
+      email: mail,
+      contact,
+      conversationId: null,
+      status: 'pending',
+      result: null,
+      error: null,
+      audit: {},
+      completedAt: null,
+    }
+  }
+
+  /** Everybody else's mails are handled meanwhile; those of its thread wait. */
+  async function work(task: MailTask, answered: Answered): Promise<void> {
+    const { email, threadId, workspace } = task
+    const confirmed = answers.sendImmediateConfirmation(answered)
+    const thread = `${workspace.workspacePath}\0${email.from}\0${threadId}`
+    const isOver = await inThread(thread, () => inSlot(() => execute(task, answered, confirmed)))
+    if (isOver) await finish(task.id)
+  }
+
+  /** False when the server has taken the work away. */
+  async function execute(task: MailTask, answered: Answered, confirmed: Promise<unknown>): Promise<boolean> {
+    const { email, threadId, workspace, id } = task
+    const { workspacePath } = workspace
+    const threads = threadsOf(workspacePath)
+    const recipients = [email.from]
+    try {
+      await assertStillOpen(task)
+      // The mail before may have begun it.
+      task.conversationId = (await threads.findThreadById(email.from, threadId))?.conversationId ?? null
+      if (!(await tasks.executeTask(task, stopping.signal))) return false
+    } catch (error) {
+      if (stopping.signal.aborted) return false
+      log.warn('[Mail] The task of a mail has failed:', id, messageOf(error))
+      const errorMessage = task.error ?? (error instanceof AppError ? error.message : '')
+      await confirmed
+      const { messageId } = await answers.sendErrorReply(answered, 'TASK_EXECUTION_FAILED', errorMessage, id)
+      const errorType = 'TASK_EXECUTION_FAILED'
+      const outcome = 'auto_send_failed'
+      await tasks.finalizeAudit(task, { recipients, messageId, outcome, errorType, errorMessage })
+      return true
+    }
+    await confirmed
+    const openFolder = senderFolderOf(workspacePath, email.from, threadId)
+    const { messageId, problem } = await answers.sendSuccessReply(answered, task, openFolder)
+    if (messageId) {
+      const reply = { messageId, body: task.result!.replyContent || null, service: answered.mailbox.address }
+      await threads
+        .addSystemReplyToThread(email.from, threadId, reply)
+        .catch((error) => log.warn('[Mail] An answer is not in its thread:', messageOf(error)))
+    }
+    await tasks.finalizeAudit(task, {
+      recipients,
+      messageId,
+      outcome: problem ? 'auto_send_failed' : 'auto_send',
+      ...(problem && { errorType: problem }),
+    })
+    return true
+  }
+
+  /** While it has waited, its workspace or its code may have been closed. */
+  async function assertStillOpen({ workspace }: MailTask): Promise<void> {
+    const check = await codes.validateAuthCode(workspace.authCode.code)
+    if (check.valid && check.projectName === workspace.projectName) return
+    throw new AppError('AUTH_CODE_NOT_FOUND', '授权码在处理之前已经失效')
+  }
+
+  /** For a start: what the last process has left. Its sender hears once that nothing more will come. */
+  async function settle(arrival: Arrival): Promise<void> {
+    const { id, task } = arrival
+    const { answered, workspacePath, threadId } = JSON.parse(task!) as Waiting
+    const threads = threadsOf(workspacePath)
+    const isAnswered = await finishReply(id)
+    const thread = await threads.findThreadById(answered.from, threadId)
+    if (thread?.status === 'active' || thread?.status === 'processing') {
+      const status = isAnswered ? 'completed' : 'failed'
+      await threads.updateThreadMetadata(answered.from, threadId, { status })
+    }
+    if (!isAnswered) await answers.sendErrorReply(answered, 'TASK_INTERRUPTED', '', id)
+    await finish(id)
+  }
+
+  return {
+    folderOf,
+    processEmail,
+    settle,
+    countTasks: () => countBy([...active.values()], ({ status }) => status),
+    /** Of what was fetched and belongs to no mail any more. */
+    async removeOrphans(): Promise<void> {
+      const needed = new Set(arrivals.listUnfinished().map(({ id }) => id))
+      for (const id of await readdir(folderOf('')).catch(() => [])) {
+        if (!needed.has(id)) await rm(folderOf(id), { recursive: true, force: true })
+      }
+    },
+
+    /** Whoever waits for an answer gets it from the next process. */
+    stop: () => stopping.abort('server-stopping'),
+  }
+}
+
+const isReply = ({ inReplyTo, references }: InboundMail) => inReplyTo !== null || references.length > 0
+
+const answeredBy = (mail: InboundMail, mailbox: Answered['mailbox']): Answered => ({
+  from: mail.from,
+  subject: mail.subject,
+  messageId: mail.messageId,
+  references: mail.references,
+  mailbox,
+})

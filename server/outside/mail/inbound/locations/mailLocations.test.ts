@@ -1,0 +1,74 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { AppError } from '../../../../base/errors.ts'
+import { createTestEnvironment, type TestEnvironment } from '../../../../base/testEnvironment.ts'
+import type { Workspace } from '../../../../workspaces/catalogue/index.ts'
+import type { InboundMail } from '../fetching/inboundMail.ts'
+import { storeToSystemEmailDirectory } from '../systemInbox.ts'
+import { createMailLocations, type MailLocations } from './mailLocations.ts'
+
+let env: TestEnvironment
+let locations: MailLocations
+
+const findWorkspace = async (id: unknown) => {
+  if (id !== 'sales') throw new AppError('WORKSPACE_NOT_FOUND', 'Workspace not found')
+  return { id, fullPath: join(env.paths.getAppHomeDir(), id) } as Workspace
+}
+const open = async () => {
+  const made = createMailLocations(env, findWorkspace)
+  await made.loadIndex()
+  return made
+}
+
+beforeEach(async () => {
+  env = createTestEnvironment()
+  mkdirSync(join(env.paths.getAppHomeDir(), 'sales'), { recursive: true })
+  locations = await open()
+})
+afterEach(() => env.end())
+
+async function store(messageId: string, subject: string) {
+  const mail = {
+    messageId,
+    subject,
+    from: 'li@corp.com',
+    to: ['desk@corp.com'],
+    body: subject,
+    attachments: [],
+  }
+  await storeToSystemEmailDirectory(
+    env,
+    locations,
+    { ...mail, date: new Date().toISOString(), size: 1 } as unknown as InboundMail,
+    { arrivalId: subject, reason: 'no_auth_code', isAuthFailed: false },
+  )
+}
+const search = async (it = locations) =>
+  (await it.searchEmails({})).items.map(({ subject, content }) => [subject, content?.emails[0]?.body])
+
+test('no id of a mail leads out of the system inbox or replaces another mail', async () => {
+  for (const [index, id] of ['<a>', '<a>', '<../../x>', '<..>', `<${'长'.repeat(300)}>`].entries()) {
+    await store(id, `mail ${index}`)
+  }
+  const all = [0, 1, 2, 3, 4].map((index) => [`mail ${index}`, `mail ${index}`])
+  expect((await search()).sort()).toEqual(all)
+  expect(existsSync(join(env.paths.getSystemDir(), 'x'))).toBe(false)
+  // As after a kill, before the index was written.
+  expect((await search(await open())).sort()).toEqual(all)
+})
+
+test('a mail goes along with whoever assigns it, and is gone when it is deleted', async () => {
+  await store('<../a>', 'first')
+  await store('<b>', 'second')
+  const moved = await locations.bulkMoveEmails(['<../a>', '<none>'], 'sales')
+  expect(moved).toMatchObject({ success: 1, failed: 1, errors: [{ threadId: '<none>' }] })
+  expect(await locations.bulkMoveEmails(['<b>'], 'elsewhere')).toMatchObject({ success: 0 })
+  expect((await search()).sort()).toEqual([
+    ['first', 'first'],
+    ['second', 'second'],
+  ])
+  expect(locations.list().map(({ status }) => status)).toEqual(['assigned', 'unassigned'])
+  await locations.bulkDeleteEmails(['<../a>', '<b>'])
+  expect(await search(await open())).toEqual([])
+})
