@@ -7,3 +7,9 @@ const FORMER_WORKSPACE_NAMES: readonly string[] = ['Mivo', 'mivo', 'Mivo 元智�
 export function isLegacyMivoWorkspaceDisplayName(name: unknown): boolean {
   return typeof name === 'string' && FORMER_WORKSPACE_NAMES.includes(name)
 }
+
+/** Whoever works in the assistant's workspace administers everything, and it is known by these names, too. */
+export function isAssistantsWorkspaceName(name: string | null | undefined): boolean {
+  const given = name?.trim() ?? ''
+  return given.toLowerCase() === 'mivo' || isLegacyMivoWorkspaceDisplayName(given)
+}

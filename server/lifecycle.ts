@@ -96,6 +96,14 @@ const START: Step[] = [
     ({ catalogue }) => catalogue.finishDeletions(),
   ],
   [
+    'let workspaces leave or come back whose way a kill has cut off',
+    ({ playbooks }) => playbooks.finishLifecycleChanges(),
+  ],
+  [
+    'say of playbooks whose building a kill has cut off that it has failed',
+    ({ playbooks }) => playbooks.settlePlaybooks(),
+  ],
+  [
     'finish the deletion of conversations that a kill has cut off',
     ({ sessions }) => sessions.finishSessionDeletions(),
   ],
@@ -156,10 +164,19 @@ const AFTERWARDS: Step[] = [
     ({ deliveries }) => deliveries.startDeliveryRecoveryLoop(),
   ],
   [
-    'mount the skills that lie in workspaces and stand in no register',
-    ({ skills }) => skills.reconcileAllWorkspaceSkillMounts(),
+    'give the assistant the skills for running the organisation, and mount all that lie in workspaces and stand in no register',
+    async ({ assistant, skills }, { log }) => {
+      const presets = await assistant.ensureMivoPresetSkills()
+      const changed = presets.filter(({ action }) => action !== 'unchanged')
+      if (changed.length > 0) log.info('[MivoPresetSkills]', JSON.stringify(changed))
+      await skills.reconcileAllWorkspaceSkillMounts()
+    },
   ],
   ['renew the copies of skills that have missed an update', ({ skills }) => skills.renewOutdatedCopies()],
+  [
+    'bring workspaces the new versions of the skills that came with their playbooks',
+    ({ playbooks }) => playbooks.refreshBundledSkills(),
+  ],
   [
     'give plugins the tool servers that are theirs, and remove those of plugins that are gone',
     ({ plugins }) => plugins.putServersInOrder(),

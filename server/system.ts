@@ -14,7 +14,6 @@ import { createModels, type Models } from './host/models/index.ts'
 import { createSettings, type Settings } from './host/settings/index.ts'
 import { type Chat, createChat } from './host/socket/chat/index.ts'
 import { createSockets, type Sockets } from './host/socket/index.ts'
-import { createNotBuilt, type NotBuilt } from './notBuilt.ts'
 import { type Academy, createAcademy } from './office/academy/index.ts'
 import { type Assistant, createAssistant } from './office/assistant/index.ts'
 import { createEmployees, type Employees } from './office/employees/index.ts'
@@ -44,7 +43,7 @@ import { createSessions, type Sessions } from './workspaces/sessions/index.ts'
 import { createSnapshots, type Snapshots } from './workspaces/snapshots/index.ts'
 
 /** Every subsystem by the name under which its neighbours know it. */
-export interface System extends NotBuilt {
+export interface System {
   http: Http
   sockets: Sockets
   chat: Chat
@@ -74,7 +73,7 @@ export interface System extends NotBuilt {
   memory: Memory
   skills: Skills
   assistant: Assistant
-  playbooks: NotBuilt['playbooks'] & Playbooks
+  playbooks: Playbooks
   employees: Employees
   routines: Routines
   work: Work
@@ -95,7 +94,6 @@ export interface System extends NotBuilt {
  */
 export function createSystem(env: Environment): System {
   const system = {} as System
-  Object.assign(system, createNotBuilt())
   system.accounts = createAccounts(env, system)
   system.identity = createIdentity(env, system)
   system.settings = createSettings(env, system)
@@ -122,7 +120,7 @@ export function createSystem(env: Environment): System {
   system.memory = createMemory(env, system)
   system.skills = createSkills(env, system)
   system.assistant = createAssistant(env, system)
-  Object.assign(system.playbooks, createPlaybooks(env, system))
+  system.playbooks = createPlaybooks(env, system)
   system.employees = createEmployees(env, system)
   system.routines = createRoutines(env, system)
   system.work = createWork(env, system)

@@ -17,6 +17,7 @@ export function createAppPaths(variables: Variables) {
   const data = () => join(root(), '.sorvane')
   const system = () => join(root(), '.system')
   const mivo = () => join(root(), 'mivo')
+  const localPlaybooks = () => resolve(variables.MIVO_PLAYBOOKS_DIR || join(mivo(), 'playbooks'))
   const userData = (userId?: string) => join(system(), 'users', sanitizeSystemPathSegment(userId))
   const claudeHome = (userId?: string) => join(userData(userId), 'claude-home')
   const claude = (userId?: string) => join(claudeHome(userId), '.claude')
@@ -34,6 +35,8 @@ export function createAppPaths(variables: Variables) {
     getSystemMcpServersDir: () => join(system(), 'mcp-servers'),
     getSystemPluginsDir: () => join(system(), 'plugins'),
     getSystemEmailDir: () => join(system(), 'email'),
+    /** Which workspaces are archived, and what has to be known to bring them back. */
+    getWorkspaceLifecycleDir: () => join(system(), 'workspace-lifecycle'),
     getSystemProjectsDir: () => join(system(), 'projects'),
     /** The system's state of one workspace: snapshots, git folders, media, deliveries. */
     getProjectStateDir: (key: string) => join(system(), 'projects', projectStateSegment(key)),
@@ -65,8 +68,12 @@ export function createAppPaths(variables: Variables) {
     getMivoCloudDir: () => join(mivo(), 'cloud-repo'),
     getMivoSkillsRepoDir: () => join(mivo(), 'skills-repo'),
     getMivoAuditLogPath: () => join(mivo(), 'audit', 'audit.jsonl'),
-    getLocalPlaybooksStateDir: () =>
-      resolve(variables.MIVO_PLAYBOOKS_DIR || join(mivo(), 'playbooks'), 'state'),
+    /** Playbooks that were written here, and what each has made of the installation. */
+    getLocalPlaybooksDir: localPlaybooks,
+    getLocalPlaybooksStateDir: () => join(localPlaybooks(), 'state'),
+    /** Those that the organisation provides. */
+    getCloudPlaybooksDir: () =>
+      resolve(variables.MIVO_CLOUD_PLAYBOOKS_DIR || join(mivo(), 'playbooks-cloud')),
     getMivoSkillsDir: () => join(mivo(), 'skills'),
     getMivoRuntimeSkillsDir: () => join(mivo(), '.claude', 'skills'),
     getMivoTemplatesDir: () => join(mivo(), 'templates'),

@@ -14,7 +14,7 @@ import { type ChatSocket, createEndpoint } from './endpoint.ts'
 import { createWsEventBus } from './wsEventBus.ts'
 import type { WsMessage } from './wsPayload.ts'
 
-export type { Chat, ChatNeeds } from './chat/index.ts'
+export type { Chat } from './chat/index.ts'
 
 export interface SocketsNeeds {
   accounts: Pick<Accounts, 'authenticateWebSocket' | 'followWebSocket' | 'isApiKey'>

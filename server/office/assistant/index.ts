@@ -30,8 +30,10 @@ import {
 import { createMivoStore, type MivoStore } from './organisation/mivoStore.ts'
 import { createOrganisationRoutes } from './organisation/organisationRoutes.ts'
 import { createOwnTurns, type OwnTurns, type OwnTurnsNeeds } from './ownTurns.ts'
+import { createEnsurePresetSkills, type EnsurePresetSkills, type PresetSkillsNeeds } from './presetSkills.ts'
 import { type RenameNeeds, runAssistantRenameMigration } from './renameAssistant.ts'
 
+export type { PlaybookFact } from './duties/playbookFacts.ts'
 export type { MivoAuditLogger } from './organisation/mivoAuditLogger.ts'
 export type { MivoStore } from './organisation/mivoStore.ts'
 export type { EmployeeRecord } from './organisation/registry.ts'
@@ -42,6 +44,7 @@ export type AssistantNeeds = AskNeeds &
   DutiesNeeds &
   OwnTurnsNeeds &
   OwnWordsNeeds &
+  PresetSkillsNeeds &
   RenameNeeds &
   StandingContextNeeds & {
     rooms: Pick<Rooms, 'registerParticipantExecutor'>
@@ -75,6 +78,7 @@ export interface Assistant
   isInUsersWords: IsInUsersWords
   /** Explains what the organisation has changed for its member. */
   adviseOnChange: ReturnType<typeof createAdviseOnChange>
+  ensureMivoPresetSkills: EnsurePresetSkills
   /** Its workspace no longer goes by a former name. */
   runAssistantRenameMigration(): Promise<string[]>
   routes: FastifyPluginAsync
@@ -115,6 +119,7 @@ export function createAssistant(env: Environment, needs: AssistantNeeds): Assist
       return createAdviseOnChange(needs)(change)
     },
     prepareOzaStandingTurn,
+    ensureMivoPresetSkills: createEnsurePresetSkills(env, needs),
     runAssistantRenameMigration: () => runAssistantRenameMigration(needs),
     async routes(app) {
       for (const each of routes) await app.register(each)

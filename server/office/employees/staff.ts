@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { textOf } from '../../base/data/jsonValues.ts'
+import { recordOf, textOf } from '../../base/data/jsonValues.ts'
 import { type Assignment, type EmployeeRecord, ownEntry } from '../assistant/organisation/registry.ts'
 import type { Mapping } from '../skills/index.ts'
 import { normalizeBackpack } from './backpack/backpacks.ts'
@@ -11,6 +11,7 @@ import {
   type EmployeeRegistryNeeds,
   inWords,
   isActiveIn,
+  requireActiveEmployee,
   requireEmployee,
 } from './employeeRegistry.ts'
 import { incompleteAssignment, invalidName, retiredEmployee, unknownAssignment } from './errors.ts'
@@ -68,6 +69,12 @@ export interface Staff {
   }): Promise<ListedEmployee[]>
   getEmployee(employeeId: string): Promise<EmployeeDetails | null>
   hireEmployee(hire: Hire, by?: By): Promise<{ employeeId: string; record: EmployeeRecord }>
+  /** What isn't said stays as it is. */
+  updateProfile(
+    employeeId: string,
+    changes: Pick<Hire, 'name' | 'role' | 'personaPrompt' | 'outputStyle' | 'model'>,
+    by?: By,
+  ): Promise<EmployeeRecord>
   assignEmployee(place: Place, by?: By): Promise<Assignment>
   unassignEmployee(place: Place, by?: By): Promise<Place & { status: 'inactive' }>
   /** For good: the employee leaves all workspaces, and its files stay. */
@@ -128,9 +135,7 @@ export function createStaff(needs: StaffNeeds, folders: EmployeeFolders): Staff 
     },
 
     async hireEmployee(hire, by = {}) {
-      const name = textOf(hire.name)
-      if (!name) throw invalidName('员工姓名不能为空')
-      if (name.length > MAX_NAME_CHARS) throw invalidName(`员工姓名过长（最大${MAX_NAME_CHARS}字符）`)
+      const name = requireName(hire.name)
       const now = new Date().toISOString()
       const id = `emp-${randomBytes(6).toString('hex')}`
       const role = textOf(hire.role)
@@ -172,6 +177,37 @@ export function createStaff(needs: StaffNeeds, folders: EmployeeFolders): Staff 
       })
       return { employeeId: id, record }
     },
+
+    updateProfile: (employeeId, changes, by = {}) =>
+      folders.inTurn(employeeId, async () => {
+        await requireActiveEmployee(needs, employeeId)
+        const profile = await folders.readEmployeeFile(employeeId)
+        const persona = recordOf(profile.persona)
+        const said = (field: keyof typeof changes) => changes[field] !== undefined
+        const name = said('name') ? requireName(changes.name) : textOf(profile.name)
+        const role = said('role') ? textOf(changes.role) : textOf(profile.role)
+        const updatedAt = new Date().toISOString()
+        // The registry last: whoever compares reads the profile, and repeats what a kill has cut off.
+        await folders.writeEmployeeFile(employeeId, {
+          ...profile,
+          name,
+          role,
+          persona: {
+            ...persona,
+            ...(said('outputStyle') && { outputStyle: changes.outputStyle || null }),
+            ...(said('personaPrompt') && { prompt: textOf(changes.personaPrompt) }),
+          },
+          ...(said('model') && { model: changes.model || 'inherit' }),
+          updatedAt,
+        })
+        const registry = await store().update((registry) => {
+          Object.assign(requireEmployee(registry, employeeId), { name, role, updatedAt })
+        })
+        const record = requireEmployee(registry, employeeId)
+        const metadata = { employeeId, changed: Object.keys(changes) }
+        await audit(needs, 'update_employee_profile', by, `更新员工 ${inWords(record)}的档案`, metadata)
+        return record
+      }),
 
     async assignEmployee({ employeeId, workspaceId: given }, by = {}) {
       const workspaceId = given.trim()
@@ -221,6 +257,13 @@ export function createStaff(needs: StaffNeeds, folders: EmployeeFolders): Staff 
       return { retired: true, employeeId: id }
     },
   }
+}
+
+function requireName(given: unknown): string {
+  const name = textOf(given)
+  if (!name) throw invalidName('员工姓名不能为空')
+  if (name.length > MAX_NAME_CHARS) throw invalidName(`员工姓名过长（最大${MAX_NAME_CHARS}字符）`)
+  return name
 }
 
 const isOf = (assignment: Assignment, employeeId: string, workspaceId: string) =>

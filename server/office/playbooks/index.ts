@@ -1,53 +1,201 @@
+import { atFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
-import { AppError } from '../../base/errors.ts'
-import type { Connectors } from '../../outside/connectors/index.ts'
-import { encodeProjectKey } from '../../workspaces/catalogue/projectKey.ts'
-import type { Employees } from '../employees/index.ts'
-import type { Work } from '../work/index.ts'
+import { messageOf } from '../../base/errors.ts'
+import type { Building, BuildingNeeds } from './building/index.ts'
+import type { Distilling, DistillNeeds } from './distilling/index.ts'
+import { createLifecycleGuards, type LifecycleGuards } from './lifecycle/guards.ts'
+import {
+  createWorkspaceLifecycle,
+  type LifecycleNeeds,
+  type WorkspaceLifecycle,
+} from './lifecycle/workspaceLifecycle.ts'
+import { createListManagedPlaybooks, type ListManagedPlaybooks } from './manifest/managedPlaybooks.ts'
+import type { PlaybookLibrary } from './manifest/playbookLibrary.ts'
+import type { PlaybookRecord } from './manifest/playbookRecords.ts'
+import type { summarizePlaybook } from './manifest/summary.ts'
+import { createOrganisationLock, type OrganisationLock } from './organisationLock.ts'
+import { type AppliedView, createReadApplied, createReadAppliedSync } from './state/applied.ts'
+import {
+  createPlaybookStates,
+  type PlaybookStates,
+  type PlaybookStatesNeeds,
+} from './state/playbookStates.ts'
+import { createWorkspaceMarkers, type WorkspaceMarkers } from './state/workspaceMarkers.ts'
+import type { PlaybookUpdates, PlaybookUpdatesNeeds } from './updates/index.ts'
+import type { ReleaseTransition } from './updates/planFacts.ts'
+import type { RefreshSkillCopiesNeeds } from './updates/refreshSkillCopies.ts'
+import type { UpdateJournal } from './updates/updateJournal.ts'
 
-export interface PlaybooksNeeds {
-  employees: Pick<Employees, 'listEmployees' | 'unassignEmployee' | 'workspaceBehaviorService'>
-  connectors: Pick<Connectors, 'forgetWorkspaceActivations'>
-  work: { continuousWorkService: Pick<Work['continuousWorkService'], 'endWorksOf'> }
+export type { FirstTaskDeclaration, PlaybookManifest } from './manifest/manifest.ts'
+export type { PlaybookRecord } from './manifest/playbookRecords.ts'
+export type { InstantiationState } from './state/instantiationState.ts'
+
+export type PlaybooksNeeds = BuildingNeeds &
+  DistillNeeds &
+  LifecycleNeeds &
+  PlaybookStatesNeeds &
+  PlaybookUpdatesNeeds &
+  RefreshSkillCopiesNeeds
+
+export type DescribedPlaybook = ReturnType<typeof summarizePlaybook> & {
+  applied?: AppliedView | { error: string }
+  transition?: ReleaseTransition | null
 }
 
-/** How a workspace leaves the organisation: archived, or deleted for good. */
-export interface Playbooks {
-  /** Refuses the folders of the system itself. */
-  planWorkspaceLifecycle(request: { workspaceId: string }): Promise<{ id: string }>
-  executeWorkspaceLifecycle(request: {
-    workspaceId: string
-    action: 'archive' | 'delete'
-    userId: string
-    purge: () => Promise<unknown>
-  }): Promise<void>
-  assertWorkspaceAvailable(keys: readonly string[]): void
+/**
+ * A whole office from one plan: its workspaces, employees, skills and tools are described once, and stand after one yes.
+ * Later releases leave what people have made of it. Here it is settled, too, how a workspace leaves the organisation.
+ */
+export interface Playbooks
+  extends PlaybookLibrary,
+    Pick<OrganisationLock, 'enterOrganizationRun'>,
+    Pick<LifecycleGuards, 'assertWorkspaceAvailable'>,
+    Pick<WorkspaceMarkers, 'readPlaybookMarkerSync'>,
+    Distilling,
+    WorkspaceLifecycle {
+  listManagedPlaybooks: ListManagedPlaybooks
+  /** Of the manifest in a folder; fails when it isn't whole. */
+  fingerprintPlaybook(dir: string): Promise<string>
+  /** All of them as lists show them; those that count with what of them is applied here. */
+  describePlaybooks(): Promise<DescribedPlaybook[]>
+  /** What it has made here, by the names that it uses itself. */
+  loadPlaybookState: PlaybookStates['loadState']
+  /** What is known of its releases; null before one was applied as a whole. */
+  readApplicationJournal(record: PlaybookRecord): Promise<UpdateJournal | null>
+  readPlaybookAppliedState(playbookId: string): Promise<AppliedView>
+  /** At once; null when nobody can tell. */
+  readPlaybookAppliedSync(playbookId: string): boolean | null
+  planPlaybook: Building['plan']
+  buildPlaybook: Building['execute']
+  planPlaybookUpdate: PlaybookUpdates['plan']
+  updatePlaybook: PlaybookUpdates['execute']
+  inspectPlaybookApplication: PlaybookUpdates['inspectApplication']
+  /** Brings workspaces the new versions of skills that came with their playbook, where nobody has changed them. */
+  refreshBundledSkills(): Promise<void>
+  /** For a start: what a kill has cut off has failed, and can be gone on with. */
+  settlePlaybooks(): Promise<void>
 }
 
-export function createPlaybooks({ paths }: Pick<Environment, 'paths'>, needs: PlaybooksNeeds): Playbooks {
+export function createPlaybooks(env: Environment, needs: PlaybooksNeeds): Playbooks {
+  const guards = createLifecycleGuards(env)
+  const lock = createOrganisationLock(guards.assertWorkspaceAvailable)
+  const states = createPlaybookStates(env, needs)
+  const markers = createWorkspaceMarkers(env)
+  const lifecycle = createWorkspaceLifecycle(env, needs, { guards, lock, states })
+
+  const readApplied = createReadApplied(states)
+
+  const getLibrary = atFirstUse(async () =>
+    (await import('./manifest/playbookLibrary.ts')).createPlaybookLibrary(env),
+  )
+  /** They need one another. */
+  const getOffice = atFirstUse(async () => {
+    const [{ createBuilding }, { createPlaybookUpdates }, library] = await Promise.all([
+      import('./building/index.ts'),
+      import('./updates/index.ts'),
+      getLibrary(),
+    ])
+    const parts = { library, states, lock, markers }
+    const updates: PlaybookUpdates = createPlaybookUpdates(env, needs, { ...parts, building: () => building })
+    const building = createBuilding(env, needs, { ...parts, updates })
+    return { building, updates }
+  })
+
+  /** Without one there is nothing to forget. */
+  const hasPlaybooks = async () => (await states.listAppliedIds()).length > 0
+  env.departures.owner.add(async () => {
+    if (!(await hasPlaybooks())) return
+    await (await getOffice()).updates.forgetFormerOwner()
+    await states.forgetFormerOwner()
+  })
+
+  const getDistilling = atFirstUse(async () => {
+    const [{ createDistilling }, library] = await Promise.all([import('./distilling/index.ts'), getLibrary()])
+    return createDistilling(env, needs, { library, states, markers })
+  })
+
+  /** Builds and updates alike: both are noted there. */
+  async function listCutOff(): Promise<string[]> {
+    const cutOff: string[] = []
+    for (const id of await states.listAppliedIds()) {
+      const state = await states.loadState(id).catch(() => null)
+      if (state?.runs.at(-1)?.outcome === 'running') cutOff.push(id)
+    }
+    return cutOff
+  }
+
+  /** An update writes its journal first, before anything else says that it has begun. */
+  async function isUpdateCutOff(): Promise<boolean> {
+    if (!(await hasPlaybooks())) return false
+    const { createUpdateJournals } = await import('./updates/updateJournal.ts')
+    const journals = await createUpdateJournals(env, needs).list()
+    return journals.some(({ status }) => status === 'APPLYING')
+  }
+
+  async function noteCutOff(id: string): Promise<void> {
+    const failed = { outcome: 'failed', finishedAt: new Date().toISOString(), error: '服务中断，没有完成' }
+    await states
+      .changeState(id, ({ runs }) => {
+        if (runs.at(-1)?.outcome === 'running') Object.assign(runs.at(-1)!, failed)
+      })
+      .catch((error) => env.log.warn('[Playbook] What was cut off could not be noted:', id, messageOf(error)))
+  }
+
   return {
-    async planWorkspaceLifecycle({ workspaceId }) {
-      const systemFolders = [paths.getAppHomeDir(), paths.getMivoDir()]
-      if (systemFolders.some((folder) => encodeProjectKey(folder) === workspaceId)) {
-        throw new AppError('SYSTEM_WORKSPACE', '不能归档系统工作空间', { statusCode: 400 })
-      }
-      return { id: workspaceId }
+    ...lifecycle,
+    assertWorkspaceAvailable: guards.assertWorkspaceAvailable,
+    enterOrganizationRun: lock.enterOrganizationRun,
+    readPlaybookMarkerSync: markers.readPlaybookMarkerSync,
+    listManagedPlaybooks: createListManagedPlaybooks(env),
+    listPlaybooks: async () => (await getLibrary()).listPlaybooks(),
+    loadPlaybook: async (id) => (await getLibrary()).loadPlaybook(id),
+    fingerprintPlaybook: async (dir) =>
+      (await import('./manifest/playbookLibrary.ts')).fingerprintPlaybook(dir),
+    async describePlaybooks() {
+      const [{ summarizePlaybook }, { releaseTransition }, playbooks] = await Promise.all([
+        import('./manifest/summary.ts'),
+        import('./updates/planFacts.ts'),
+        (await getLibrary()).listPlaybooks(),
+      ])
+      return Promise.all(
+        playbooks.map(async (playbook) => {
+          const summary = summarizePlaybook(playbook)
+          if (!playbook.valid || playbook.shadowedBy) return summary
+          // One whose state can't be read is no reason to show none.
+          const applied = await readApplied(playbook.id).catch((error: unknown) => ({
+            error: messageOf(error),
+          }))
+          const transition = 'error' in applied ? null : releaseTransition(applied, playbook)
+          return { ...summary, applied, transition }
+        }),
+      )
+    },
+    loadPlaybookState: states.loadState,
+    async readApplicationJournal(record) {
+      const { createUpdateJournals, identityOf } = await import('./updates/updateJournal.ts')
+      return createUpdateJournals(env, needs).read(identityOf(record))
+    },
+    readPlaybookAppliedState: readApplied,
+    readPlaybookAppliedSync: createReadAppliedSync(env),
+    planPlaybook: async (...args) => (await getOffice()).building.plan(...args),
+    buildPlaybook: async (...args) => (await getOffice()).building.execute(...args),
+    planPlaybookUpdate: async (...args) => (await getOffice()).updates.plan(...args),
+    updatePlaybook: async (...args) => (await getOffice()).updates.execute(...args),
+    inspectPlaybookApplication: async (record) => (await getOffice()).updates.inspectApplication(record),
+
+    previewDistillation: async (request) => (await getDistilling()).previewDistillation(request),
+    distillPlaybook: async (request) => (await getDistilling()).distillPlaybook(request),
+
+    async refreshBundledSkills() {
+      const { createRefreshSkillCopies } = await import('./updates/refreshSkillCopies.ts')
+      await createRefreshSkillCopies(env, needs, markers).refreshAllBundledWorkspaceSkills()
     },
 
-    async executeWorkspaceLifecycle({ workspaceId, action, userId: actor, purge }) {
-      await purge()
-      // A later workspace in the same place must not begin with the works, employees and connectors of this one.
-      if (action === 'delete') {
-        await needs.work.continuousWorkService.endWorksOf(workspaceId)
-        await needs.employees.workspaceBehaviorService.forgetSnapshots(workspaceId)
-      }
-      await needs.connectors.forgetWorkspaceActivations(workspaceId)
-      for (const { id: employeeId } of await needs.employees.listEmployees({ workspaceId })) {
-        await needs.employees.unassignEmployee({ employeeId, workspaceId }, { actor })
-      }
+    async settlePlaybooks() {
+      const cutOff = await listCutOff()
+      if (cutOff.length === 0 && !(await isUpdateCutOff())) return
+      await (await getOffice()).updates.settleInterruptedUpdates()
+      for (const id of cutOff) await noteCutOff(id)
     },
-
-    // A workspace that was taken off the list can be put on it again at any time: nothing is locked away yet.
-    assertWorkspaceAvailable() {},
   }
 }

@@ -3,29 +3,17 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createRetry } from '../../base/async/createRetry.ts'
 import { createTurns } from '../../base/async/createTurns.ts'
-import { listOf, recordOf, textOf } from '../../base/data/jsonValues.ts'
+import { recordOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import type { PlaybookRecord, Playbooks } from '../../office/playbooks/index.ts'
+import { appliedFromInstantiationState } from '../../office/playbooks/state/applied.ts'
 import type { CloudClient } from './cloudClient.ts'
 import type { CloudNeeds } from './index.ts'
 import type { Installation } from './installation.ts'
 
-/** A playbook, as far as the cloud knows it. */
-export interface ReportedPlaybook {
-  id: string
-  manifestHash?: string
-  cloud?: Record<string, unknown>
-}
-
 export interface ApplicationReceiptsNeeds {
-  playbooks: {
-    /** Fails for one that isn't here any more. */
-    loadPlaybook(id: string): Promise<ReportedPlaybook>
-    /** The journal of its updates; null before it was ever applied as a whole. */
-    getPlaybookUpdateService(): { state(record: ReportedPlaybook): Promise<object | null> }
-    playbookInstantiationService: { loadState(id: string): Promise<object | null> }
-    appliedFromInstantiationState(state: object): { applied: boolean; lastRun: object | null }
-  }
+  playbooks: Pick<Playbooks, 'loadPlaybook' | 'loadPlaybookState' | 'readApplicationJournal'>
 }
 
 interface Parts {
@@ -49,8 +37,8 @@ export function createApplicationReceipts(env: Environment, needs: CloudNeeds, p
   const inTurn = createTurns()
   const path = () => join(paths.getLocalPlaybooksStateDir(), 'reports', 'pending.json')
 
-  async function describe(record: ReportedPlaybook) {
-    const received = { version: record.cloud?.version ?? null, manifest_hash: record.manifestHash ?? null }
+  async function describe(record: PlaybookRecord) {
+    const received = { version: record.cloud?.version ?? null, manifest_hash: record.manifestHash }
     const toReceipt = (status: string, more: object = {}) => ({
       received,
       status,
@@ -63,30 +51,30 @@ export function createApplicationReceipts(env: Environment, needs: CloudNeeds, p
     const releaseOf = (version: unknown, hash: unknown) =>
       version && hash ? { version, manifest_hash: hash } : null
 
-    const journal = recordOf(await playbooks.getPlaybookUpdateService().state(record))
-    if (textOf(journal.status)) {
-      return toReceipt(textOf(journal.status), {
+    const journal = await playbooks.readApplicationJournal(record)
+    if (journal) {
+      return toReceipt(journal.status, {
         applied: releaseOf(journal.appliedVersion, journal.appliedHash),
-        operation_id: recordOf(journal.operation).id ?? null,
-        conflict_count: listOf(recordOf(journal.pendingPlan).conflicts).length,
-        override_count: listOf(journal.overrides).length,
+        operation_id: journal.operation?.id ?? null,
+        conflict_count: journal.pendingPlan?.conflicts.length ?? 0,
+        override_count: journal.overrides.length,
       })
     }
-    const state = await playbooks.playbookInstantiationService.loadState(record.id)
-    const { applied, lastRun } = state
-      ? playbooks.appliedFromInstantiationState(state)
-      : { applied: false, lastRun: null }
-    const run = recordOf(listOf(recordOf(state).runs).at(-1))
-    const operation = { operation_id: run.planId ?? null }
-    const unfinished = STATUS_OF_RUN[textOf(run.outcome)]
+    const state = await playbooks.loadPlaybookState(record.id)
+    const { applied, lastRun } = appliedFromInstantiationState(state)
+    const run = state.runs.at(-1)
+    const operation = { operation_id: run?.planId ?? null }
+    const unfinished = STATUS_OF_RUN[run?.outcome ?? '']
     if (unfinished) return toReceipt(unfinished, operation)
     if (!applied) return toReceipt('NOT_INSTANTIATED')
-    const { version, manifestHash } = recordOf(lastRun)
-    return toReceipt('BASELINE_REQUIRED', { ...operation, applied: releaseOf(version, manifestHash) })
+    return toReceipt('BASELINE_REQUIRED', {
+      ...operation,
+      applied: releaseOf(lastRun?.version, lastRun?.manifestHash),
+    })
   }
 
-  async function reportPlaybookApplication(record: ReportedPlaybook): Promise<void> {
-    const catalogId = textOf(record.cloud?.catalog_id)
+  async function reportPlaybookApplication(record: PlaybookRecord): Promise<void> {
+    const catalogId = record.cloud?.catalog_id
     const credentials = parts.installation.resolveInstanceCredentials()
     const isOurs = record.cloud?.orgId === identity.resolveBoundIdentity()?.orgId
     if (!catalogId || !credentials || !isOurs) return
@@ -132,8 +120,8 @@ export function createApplicationReceipts(env: Environment, needs: CloudNeeds, p
 
     /** Settles when the receipt can't be lost any more. */
     async schedulePlaybookApplicationReport(
-      { id }: ReportedPlaybook,
-      { localEpoch }: { localEpoch: string },
+      { id }: Pick<PlaybookRecord, 'id'>,
+      { localEpoch }: { localEpoch: string | null },
     ): Promise<void> {
       await stateFiles.update(
         path(),

@@ -2,6 +2,8 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { zipSync } from 'fflate'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { asNeighbours } from '../../base/testNeighbours.ts'
+import { createListManagedPlaybooks } from '../../office/playbooks/manifest/managedPlaybooks.ts'
 import type { CloudNeeds } from './index.ts'
 import { createTestCloud, type TestCloud } from './testCloud.ts'
 
@@ -16,42 +18,19 @@ let blocks: Set<string>
 let status: string
 
 const definitionAt = (id: string) => join(folder, id, 'playbook.json')
-const playbooks = {
-  getCloudPlaybooksDir: () => folder,
-  listManagedPlaybooks: () =>
-    new Map(
-      ['team']
-        .filter((id) => existsSync(definitionAt(id)))
-        .map((id) => [
-          id,
-          {
-            dir: join(folder, id),
-            manifest: JSON.parse(readFileSync(join(folder, id, '.kavro-cloud.json'), 'utf8')),
-          },
-        ]),
-    ),
-  validatePlaybookManifest: (raw: unknown) => raw as { meta: { id: string } },
-  fingerprintManifest: () => HASH,
-  syncFact: (entry, action, { code, targetEvidenceByCatalog = {} }) => ({
-    key: `${action} ${entry.version}`,
-    action,
-    ...(code && { code }),
-    evidence: targetEvidenceByCatalog[String(entry.catalog_id)]?.revision,
-  }),
-  commitFact: (fact) => facts.push({ ...fact, isHere: existsSync(definitionAt('team')) }),
-  flushFactJournal(file) {
-    facts.push({
-      ...JSON.parse(readFileSync(file, 'utf8')).pendingFact,
-      isHere: existsSync(definitionAt('team')),
-    })
-  },
+const playbooks = asNeighbours<CloudNeeds['playbooks']>({
+  listManagedPlaybooks: () => createListManagedPlaybooks(t.env)(),
+  fingerprintPlaybook: async () => HASH,
   loadPlaybook: async (id) => ({ id, manifestHash: HASH, cloud: MARK }),
-  getPlaybookUpdateService: () => ({
-    state: async () => ({ status, appliedVersion: '1.0.0', appliedHash: HASH, overrides: [1] }),
+  readApplicationJournal: async () => ({
+    status,
+    appliedVersion: '1.0.0',
+    appliedHash: HASH,
+    operation: null,
+    overrides: [1],
   }),
-  playbookInstantiationService: { loadState: async () => null },
-  appliedFromInstantiationState: () => ({ applied: false, lastRun: null }),
-} satisfies CloudNeeds['playbooks']
+  loadPlaybookState: async () => ({ runs: [] }),
+})
 
 const HASH = '0123456789abcdef'
 const MARK = { catalog_id: 'cat-1', orgId: 'org-1', version: '1.0.0' }
@@ -59,12 +38,23 @@ const MARK = { catalog_id: 'cat-1', orgId: 'org-1', version: '1.0.0' }
 beforeEach(async () => {
   facts = []
   blocks = new Set()
-  const assistant = {
+  const assistant = asNeighbours<CloudNeeds['assistant']>({
+    syncFact: (entry, action, { code, targetEvidenceByCatalog = {} } = {}) => ({
+      key: `${action} ${entry.version}`,
+      action,
+      ...(code && { code }),
+      evidence: targetEvidenceByCatalog[String(entry.catalog_id)]?.revision,
+    }),
+    commitFact: (fact) => void facts.push({ ...fact, isHere: existsSync(definitionAt('team')) }),
+    async flushFactJournal(file) {
+      const { pendingFact } = JSON.parse(readFileSync(file, 'utf8'))
+      facts.push({ ...pendingFact, isHere: existsSync(definitionAt('team')) })
+    },
     recordIdentityBlock: (code: string) => void blocks.add(code),
     resolveIdentityBlock: (code: string) => void blocks.delete(code),
     changesetOwned: () => true,
     adviceOwned: () => false,
-  }
+  })
   t = await createTestCloud({}, {}, { playbooks, assistant })
   folder = join(t.env.root, 'mivo', 'playbooks-cloud')
   await t.signIn()
@@ -126,7 +116,7 @@ test('a playbook arrives when the feed says so, and its fact is told once it is 
   t.scripted.events = ['nonsense', targetChanged('1', '1.0.0')]
   await beat()
   expect(facts).toEqual([{ key: 'installed 1.0.0', action: 'installed', evidence: '1', isHere: true }])
-  expect(playbooks.listManagedPlaybooks().get('team')!.manifest).toMatchObject({
+  expect((await createListManagedPlaybooks(t.env)()).get('team')!.manifest).toMatchObject({
     managedBy: 'kavro-cloud',
     orgId: 'org-1',
     manifestHash: HASH,
@@ -208,13 +198,13 @@ test('what fails is named, and tried again after growing pauses', async () => {
     channels: { playbook: { total: 1, ok: 0, failed: 1, planned: true } },
     failures: [{ key: 'team', name: '财务小组', error: expect.stringContaining('404') }],
   })
-  expect(t.cloud.pendingDeclaredPlaybooks()).toEqual([{ id: 'team', name: '财务小组' }])
+  expect(await t.cloud.pendingDeclaredPlaybooks()).toEqual([{ id: 'team', name: '财务小组' }])
 
   const told: object[] = []
   t.cloud.onConfigChangeApplied((change) => told.push(change))
   t.scripted.bundles.set('team-1.0.0', contents)
   expect(await tries(60_000)).toBe(3)
-  expect(t.cloud.pendingDeclaredPlaybooks()).toEqual([])
+  expect(await t.cloud.pendingDeclaredPlaybooks()).toEqual([])
   const item = { channel: 'playbook', key: 'team', change: 'added', detail: { toVersion: '1.0.0' } }
   expect(told).toMatchObject([{ toVersion: '1', items: [item], owned: true }])
 })

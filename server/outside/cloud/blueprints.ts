@@ -43,12 +43,16 @@ export function createBlueprints(
     },
 
     /** What the organisation has declared and isn't here yet. Never fails. */
-    pendingDeclaredPlaybooks({ orgId }: { orgId?: string | null } = {}): { id: string; name: string }[] {
+    async pendingDeclaredPlaybooks({
+      orgId,
+    }: {
+      orgId?: string | null
+    } = {}): Promise<{ id: string; name: string }[]> {
       try {
         const organisation = orgId ?? needs.identity.currentEpoch()?.orgId
         if (!organisation) return []
         const declared = parseJson(needs.identity.kavroDb.getEntitlements(organisation)?.playbooks ?? '[]')
-        const present = needs.playbooks.listManagedPlaybooks()
+        const present = await needs.playbooks.listManagedPlaybooks()
         return (Array.isArray(declared) ? declared : []).filter(isJsonObject).flatMap((entry) => {
           const id = textOf(entry.id) || textOf(entry.key)
           return id && !present.has(id) ? [{ id, name: textOf(entry.name) || id }] : []

@@ -21,6 +21,7 @@ import { splitConnectorsByKind, stripEmailConnectorSecrets } from './connectorEn
 import type { ChannelsNeeds } from './deliveries/channels.ts'
 import { createDeliveries, type Deliveries } from './deliveries/index.ts'
 import { createEntitlementStore } from './entitlementStore.ts'
+import type { KavroEntitlements } from './entitlements.ts'
 import { createInstallation, type Installation } from './installation.ts'
 import { createInstanceEvents } from './instanceEvents.ts'
 import { createLocks, type Locks } from './locks.ts'
@@ -121,6 +122,9 @@ export interface Cloud
   resolveOrgDisplayName(user: { auth_mode?: string | null; kavro_org_id?: string | null }): string | null
   splitConnectorsByKind: typeof splitConnectorsByKind
   stripEmailConnectorSecrets: typeof stripEmailConnectorSecrets
+
+  /** The playbooks that the organisation grants at this moment. Null without credentials; fails while it can't be asked. */
+  listGrantedPlaybooks(): Promise<NonNullable<KavroEntitlements['playbooks']> | null>
 
   /** Until the server ends. */
   startConfigProbe(): ProbeStart
@@ -223,6 +227,10 @@ export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
     reportPlaybookApplication: async (record) => (await loadReceipts()).reportPlaybookApplication(record),
     schedulePlaybookApplicationReport: async (record, when) =>
       (await loadReceipts()).schedulePlaybookApplicationReport(record, when),
+    async listGrantedPlaybooks() {
+      const credentials = installation.resolveInstanceCredentials()
+      return credentials && ((await client.refreshEntitlements(credentials)).playbooks ?? [])
+    },
     ...blueprints,
     receiveInstanceEvents: events.receiveInstanceEvents,
     processInstanceEvents: events.processInstanceEvents,

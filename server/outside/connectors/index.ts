@@ -95,6 +95,10 @@ export interface Connectors
     PureFunctions {
   /** For whoever delivers connectors: what says where they serve. */
   capabilityBindings: Pick<BindingStore, 'deleteBinding' | 'listBindings' | 'upsertBinding'>
+  /** What is in force for this workspace alone. */
+  listWorkspaceBindings(workspacePath: string): Promise<{ id: string; instanceId: string }[]>
+  /** For a workspace that leaves the organisation: what was activated there, and what was bound to it, counts no more. */
+  revokeWorkspaceBindings(workspacePath: string): Promise<void>
   routes: FastifyPluginAsync
 }
 
@@ -119,12 +123,28 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
       .catch((error) => env.log.warn('[Connectors] Where a deleted connector served stays noted:', error))
   }
   /** Nobody can use what can't be read: a workspace goes all the same. */
-  async function evenIfDamaged(forget: () => Promise<void>): Promise<void> {
+  async function evenIfDamaged<T>(act: () => Promise<T>): Promise<T | undefined> {
     try {
-      await forget()
+      return await act()
     } catch (error) {
       if (codeOf(error) !== 'STATE_FILE_DAMAGED') throw error
       env.log.warn('[Connectors] What belongs to a workspace that is gone could not be removed:', error)
+      return undefined
+    }
+  }
+
+  async function listWorkspaceBindings(folder: string) {
+    const workspacePath = normalizeWorkspacePath(folder)
+    const found = await bindings.listBindings({ scope: 'workspace', status: 'active' })
+    return found.filter((binding) => binding.workspacePath === workspacePath)
+  }
+
+  async function revokeWorkspaceBindings(workspacePath: string): Promise<void> {
+    const actor = { source: 'workspace-lifecycle', workspacePath }
+    for (const { id, source } of await listWorkspaceBindings(workspacePath)) {
+      if (source === 'connector-activation') await bindings.deleteBinding(id, actor)
+      // Switched off, not removed: a connector without any binding would serve everywhere.
+      else await bindings.upsertBinding({ id, status: 'disabled' }, actor)
     }
   }
 
@@ -164,8 +184,13 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
     ...createBoundDatabases(store, bindings),
     capabilityBindings: bindings,
 
-    forgetWorkspaceActivations: (projectName) =>
-      evenIfDamaged(() => parts.forgetWorkspaceActivations(projectName)),
+    async listWorkspaceBindings(workspacePath) {
+      const found = await evenIfDamaged(() => listWorkspaceBindings(workspacePath))
+      return (found ?? []).map(({ id, instanceId }) => ({ id, instanceId }))
+    },
+    async revokeWorkspaceBindings(workspacePath) {
+      await evenIfDamaged(() => revokeWorkspaceBindings(workspacePath))
+    },
 
     async routes(app) {
       await app.register(connectorRoutes)

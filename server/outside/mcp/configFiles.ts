@@ -269,7 +269,8 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
   }
 }
 
-function withoutSecrets(server: StoredServer): StoredServer {
+/** The same without what people have typed in, also where it stands in the address or among the arguments. */
+export function withoutSecrets(server: StoredServer): StoredServer {
   const { entry } = stripMcpEntryCredentials(server)
   const { url, args } = entry
   return {

@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
-import { type ConfigFilesNeeds, createConfigFiles } from './configFiles.ts'
+import { type ConfigFilesNeeds, createConfigFiles, withoutSecrets } from './configFiles.ts'
 import {
   createEffectiveServers,
   type EffectiveServers,
@@ -47,6 +47,7 @@ export interface Mcp
   /** The program through which the agent reaches a remote server. */
   getRemoteMcpProxyPath(): string
   normalizeMcpToolOutputForSdk: typeof normalizeMcpToolOutputForSdk
+  withoutSecrets: typeof withoutSecrets
   /** Turns a remote server that the organisation has published into one that can be configured; fails when it isn't safe. */
   buildRemoteMcpServerConfig(
     serverId: string,
@@ -79,6 +80,7 @@ export function createMcp(env: Environment, needs: McpNeeds): Mcp {
     shouldUseRemoteMcpProxy,
     getRemoteMcpProxyPath: () => fileURLToPath(new URL('./proxy/remoteMcpProxy.ts', import.meta.url)),
     normalizeMcpToolOutputForSdk,
+    withoutSecrets,
     buildRemoteMcpServerConfig: (serverId, definition, extras) =>
       buildRemoteMcpServerConfig(env.variables, serverId, definition, extras),
 

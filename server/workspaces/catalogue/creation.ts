@@ -140,8 +140,7 @@ export function createWorkspaceCreation(
       // Fails for a folder that exists: it belongs to another workspace.
       await mkdir(folder)
       try {
-        const createdAt = new Date().toISOString()
-        await fillFolder(folder, { ...identifier, ...said, folderPath: folder, createdAt })
+        // Named before anything lies in it: what a kill leaves of it is found again, and taken for no other.
         await updateProjectConfig((config) => {
           Object.assign(entryToChange(config, encodeProjectKey(folder)), {
             ...said,
@@ -151,8 +150,13 @@ export function createWorkspaceCreation(
             originalPath: folder,
           })
         })
+        const createdAt = new Date().toISOString()
+        await fillFolder(folder, { ...identifier, ...said, folderPath: folder, createdAt })
       } catch (error) {
         await rm(folder, { recursive: true, force: true })
+        await updateProjectConfig((config) => {
+          delete config[encodeProjectKey(folder)]
+        }).catch(() => {})
         throw error
       }
       await welcome(folder)

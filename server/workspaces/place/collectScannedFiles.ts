@@ -17,6 +17,8 @@ const MIVO_STATE_RELATIVE_PATHS = [...MIVO_SYSTEM_STATE_DIRS, ...MIVO_SYSTEM_STA
 
 /** Whatever is named after its contents has to keep them. */
 const CONTENT_NAME = /^[0-9a-f]{64}(?:\.\w+)?$/
+/** Here files are named after workspaces, and get new names from whoever keeps them. */
+const NAMED_AFTER_WORKSPACES = join('.system', 'workspace-lifecycle')
 
 interface StateOnDisk {
   files: string[]
@@ -80,7 +82,7 @@ async function visitFiles(folder: string, take: (path: string, entry: Dirent) =>
     const path = join(folder, entry.name)
     if (entry.isDirectory()) {
       if (!isExcludedDirectory(entry.name, basename(folder))) await visitFiles(path, take)
-    } else if (!CONTENT_NAME.test(entry.name)) take(path, entry)
+    } else if (!CONTENT_NAME.test(entry.name) || folder.includes(NAMED_AFTER_WORKSPACES)) take(path, entry)
   }
 }
 

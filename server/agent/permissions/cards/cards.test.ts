@@ -12,13 +12,13 @@ afterAll(() => given.end())
 
 const PLAYBOOK = 'mcp__workspace-admin__apply_org_playbook'
 const plan = {
-  summary: { plan: { summary: { playbook: { name: '零售门店' } } } },
+  summary: { plan: { summary: { playbook: { name: '零售门店' }, toolServers: ['notes：node notes.js'] } } },
 } as unknown as ConfirmationPlan
 
 it('says what a playbook builds, by its name where one is known', () => {
   const what = (call: object) =>
     getPermissionCardCopy('mcp-high-impact', { toolName: PLAYBOOK, ...call })?.what
-  expect(what({ plan })).toContain('按蓝图「零售门店」组建团队')
+  expect(what({ plan })).toMatch(/按蓝图「零售门店」组建团队.*notes：node notes\.js$/)
   expect(what({ input: { playbookId: ' retail ' } })).toContain('「retail」')
   expect(what({})).toContain('按组织蓝图组建团队')
 })

@@ -32,6 +32,12 @@ export function createMcpCardLabels(needs: McpCardNeeds) {
 
 export const APPLY_PLAYBOOK_TOOL = 'mcp__workspace-admin__apply_org_playbook'
 
+/** The programs and addresses that come with a playbook, as its preview named them: the yes is for these, too. */
+export function toolServersOf(plan: ConfirmationPlan | null | undefined): string[] {
+  const { toolServers } = toToolInput(toToolInput(toToolInput(plan?.summary).plan).summary)
+  return Array.isArray(toolServers) ? toolServers.map(String) : []
+}
+
 /** The name of the playbook that a call applies, as its preview gave it; empty when nobody knows. */
 export function playbookNameOf(input: unknown, plan: ConfirmationPlan | null | undefined): string {
   const summary = toToolInput(plan?.summary)

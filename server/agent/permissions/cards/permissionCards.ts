@@ -1,7 +1,7 @@
 import { toToolInput } from '../approval/toolInput.ts'
 import type { ConfirmationPlan } from '../confirmation/confirmationPlan.ts'
 import type { PermissionCategory } from '../risk/toolRiskDecision.ts'
-import { APPLY_PLAYBOOK_TOOL, playbookNameOf } from './mcpCardLabels.ts'
+import { APPLY_PLAYBOOK_TOOL, playbookNameOf, toolServersOf } from './mcpCardLabels.ts'
 
 const RESTORE_TOOL = 'mcp__snapshot__restore_protection_point'
 const UPDATE_BEHAVIOR_TOOL = 'mcp__employee-admin__update_employee_behavior'
@@ -33,7 +33,7 @@ export function getPermissionCardCopy(
   category: string | null | undefined,
   { toolName, input, undo, plan }: CardCall = {},
 ): PermissionCardCopy | null {
-  if (toolName === APPLY_PLAYBOOK_TOOL) return playbookCopy(playbookNameOf(input, plan))
+  if (toolName === APPLY_PLAYBOOK_TOOL) return playbookCopy(playbookNameOf(input, plan), toolServersOf(plan))
   if (toolName === RESTORE_TOOL) return RESTORE_COPY
   const isKnown = typeof category === 'string' && Object.hasOwn(CARD_TEXTS, category)
   const copy = isKnown ? CARD_TEXTS[category as keyof typeof CARD_TEXTS] : null
@@ -47,8 +47,8 @@ export function getPermissionCardCopy(
 }
 
 /** Nothing leaves the machine here, which the general words for great changes would suggest. */
-const playbookCopy = (name: string): PermissionCardCopy => ({
-  what: `按${name ? `蓝图「${name}」` : '组织蓝图'}组建团队：新建工作空间、为数字员工办理入职并授予技能、启用蓝图里的企业连接器，按上面的方案逐步落地`,
+const playbookCopy = (name: string, toolServers: readonly string[]): PermissionCardCopy => ({
+  what: `按${name ? `蓝图「${name}」` : '组织蓝图'}组建团队：新建工作空间、为数字员工办理入职并授予技能、启用蓝图里的企业连接器，按上面的方案逐步落地${toolServers.length > 0 ? `。会添加这些工具程序，员工用到时就会运行：${toolServers.join('；')}` : ''}`,
   worstCase:
     '会在你这里新建工作空间和数字员工；已存在的内容会复用、不会被覆盖，但新建的部分之后要撤掉需要手动归档工作空间或让员工离职',
   ifDenied: '停在预览，什么都不会组建；蓝图仍留在列表里，随时可以再让 Oza 组建',

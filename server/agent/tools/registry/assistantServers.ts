@@ -22,8 +22,13 @@ export const ASSISTANT_SERVERS: ToolServer[] = [
       list_workspace_mcp: reads('查看工具服务配置', '列出工作空间配置的工具服务，不含密钥'),
       configure_workspace_mcp: gated('config_change', '配置工具服务', '修改工作空间的工具服务配置'),
       list_org_playbooks: reads('查看组织蓝图', '列出组织可用的蓝图'),
-      apply_org_playbook: gated('create_delete', '应用组织蓝图', '按蓝图组建工作空间、员工和例行任务'),
+      apply_org_playbook: gated(
+        'create_delete',
+        '应用组织蓝图',
+        '按蓝图组建工作空间和数字员工，装上技能和工具服务',
+      ),
       update_org_playbook: gated('config_change', '更新组织蓝图', '把已应用的蓝图更新到新版本'),
+      distill_org_playbook: gated('create_delete', '提炼组织蓝图', '把练熟的工作空间整理成可以带走的蓝图'),
       get_master_data_location: reads('查看主数据位置', '查看组织主数据存放在哪里'),
       publish_master_data_discovery: gated(
         'config_change',

@@ -9,6 +9,7 @@ import type { InstructionsServerNeeds } from './assistant/instructionsServer.ts'
 import type { KnowledgeServerNeeds } from './assistant/knowledgeServer.ts'
 import type { MonitorServerNeeds } from './assistant/monitorServer.ts'
 import type { SkillServerNeeds } from './assistant/skillServer.ts'
+import type { WorkspaceAdminServerNeeds } from './assistant/workspaceAdminServer.ts'
 import type { ActivationServerNeeds } from './connectors/activationServer.ts'
 import type { DatabaseServerNeeds } from './connectors/databaseServer.ts'
 import type { MailServerNeeds } from './mail/mailServer.ts'
@@ -46,6 +47,7 @@ export type ToolServersNeeds = WorkspaceServerNeeds &
   KnowledgeServerNeeds &
   MonitorServerNeeds &
   SkillServerNeeds &
+  WorkspaceAdminServerNeeds &
   DutyServerNeeds &
   AcademyServerNeeds &
   ArtifactServerNeeds
@@ -91,6 +93,9 @@ export function createToolServers(env: Environment, needs: ToolServersNeeds) {
     ),
     'mivo-instructions': loaded(async () =>
       (await import('./assistant/instructionsServer.ts')).createInstructionsServer(log, needs),
+    ),
+    'workspace-admin': loaded(async () =>
+      (await import('./assistant/workspaceAdminServer.ts')).createWorkspaceAdminServer(env, needs),
     ),
     'employee-admin': loaded(async () =>
       (await import('./assistant/employeeServer.ts')).createEmployeeServer(needs),

@@ -3,13 +3,13 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
 import { asNeighbours } from '../../../base/testNeighbours.ts'
+import type { PlaybookManifest } from '../../playbooks/index.ts'
 import { type ClassroomNeeds, createClassroom } from '../classroom.ts'
 import { deriveRetryInstruction } from './firstTaskTexts.ts'
-import type { PlaybookManifest } from './playbooks.ts'
 
 const improvement = { label: '按日期排', directive: '待办按日期排列。' }
 const manifest: PlaybookManifest = {
-  meta: { id: 'desk', name: '前台', tagline: '一间小办公室' },
+  meta: { id: 'desk', name: '前台', version: '1.0.0', tagline: '一间小办公室' },
   workspaces: [{ id: 'front', name: 'front', displayName: '前台' }],
   employees: [{ id: 'wang', name: '小王' }],
   assignments: [{ employee: 'wang', workspace: 'front' }],
@@ -50,7 +50,7 @@ function createHouse() {
   const needs = asNeighbours<ClassroomNeeds>({
     assistant: { mivoAuditLogger: { note: async () => {} } },
     catalogue: { listProjectsMetadata: async () => [] },
-    cloud: { pendingDeclaredPlaybooks: () => [] },
+    cloud: { pendingDeclaredPlaybooks: async () => [] },
     employees: {
       getBackpack: async () => [],
       getEmployee: async () => ({ name: '小王' }),
@@ -72,21 +72,14 @@ function createHouse() {
     playbooks: {
       listPlaybooks: async () => [playbook()],
       loadPlaybook: async () => playbook(),
-      summarizePlaybook: ({ id }) => ({ id, teaching: { firstTasks: [1] } }),
-      playbookInstantiationService: {
-        plan: async () => ({
-          id: `plan-${house.built}`,
-          ready: true,
-          steps: [{ action: house.built > 0 ? 'reuse' : 'create' }],
-        }),
-        async execute() {
-          house.built = 1
-        },
-        loadState: async () => ({
-          workspaces: { front: { projectName: 'key-front' } },
-          employees: { wang: 'emp-1' },
-        }),
+      planPlaybook: async () => ({ id: `plan-${house.built}`, ready: true, needsBuild: house.built === 0 }),
+      async buildPlaybook() {
+        house.built = 1
       },
+      loadPlaybookState: async () => ({
+        workspaces: { front: { projectName: 'key-front' } },
+        employees: { wang: 'emp-1' },
+      }),
     },
     progress: { telemetry: { listRunTimingsBetween: () => house.runs } },
     runs: { clearAllTriageScriptDecisions: () => 0 },

@@ -4,20 +4,19 @@ import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import { firstCharacters } from '../../../base/text/clipText.ts'
 import type { MivoAuditLogger } from '../../assistant/index.ts'
 import type { Employees } from '../../employees/index.ts'
+import type {
+  FirstTaskDeclaration,
+  InstantiationState,
+  PlaybookManifest,
+  PlaybookRecord,
+} from '../../playbooks/index.ts'
 import type { AcademyStateFile, FirstTask } from '../academyState.ts'
 import type { AcademyEvents } from '../events.ts'
 import type { Teachers } from '../lessons/teachers.ts'
 import type { TriageRecords } from '../triage.ts'
 import { buildFirstTaskOpener, deriveRetryInstruction, readSampleMaterial } from './firstTaskTexts.ts'
 import type { Landings } from './landing.ts'
-import {
-  type FirstTaskDeclaration,
-  type PlaybookManifest,
-  type PlaybookRecord,
-  type PlaybookState,
-  resolveSuggestedPlaybook,
-  type VoyagePlaybooksNeeds,
-} from './playbooks.ts'
+import { resolveSuggestedPlaybook, type VoyagePlaybooksNeeds } from './playbooks.ts'
 
 export interface FirstTaskNeeds extends Pick<VoyagePlaybooksNeeds, 'playbooks'> {
   employees: Pick<Employees, 'getEmployee' | 'readDirectiveEntries' | 'updateDirectives'>
@@ -26,8 +25,6 @@ export interface FirstTaskNeeds extends Pick<VoyagePlaybooksNeeds, 'playbooks'> 
 }
 
 const CUSTOM_IMPROVEMENT_MAX_CHARS = 200
-/** Steps of a plan that leave everything as it is. */
-const NO_CHANGE_ACTIONS = ['keep', 'none', 'noop', 'reuse', 'skip', 'unchanged']
 /** As directives are called. */
 const LONGEST_DIRECTIVE_ID = 64
 
@@ -54,31 +51,29 @@ export function createFirstTasks(
     Pick<TriageRecords, 'beginWithTask' | 'patchFirstTask'> &
     Pick<Landings, 'settleTriageLanding'>,
 ) {
-  const { playbookInstantiationService: instantiation } = needs.playbooks
+  const { playbooks } = needs
 
   async function loadSuggestion() {
     const suggested = await resolveSuggestedPlaybook(needs)
     if (!suggested?.hasFirstTasks) return null
-    const playbook = await needs.playbooks.loadPlaybook(suggested.id)
-    const tasks = playbook.manifest?.teaching?.firstTasks ?? []
-    return playbook.manifest && tasks.length > 0 ? { playbook, manifest: playbook.manifest, tasks } : null
+    const playbook = await playbooks.loadPlaybook(suggested.id)
+    const { manifest } = playbook
+    const tasks = manifest.teaching?.firstTasks ?? []
+    return tasks.length > 0 ? { playbook, manifest, tasks } : null
   }
 
   /** Who does a task, and where; null unless they are there. */
-  async function findPlace(manifest: PlaybookManifest, state: PlaybookState, owner: string | null) {
+  async function findPlace(manifest: PlaybookManifest, state: InstantiationState, owner: string | null) {
     const place = resolveOwnerPlacement(manifest, state, owner)
     return place && (await parts.isAtWork(place)) ? place : null
   }
 
   /** What can be done with the playbook as it stands now. */
   async function planFor({ playbook, manifest, tasks }: Suggestion, userId: string) {
-    const plan = await instantiation.plan({ ...playbook, userId })
-    const confirmation = { planId: plan.id, manifestHash: playbook.manifestHash ?? '' }
-    if (plan.ready) {
-      const needsBuild = plan.steps.some(({ action = '' }) => !NO_CHANGE_ACTIONS.includes(action))
-      return { mode: 'build' as const, ...confirmation, needsBuild }
-    }
-    const state = await instantiation.loadState(playbook.id)
+    const { id: planId, ready, needsBuild } = await playbooks.planPlaybook(playbook, { userId })
+    const confirmation = { planId, manifestHash: playbook.manifestHash }
+    if (ready) return { mode: 'build' as const, ...confirmation, needsBuild }
+    const state = await playbooks.loadPlaybookState(playbook.id)
     const owners = [...new Set(tasks.map((task) => taskOwner(manifest, task)))]
     const places = await Promise.all(owners.map((owner) => findPlace(manifest, state, owner)))
     return places.includes(null) ? null : { mode: 'reuse' as const, ...confirmation, needsBuild: false }
@@ -87,8 +82,8 @@ export function createFirstTasks(
   /** The recorded task with all that its playbook says of it. */
   async function loadFirstTaskContext(firstTask: FirstTask | undefined) {
     if (!firstTask?.taskId) throw refusal('FIRST_TASK_MISSING', '还没有选首航任务')
-    const playbook = await needs.playbooks.loadPlaybook(firstTask.playbookId)
-    const task = playbook.manifest?.teaching?.firstTasks?.find(({ id }) => id === firstTask.taskId)
+    const playbook = await playbooks.loadPlaybook(firstTask.playbookId)
+    const task = playbook.manifest.teaching?.firstTasks?.find(({ id }) => id === firstTask.taskId)
     if (!task) throw refusal('FIRST_TASK_NOT_FOUND', `首航任务不存在：${firstTask.taskId}`)
     return { firstTask, playbook, task }
   }
@@ -152,16 +147,13 @@ export function createFirstTasks(
       if (plan.mode === 'build') {
         const order = { planId, expectedPlanId: planId, actor: userId, userId }
         try {
-          await instantiation.execute({ ...playbook, ...order, confirmation: 'user_click' })
+          await playbooks.buildPlaybook(playbook, { ...order, confirmation: 'user_click' })
         } catch (error) {
-          const isStale = [codeOf(error), messageOf(error)].some((words) =>
-            words?.startsWith('PLAYBOOK_PLAN_STALE'),
-          )
-          throw isStale ? stale() : error
+          throw codeOf(error) === 'PLAYBOOK_PLAN_STALE' ? stale() : error
         }
       }
       const buildMs = Math.round(performance.now() - startedAt)
-      const state = await instantiation.loadState(playbook.id)
+      const state = await playbooks.loadPlaybookState(playbook.id)
       const place = await findPlace(manifest, state, taskOwner(manifest, task))
       if (!place) throw refusal('FIRST_TASK_EMPLOYEE_GONE', '做这件事的同事没有就位，请重新选一件事')
 
@@ -278,7 +270,7 @@ const taskOwner = ({ teaching }: PlaybookManifest, { employee }: FirstTaskDeclar
 
 function resolveOwnerPlacement(
   { assignments }: PlaybookManifest,
-  { employees = {}, workspaces = {} }: PlaybookState,
+  { employees, workspaces }: InstantiationState,
   owner: string | null,
 ): { employeeId: string; workspaceId: string } | null {
   const slug = assignments.find(({ employee }) => employee === owner)?.workspace

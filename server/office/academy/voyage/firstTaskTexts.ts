@@ -4,7 +4,7 @@ import type { Environment } from '../../../base/environment.ts'
 import { WITHOUT_WAITING } from '../../../base/files/openMode.ts'
 import { isPathInside, isPlainName } from '../../../base/files/pathInside.ts'
 import { isSkillName } from '../../../base/text/skillName.ts'
-import type { FirstTaskDeclaration, PlaybookRecord } from './playbooks.ts'
+import type { FirstTaskDeclaration, PlaybookRecord } from '../../playbooks/index.ts'
 
 /** What an organisation may publish is half of it. */
 const MATERIAL_MAX_BYTES = 8192

@@ -43,7 +43,7 @@ export function createBuildTriagePromptAppend(
       },
     })
     const isMissing = isFresh && !suggested
-    const inTransit = isMissing ? needs.cloud.pendingDeclaredPlaybooks() : []
+    const inTransit = isMissing ? await needs.cloud.pendingDeclaredPlaybooks() : []
     const preferredName = isMultiUserMode(variables) ? '' : profile.preferredName
     return buildTriageScript({ isFresh, preferredName, suggested, snapshot, inTransit })
   }

@@ -81,6 +81,8 @@ export interface WakingDuty extends DutyCommon {
   mustPrompt: string
   /** Answers an assistant that would rather say nothing then. */
   mustRejection: string
+  /** What a fact makes of its work by itself, as what the user has just done does; null where somebody has to look. */
+  settles?(eventId: string): WorkState | null
   /** For one last sentence where the user has heard of it, once all is well again. */
   resolvedPrompt?: string
   isResolved?(work: DutyWork): boolean

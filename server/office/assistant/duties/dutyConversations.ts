@@ -50,6 +50,8 @@ export interface DutyConversations extends SessionVisibility {
   }): void
   /** Hides a conversation that has no name yet, until the answer is called. */
   hideRun(conversationId: string): () => void
+  /** The user has begun it: they see it, and there is nothing in it that they haven't read. */
+  joinUser(conversationId: string): void
   /** Within the transaction that writes down what becomes of the work. */
   publishSession(session: { conversationId: string; wakeId: string; at: string }): void
   /** Whether the user has been shown what this wake has to say. */
@@ -163,6 +165,14 @@ export function createDutyConversations(
       if (sessionVisibility(conversationId)) return () => {}
       hiddenRuns.add(conversationId)
       return () => void hiddenRuns.delete(conversationId)
+    },
+
+    joinUser(conversationId) {
+      prepare(
+        `UPDATE session_visibility SET visibility = 'user_visible', initiatedBy = 'user'
+         WHERE conversationId = ? AND publishedAt IS NULL`,
+      ).run(conversationId)
+      hidden = null
     },
 
     publishSession({ conversationId, wakeId, at }) {

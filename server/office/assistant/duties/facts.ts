@@ -45,6 +45,8 @@ export interface Facts {
     localEpoch: string,
   ): void
   latestFact<Kind extends Fact = Fact>(subject: Subject): Kind | null
+  /** The latest of these types. */
+  latestFactOf<Kind extends Fact>(subject: Subject, types: readonly Kind['type'][]): Kind | null
   /** Of which one is the latest, whatever it is about. */
   latestSubject(about: Omit<Subject, 'catalogId'>): string | null
   /** When the latest fact was written down; the empty text, which is before all times, without any. */
@@ -111,6 +113,13 @@ export function createFacts(
 
     latestFact<Kind extends Fact>(subject: Subject) {
       const row = latestRow(subject)
+      return row ? (JSON.parse(row.payload) as Kind) : null
+    },
+    latestFactOf<Kind extends Fact>(subject: Subject, types: readonly string[]) {
+      const row = prepare<FactRow>(
+        `SELECT * FROM mivo_events WHERE localEpoch = @localEpoch AND dutyId = @dutyId AND catalogId = @catalogId
+         AND status = 'committed' AND type IN (SELECT value FROM json_each(@types)) ORDER BY rowid DESC LIMIT 1`,
+      ).get({ ...subjectOf(subject), types: JSON.stringify(types) })
       return row ? (JSON.parse(row.payload) as Kind) : null
     },
     latestFactAt: (subject) => latestRow(subject)?.recordedAt ?? '',

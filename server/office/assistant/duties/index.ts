@@ -22,6 +22,9 @@ import {
 } from './interactiveTurns.ts'
 import { createMailBindingDuty, type MailBindingNeeds } from './mailBinding.ts'
 import { createNotices } from './notices.ts'
+import { createPlaybookFacts, type PlaybookFacts, type PlaybookFactsNeeds } from './playbookFacts.ts'
+import { createPlaybookMaintenanceDuty, type PlaybookMaintenanceNeeds } from './playbookMaintenance.ts'
+import { createPlaybookTalks, type PlaybookTalks, type PlaybookTalksNeeds } from './playbookTalks.ts'
 import { createProactiveDatabase } from './proactiveDatabase.ts'
 import { createRoutineWatchDuty, type RoutineWatchNeeds } from './routineWatch.ts'
 import { createSweepDuties } from './sweep.ts'
@@ -38,12 +41,22 @@ export type DutiesNeeds = AiAvailabilityNeeds &
   FinishedAttemptsNeeds &
   InteractiveTurnsNeeds &
   MailBindingNeeds &
+  PlaybookFactsNeeds &
+  PlaybookMaintenanceNeeds &
+  PlaybookTalksNeeds &
   RoutineWatchNeeds &
   WakerNeeds &
   WakesNeeds
 
 /** What the assistant looks after by itself: it speaks up once, to the right person, and is silent otherwise. */
-export interface Duties extends ChangeOwnership, SessionVisibility, InteractiveTurns, Waker, DutyTools {
+export interface Duties
+  extends ChangeOwnership,
+    SessionVisibility,
+    InteractiveTurns,
+    Waker,
+    DutyTools,
+    PlaybookTalks,
+    Omit<PlaybookFacts, 'recoverPlaybookFacts'> {
   getProactiveDb(): Database
   /** Why nothing can be looked after. Never fails: people sign in on the way. */
   recordIdentityBlock(code: string, epoch?: string): void
@@ -75,12 +88,18 @@ export function createDuties(
   const agreements = createAgreements(database, identity, works)
   const delegatedWork = createDelegatedWorkDuty(needs)
   const duties = createDutyTable([
+    createPlaybookMaintenanceDuty(env, needs, { ...facts, ...agreements, ...identity }),
     createMailBindingDuty(needs, { ...facts, ...agreements, ...identity }),
     createRoutineWatchDuty(log, needs, database, facts, agreements),
     aiAvailabilityDuty,
     delegatedWork,
   ])
   const notices = createNotices(database, duties, works)
+  const { recoverPlaybookFacts, ...playbookFacts } = createPlaybookFacts(env, needs, database, {
+    recordIdentityBlock,
+    works,
+    workTurns,
+  })
   const parts = { agreements, conversations, database, duties, facts, notices, works, workTurns }
   const runs = createDutyRuns(log, needs, database, { conversations, ownTurns })
 
@@ -113,18 +132,20 @@ export function createDuties(
     works.updateWork(workKey, { conversationId: null, visibility: 'internal', nextWakeAt: null })
   }
 
+  function recordIdentityBlock(code: string, epoch = ''): void {
+    try {
+      prepare(
+        `INSERT INTO mivo_identity_blocks (code, localEpoch, recordedAt) VALUES (?, ?, ?)
+         ON CONFLICT (code, localEpoch) DO UPDATE SET recordedAt = excluded.recordedAt, resolvedAt = NULL`,
+      ).run(code, epoch, new Date().toISOString())
+    } catch (error) {
+      log.warn('[MivoEvents] identity block not recorded:', code, messageOf(error))
+    }
+  }
+
   return {
     getProactiveDb: database.open,
-    recordIdentityBlock(code, epoch = '') {
-      try {
-        prepare(
-          `INSERT INTO mivo_identity_blocks (code, localEpoch, recordedAt) VALUES (?, ?, ?)
-           ON CONFLICT (code, localEpoch) DO UPDATE SET recordedAt = excluded.recordedAt, resolvedAt = NULL`,
-        ).run(code, epoch, new Date().toISOString())
-      } catch (error) {
-        log.warn('[MivoEvents] identity block not recorded:', code, messageOf(error))
-      }
-    },
+    recordIdentityBlock,
     resolveIdentityBlock(code, epoch) {
       database.forget(() => {
         prepare(
@@ -132,6 +153,8 @@ export function createDuties(
         ).run(new Date().toISOString(), code, epoch)
       })
     },
+    ...playbookFacts,
+    ...createPlaybookTalks(needs, parts),
     recordLocalFact: facts.recordLocalFact,
     aiUnavailableReason,
 
@@ -151,6 +174,7 @@ export function createDuties(
       ...parts,
       aiUnavailableReason,
       recoverFinishedAttempts: createRecoverFinishedAttempts(needs, database),
+      recoverPlaybookFacts,
       sweepDuties: createSweepDuties(parts),
       wakes: createWakes(log, needs, { ...parts, runs }),
     }),

@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
+import { createRetry } from '../../../base/async/createRetry.ts'
 import { addMissingColumns, type Database } from '../../../base/data/databases.ts'
 import { type Prepare, prepareOnce } from '../../../base/data/preparedStatements.ts'
 import type { Environment } from '../../../base/environment.ts'
@@ -16,24 +17,41 @@ export interface ProactiveDatabase {
   forget(work: () => void): void
 }
 
-export function createProactiveDatabase({ databases, log, paths }: Environment): ProactiveDatabase {
+export function createProactiveDatabase(env: Environment): ProactiveDatabase {
+  const { databases, log, paths } = env
   const file = join(paths.getSorvaneDir(), 'proactive.db')
   const open = () => databases.open(file, createSchema)
+  /** On a full disk it can't even be opened, and deleting something is what makes room. */
+  let waiting: (() => void)[] = []
+  const forgetLater = createRetry(env, 'let the duties forget what was deleted', async () => {
+    const works = waiting
+    waiting = []
+    works.forEach(forget)
+  })
+
+  function forget(work: () => void): void {
+    // Without an organisation there is none, and on a full disk an empty one.
+    if (!statSync(file, { throwIfNoEntry: false })?.size) return
+    try {
+      open().transaction(work)()
+    } catch (error) {
+      const code = codeOf(error) ?? ''
+      if (/^SQLITE_(?:FULL|IOERR)/.test(code)) {
+        waiting.push(work)
+        forgetLater()
+        return
+      }
+      if (!/^SQLITE_(?:NOTADB|CORRUPT)/.test(code)) throw error
+      log.warn('[MivoEvents] The duties are damaged, and have forgotten nothing:', messageOf(error))
+    }
+  }
+
   return {
     file,
     open,
+    forget,
     prepare: prepareOnce(open),
     inTransaction: (work) => open().transaction(work)(),
-    forget(work) {
-      // Without an organisation there is none, and on a full disk an empty one.
-      if (!statSync(file, { throwIfNoEntry: false })?.size) return
-      try {
-        open().transaction(work)()
-      } catch (error) {
-        if (!codeOf(error)?.match(/^SQLITE_(?:NOTADB|CORRUPT)/)) throw error
-        log.warn('[MivoEvents] The duties are damaged, and have forgotten nothing:', messageOf(error))
-      }
-    },
   }
 }
 

@@ -41,6 +41,7 @@ interface Parts {
   duties: DutyTable
   notices: Notices
   recoverFinishedAttempts(localEpoch: string): Promise<void>
+  recoverPlaybookFacts(): Promise<void>
   sweepDuties: SweepDuties
   wakes: Wakes
   works: Works
@@ -174,6 +175,7 @@ export function createWaker({ closing, log }: Environment, needs: WakerNeeds, pa
       // A damaged file costs the duties alone, and says so once.
       parts.database.open()
       works.resumeWakes()
+      await attempt('[MivoRecovery]', parts.recoverPlaybookFacts).catch(() => {})
       const epoch = needs.identity.currentEpoch()
       if (epoch) await attempt('[MivoRecovery]', () => parts.recoverFinishedAttempts(epoch.localEpoch))
       kernel = needs.routines.createScheduleKernel()

@@ -13,6 +13,8 @@ export interface WorkTurns {
    */
   enter(workKey: string, wait: { signal?: AbortSignal | undefined; onWait(): void }): Leave | Promise<Leave>
   isFree(workKey: string): boolean
+  /** Whether its user is talking about it at this moment. */
+  hasUser(workKey: string): boolean
 }
 
 type Leave = () => void
@@ -36,6 +38,7 @@ export function createWorkTurns(): WorkTurns {
 
   return {
     isFree: (workKey) => !taken.has(workKey),
+    hasUser: (workKey) => Boolean(taken.get(workKey)?.users),
 
     take(workKey) {
       if (taken.has(workKey)) return null
@@ -71,7 +74,7 @@ export function createWorkTurns(): WorkTurns {
   }
 }
 
-const workBusy = () =>
+export const workBusy = () =>
   new AppError('PROACTIVE_WORK_BUSY', 'Oza 正在处理这项工作，请稍后重试；本次操作尚未执行。', {
     statusCode: 409,
   })

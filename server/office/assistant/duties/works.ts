@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { insertRow } from '../../../base/data/preparedStatements.ts'
 import { AppError } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
-import { type DutyWork, wakesAssistant } from './duty.ts'
+import { type Duty, type DutyWork, wakesAssistant } from './duty.ts'
 import type { DutyTable } from './dutyTable.ts'
 import type { ProactiveDatabase } from './proactiveDatabase.ts'
 
@@ -52,10 +52,16 @@ export interface Works {
   /** Those that something may have to be done about, and the others a few at a time. */
   listWorksToLookAt(localEpoch: string): DutyWork[]
   listWorksIn(localEpoch: string, state: DutyWork['state'], dutyId: string): DutyWork[]
+  /** For a work that begins with its user and not with a fact. */
+  ensureWork(work: Pick<DutyWork, 'localEpoch' | 'catalogId' | 'dutyId'>): DutyWork
+  /** A fact that its user hears of at this moment: it belongs to the work, and wakes nobody. */
+  noteEvent(workKey: string, eventId: string): void
   /** Gives every new fact to its work, and wakes the assistant where its duty wants that. */
   absorbEvents(localEpoch: string): void
 
   enqueueWake(workKey: string, causes: readonly string[]): string
+  /** Those that haven't begun: there is nothing left to find out. */
+  dropWakes(workKey: string): void
   updateWake(wakeId: string, change: WakeChange): void
   getWake(wakeId: string): Wake | null
   hasOpenWake(workKey: string): boolean
@@ -123,6 +129,11 @@ export function createWorks(
     return wakeId
   }
 
+  const dropWakes = (workKey: string) =>
+    void prepare(`UPDATE mivo_wakes SET status = 'superseded' WHERE workKey = ? AND status = 'pending'`).run(
+      workKey,
+    )
+
   /** One that hasn't begun yet looks into all of it at once. */
   function wakeForFact({ workKey }: DutyWork, eventId: string): void {
     const waiting = prepare<WakeRow>(
@@ -136,10 +147,10 @@ export function createWorks(
     }
   }
 
-  function absorb({ eventId, catalogId, dutyId }: NewFact, localEpoch: string): void {
-    const duty = getDuty(dutyId)
-    // A later release has written it, and will look after it.
-    if (!duty) return
+  function create(
+    { localEpoch, catalogId, dutyId }: Pick<DutyWork, 'localEpoch' | 'catalogId' | 'dutyId'>,
+    duty: Duty,
+  ): DutyWork {
     const workKey = `${localEpoch}/${catalogId}/${dutyId}`
     const updatedAt = new Date().toISOString()
     const state = wakesAssistant(duty) ? 'investigating' : 'done'
@@ -149,11 +160,30 @@ export function createWorks(
       { workKey, localEpoch, catalogId, dutyId, dutyVersion: duty.version, state, updatedAt },
       'INSERT OR IGNORE',
     )
-    const work = getWork(workKey)!
-    const inputEventIds = JSON.stringify([...work.inputEventIds, eventId].slice(-KEPT_FACTS))
-    // What the user has closed was about what had happened until then.
-    update('mivo_work', 'workKey', workKey, { inputEventIds, userClosedAt: null, updatedAt })
+    return getWork(workKey)!
+  }
+
+  function noteEvent(workKey: string, eventId: string): void {
+    const known = getWork(workKey)?.inputEventIds ?? []
+    const inputEventIds = JSON.stringify([...known, eventId].slice(-KEPT_FACTS))
+    update('mivo_work', 'workKey', workKey, { inputEventIds, updatedAt: new Date().toISOString() })
     prepare('UPDATE mivo_events SET consumed = 1 WHERE eventId = ?').run(eventId)
+  }
+
+  function absorb({ eventId, catalogId, dutyId }: NewFact, localEpoch: string): void {
+    const duty = getDuty(dutyId)
+    // A later release has written it, and will look after it.
+    if (!duty) return
+    const work = create({ localEpoch, catalogId, dutyId }, duty)
+    const { workKey } = work
+    noteEvent(workKey, eventId)
+    const settled = wakesAssistant(duty) ? duty.settles?.(eventId) : null
+    if (settled) {
+      updateWork(workKey, { state: settled })
+      return
+    }
+    // What the user has closed was about what had happened until then.
+    update('mivo_work', 'workKey', workKey, { userClosedAt: null })
     if (!wakesAssistant(duty)) return
     const throttled = duty.throttle?.(workKey, Date.now()) ?? null
     if (throttled === 'quota') updateWork(workKey, { state: 'throttled' })
@@ -165,7 +195,10 @@ export function createWorks(
   return {
     getWork,
     updateWork,
+    noteEvent,
     enqueueWake,
+
+    ensureWork: (work) => create(work, getDuty(work.dutyId)!),
 
     workForConversation(sessionId) {
       if (!sessionId) return null
@@ -210,6 +243,7 @@ export function createWorks(
       })
     },
 
+    dropWakes,
     updateWake: (wakeId, change) => update('mivo_wakes', 'wakeId', wakeId, change),
     getWake(wakeId) {
       const row = prepare<WakeRow>('SELECT * FROM mivo_wakes WHERE wakeId = ?').get(wakeId)
@@ -248,9 +282,7 @@ export function createWorks(
         prepare(
           `UPDATE mivo_agreements SET status = 'cancelled' WHERE workKey = ? AND status = 'pending'`,
         ).run(workKey)
-        prepare(`UPDATE mivo_wakes SET status = 'superseded' WHERE workKey = ? AND status = 'pending'`).run(
-          workKey,
-        )
+        dropWakes(workKey)
         updateWork(workKey, {
           state: 'done',
           nextWakeAt: null,

@@ -59,6 +59,10 @@ export interface WorkspaceBehaviorService {
     rollback: Rollback,
     by?: By,
   ): Promise<{ workspaceId: string; restoredSnapshot: number; snapshot: number; diff: DirectiveDiff }>
+  /** What the rest of the file says, which is the user's. Fails where a link leads out of the workspace. */
+  readKnowledge(workspacePath: string): Promise<{ claudeMd: string; entries: DirectiveEntry[] }>
+  /** The rules stay as they are. */
+  replaceKnowledge(workspacePath: string, claudeMd: string): Promise<void>
   /** For a workspace that is deleted. */
   forgetSnapshots(workspaceId: string): Promise<void>
 }
@@ -147,6 +151,23 @@ export function createWorkspaceBehaviorService(
         return result
       }),
 
+    async readKnowledge(workspacePath) {
+      await findPlace(workspacePath)
+      const { bytes, entries } = await readRules(workspacePath)
+      return { claudeMd: knowledgeIn(bytes), entries }
+    },
+
+    replaceKnowledge: (workspacePath, claudeMd) =>
+      inTurn(workspacePath, async () => {
+        const place = await findPlace(workspacePath)
+        const { bytes } = await readRules(workspacePath)
+        const wanted = claudeMd.trim()
+        if (knowledgeIn(bytes) === wanted) return
+        const { found, block } = extractWorkspaceBlock(bytes)
+        const text = Buffer.from(wanted && `${wanted}\n`).toString('latin1')
+        await replaceFile(place, Buffer.from(found ? injectWorkspaceBlock(text, block) : text, 'latin1'))
+      }),
+
     forgetSnapshots: (workspaceId) => rm(snapshotsOf(workspaceId), { recursive: true, force: true }),
   }
 }
@@ -158,6 +179,14 @@ interface Rules {
   bytes: string
   block: string
   entries: DirectiveEntry[]
+}
+
+/** The user's part, as a text. */
+function knowledgeIn(bytes: string): string {
+  const { before, after } = extractWorkspaceBlock(bytes)
+  return Buffer.from(before + after, 'latin1')
+    .toString()
+    .trim()
 }
 
 async function readRules(workspacePath: string): Promise<Rules> {

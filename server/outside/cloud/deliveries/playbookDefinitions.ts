@@ -9,46 +9,18 @@ import { isPlainName } from '../../../base/files/pathInside.ts'
 import { removeFolder, replaceFolder, withStaging } from '../../../base/files/replaceFolder.ts'
 import { CLOUD_MANIFEST_FILE } from '../../../base/files/systemPaths.ts'
 import type { Identity } from '../../../host/identity/index.ts'
+import type { Assistant, PlaybookFact } from '../../../office/assistant/index.ts'
+import type { Playbooks } from '../../../office/playbooks/index.ts'
 import type { TargetEvidence } from '../instanceEvents.ts'
 import { readBundle, withBundle } from './bundles.ts'
 import type { Channel } from './channel.ts'
 import type { Delivery } from './deliveryLists.ts'
 
-/** What the cloud's mark in a definition says. */
-export interface PlaybookMark extends Record<string, unknown> {
-  id: string
-  orgId: string
-  manifestHash: string
-}
-
-/** A fact for the assistant, which becomes true when it is committed. */
-interface SyncFact {
-  key: string
-}
-
 export interface PlaybookDefinitionsNeeds {
   identity: Pick<Identity, 'currentEpoch'>
-  playbooks: {
-    getCloudPlaybooksDir(): string
-    /** By the names of their folders. */
-    listManagedPlaybooks(): Map<string, { dir: string; manifest: PlaybookMark }>
-    /** Fails for what is no playbook. */
-    validatePlaybookManifest(raw: unknown): { meta: { id: string } }
-    fingerprintManifest(manifest: { meta: { id: string } }): string
-    /** Null when nobody is there whom it would concern. */
-    syncFact(
-      entry: Record<string, unknown>,
-      action: 'installed' | 'updated' | 'failed' | 'removed',
-      options: {
-        manifestHash?: string
-        code?: string
-        targetEvidenceByCatalog?: Record<string, TargetEvidence>
-      },
-    ): SyncFact | null
-    commitFact(fact: SyncFact | null): unknown
-    /** Commits what a journal file holds, as soon as it is true. */
-    flushFactJournal(file: string): unknown
-  }
+  playbooks: Pick<Playbooks, 'fingerprintPlaybook' | 'listManagedPlaybooks'>
+  /** A fact becomes true when it is committed. */
+  assistant: Pick<Assistant, 'commitFact' | 'flushFactJournal' | 'syncFact'>
 }
 
 /** Definitions of playbooks: whether and when one is applied is decided here, by people. */
@@ -58,32 +30,35 @@ export function createPlaybookDefinitions(
   findEvidence: () => Record<string, TargetEvidence>,
 ): Channel {
   const { log, paths } = env
-  const { playbooks } = needs
+  const { assistant, playbooks } = needs
 
   async function readDefinition({ key, entry }: Delivery, folder: string): Promise<string> {
-    const raw: unknown = JSON.parse(await readFile(join(folder, 'playbook.json'), 'utf8'))
-    const manifest = playbooks.validatePlaybookManifest(raw)
-    const hash = playbooks.fingerprintManifest(manifest)
-    const isMeant = manifest.meta.id === key && (!entry.manifest_hash || entry.manifest_hash === hash)
+    const hash = await playbooks.fingerprintPlaybook(folder)
+    const { meta } = JSON.parse(await readFile(join(folder, 'playbook.json'), 'utf8'))
+    const isMeant = meta.id === key && (!entry.manifest_hash || entry.manifest_hash === hash)
     if (!isMeant) throw new AppError('MANIFEST_HASH_MISMATCH', `蓝图内容与企业登记的不一致（${key}）`)
     return hash
   }
 
   /** The fact is on disk before what it tells, and is committed when that has happened. */
-  async function journal(fact: SyncFact | null, more: object, act: () => Promise<unknown>): Promise<void> {
+  async function journal(
+    fact: PlaybookFact | null,
+    more: object,
+    act: () => Promise<unknown>,
+  ): Promise<void> {
     const name = createHash('sha256')
       .update(fact?.key ?? '')
       .digest('hex')
     const file = join(paths.getLocalPlaybooksStateDir(), 'sync-facts', `${name}.json`)
     if (fact) await writeJsonFileAtomic(file, { pendingFact: fact, ...more }, { mode: 0o600 })
     await act()
-    if (fact) playbooks.flushFactJournal(file)
+    if (fact) await assistant.flushFactJournal(file)
   }
 
-  async function tellFailure(entry: Record<string, unknown>, code: string): Promise<void> {
+  async function tellFailure(entry: { id: string }, code: string): Promise<void> {
     try {
       const options = { code, targetEvidenceByCatalog: findEvidence() }
-      await journal(playbooks.syncFact(entry, 'failed', options), {}, async () => {})
+      await journal(assistant.syncFact(entry, 'failed', options), {}, async () => {})
     } catch (error) {
       log.warn('[KavroCloud] The assistant does not hear that a playbook has failed:', messageOf(error))
     }
@@ -91,16 +66,20 @@ export function createPlaybookDefinitions(
 
   return {
     async install(delivery, { owner, putInPlace, signal }) {
-      const { key, name, version, entry } = delivery
-      const folder = playbooks.getCloudPlaybooksDir()
+      const { key, name, version } = delivery
+      const folder = paths.getCloudPlaybooksDir()
       if (!isPlainName(key) || key === 'state') throw new AppError('INVALID_KEY', `蓝图标识无效：${key}`)
       const target = join(folder, key)
-      const bundle = readBundle(entry)
+      const bundle = readBundle(delivery.entry)
+      const entry = { ...delivery.entry, id: key } as Record<string, unknown> & { id: string }
       const place = (source: string, manifestHash: string) =>
         putInPlace(async () => {
           const action = (await pathExists(target)) ? 'updated' : 'installed'
           const targetEvidenceByCatalog = findEvidence()
-          const fact = playbooks.syncFact(entry, action, { manifestHash, targetEvidenceByCatalog })
+          const fact = assistant.syncFact({ ...entry, checksum: bundle.sum }, action, {
+            manifestHash,
+            targetEvidenceByCatalog,
+          })
           const checksum = bundle.sum && `sha256:${bundle.sum}`
           await replaceFolder(target, async (staging) => {
             await cp(source, staging, { recursive: true })
@@ -122,7 +101,7 @@ export function createPlaybookDefinitions(
               installedAt: new Date().toISOString(),
             })
           })
-          playbooks.commitFact(fact)
+          assistant.commitFact(fact)
         })
       try {
         await withBundle(env, bundle, signal, (archive) =>
@@ -140,11 +119,11 @@ export function createPlaybookDefinitions(
     },
 
     async withdraw(key, owner) {
-      const found = playbooks.listManagedPlaybooks().get(key)
+      const found = (await playbooks.listManagedPlaybooks()).get(key)
       if (found?.manifest.orgId !== owner.orgId) return
       const { dir, manifest } = found
-      const entry = { ...manifest, manifest_hash: manifest.manifestHash }
-      const fact = playbooks.syncFact(entry, 'removed', { targetEvidenceByCatalog: findEvidence() })
+      const entry = { ...manifest, id: key }
+      const fact = assistant.syncFact(entry, 'removed', { targetEvidenceByCatalog: findEvidence() })
       try {
         await journal(fact, { removalDirectory: dir }, () => removeFolder(dir))
       } catch (error) {
@@ -155,7 +134,7 @@ export function createPlaybookDefinitions(
 
     // Nothing is told: the facts of the former organisation have ended with it.
     async leaveOthers(presentOrgId) {
-      for (const { dir, manifest } of playbooks.listManagedPlaybooks().values()) {
+      for (const { dir, manifest } of (await playbooks.listManagedPlaybooks()).values()) {
         if (manifest.orgId !== presentOrgId) await removeFolder(dir)
       }
     },

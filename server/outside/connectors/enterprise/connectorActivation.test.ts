@@ -76,7 +76,7 @@ test('only what is published can be activated, and only in workspaces that are t
     'github-mcp',
   ])
   // A later workspace in the same place begins without.
-  await connectors.forgetWorkspaceActivations('sales')
+  await connectors.revokeWorkspaceBindings('/sales')
   expect(await planOf('/sales')).toEqual(['hr'])
   await connectors.syncConnectorAvailability({ orgId: 'org-1', entries: [] })
   const plan = await connectors.resolveConnectorActivationState({ workspacePath: '/sales' })

@@ -3,7 +3,6 @@ import { textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Ownership } from '../../../host/identity/index.ts'
-import { encodeProjectKey } from '../../../workspaces/catalogue/projectKey.ts'
 import type { BindingStore, BindingStoreNeeds } from '../bindings/bindingStore.ts'
 import type { BindingContext, CapabilityBinding } from '../bindings/capabilityBinding.ts'
 import { refusal } from '../refusal.ts'
@@ -222,13 +221,6 @@ export function createConnectorActivation(
       } catch (error) {
         log.warn('[ConnectorActivation] 导出激活集失败，本次不带 connectors 段:', messageOf(error))
         return []
-      }
-    },
-
-    /** For a workspace that is no more, by its key. */
-    async forgetWorkspaceActivations(projectName: string): Promise<void> {
-      for (const { id, workspacePath } of await bindings.listBindings({ ...ACTIVATED, scope: 'workspace' })) {
-        if (encodeProjectKey(workspacePath!) === projectName) await bindings.deleteBinding(id)
       }
     },
 

@@ -6,14 +6,26 @@ import type { OpenRun } from '../openRun.ts'
 import type { RunEnd } from './outcome.ts'
 
 export interface RunRecordNeeds {
+  playbooks: {
+    /** At once, and never fails. */
+    readPlaybookMarkerSync(
+      workspacePath: string | null,
+    ): { playbookId: string; manifestHash: string | null } | null
+  }
   progress: Pick<Progress, 'telemetry'>
 }
 
 /** Writes down how a run went. */
-export function recordRun({ progress }: RunRecordNeeds, run: OpenRun, { status, errorKind }: RunEnd): void {
+export function recordRun(
+  { playbooks, progress }: RunRecordNeeds,
+  run: OpenRun,
+  { status, errorKind }: RunEnd,
+): void {
   const { request, built, runtime30, finalResult, handle, marks, reply, activity } = run
   const { telemetry, flags } = runtime30
   const { stages } = telemetry
+  // By this the effect of one release of a playbook is compared with the next.
+  const playbook = playbooks.readPlaybookMarkerSync(built?.workingDir ?? null)
   progress.telemetry.recordAgentRun({
     runId: run.runId,
     conversationId: run.conversationId,
@@ -23,6 +35,8 @@ export function recordRun({ progress }: RunRecordNeeds, run: OpenRun, { status, 
     providerConversationRef: run.sessionId,
     employeeId: built?.employeeContext?.employeeId ?? null,
     employeeDirectiveVersion: built?.employeeContext?.directiveVersion ?? null,
+    playbookId: playbook?.playbookId ?? null,
+    playbookManifestHash: playbook?.manifestHash ?? null,
     triggerType: request.triggerType ?? null,
     skillId: built?.turnRef.invokedSkills[0] ?? null,
     startedAt: run.startedAt,

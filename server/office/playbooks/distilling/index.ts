@@ -1,0 +1,109 @@
+import type { Environment } from '../../../base/environment.ts'
+import type { PlaybookLibrary } from '../manifest/playbookLibrary.ts'
+import { directoryHash } from '../release/directoryHash.ts'
+import type { PackagedRelease } from '../release/packageRelease.ts'
+import { assertPlaybookRelease, type ReleaseReport } from '../release/validateRelease.ts'
+import type { PlaybookStates } from '../state/playbookStates.ts'
+import type { WorkspaceMarkers } from '../state/workspaceMarkers.ts'
+import {
+  createDistillWorkspace,
+  type DistilledPlaybook,
+  type DistillNeeds,
+  type DistillRequest,
+} from './distillWorkspace.ts'
+import { createRevising } from './revisePlaybook.ts'
+import { createWritePlaybook, type WrittenPlaybook } from './writePlaybook.ts'
+
+export type { DistillNeeds } from './distillWorkspace.ts'
+
+export interface DistillationRequest extends DistillRequest {
+  /** The playbook of which this becomes the next version; its other workspaces stay as they are. */
+  basePlaybookId?: string | undefined
+  /** A playbook of that id is kept aside. */
+  overwrite?: boolean | undefined
+}
+
+export interface DistillationPreview {
+  playbook: DistilledPlaybook['manifest']['meta']
+  manifestHash: string
+  /** Of all that would be written: a yes is one to exactly this. */
+  contentHash: string
+  replaces: boolean
+  readiness: DistilledPlaybook['readiness']
+  warnings: string[]
+  release: Pick<ReleaseReport, 'onboarding' | 'environment'>
+}
+
+/** Makes playbooks of workspaces in which people have worked, so that the same office can stand elsewhere. */
+export interface Distilling {
+  /** Writes nothing; fails for whatever couldn't be written. */
+  previewDistillation(request: DistillationRequest): Promise<DistillationPreview>
+  distillPlaybook(
+    request: DistillationRequest,
+  ): Promise<WrittenPlaybook & { release: PackagedRelease; warnings: string[] }>
+}
+
+export function createDistilling(
+  env: Environment,
+  needs: DistillNeeds,
+  parts: {
+    library: Pick<PlaybookLibrary, 'loadPlaybook'>
+    markers: Pick<WorkspaceMarkers, 'readPlaybookMarker'>
+    states: Pick<PlaybookStates, 'loadState'>
+  },
+): Distilling {
+  const { distill, resolveProject } = createDistillWorkspace(env, needs)
+  const { assertPrivatePracticeSource, revisePlaybookFromPractice } = createRevising(needs, parts)
+  const { assertWritable, withDraft, writeDistilledPlaybook, packagePlaybookZip } = createWritePlaybook(env)
+
+  async function assemble({ basePlaybookId, ...request }: DistillationRequest): Promise<DistilledPlaybook> {
+    const { fullPath } = await resolveProject(request.workspaceId, request.userId)
+    await assertPrivatePracticeSource(fullPath)
+    if (!basePlaybookId) return distill(request)
+    const base = await parts.library.loadPlaybook(basePlaybookId)
+    const { name, description } = base.manifest.meta
+    const distilled = await distill({ name, description, ...withoutBlanks(request), playbookId: base.id })
+    const teaching = request.teaching !== undefined
+    return revisePlaybookFromPractice({ base, distilled, workspaceId: fullPath, teaching })
+  }
+
+  /** A revision takes the place of the version before, which is kept. */
+  const mayReplace = ({ overwrite, basePlaybookId }: DistillationRequest) =>
+    overwrite === true || basePlaybookId !== undefined
+
+  return {
+    async previewDistillation(request) {
+      const distilled = await assemble(request)
+      const { manifest, manifestHash, warnings, readiness } = distilled
+      const replaces = await assertWritable(distilled, mayReplace(request))
+      const { release, draftHash } = await withDraft(distilled, async (dir) => ({
+        release: await assertPlaybookRelease(
+          { manifest, dir },
+          { poolDirectory: env.paths.getSystemSkillsDir(), strict: false },
+        ),
+        draftHash: await directoryHash(dir),
+      }))
+      const { onboarding, environment } = release
+      return {
+        playbook: manifest.meta,
+        manifestHash,
+        contentHash: draftHash!,
+        replaces,
+        readiness,
+        warnings,
+        release: { onboarding, environment },
+      }
+    },
+
+    async distillPlaybook(request) {
+      const distilled = await assemble(request)
+      const written = await writeDistilledPlaybook(distilled, { overwrite: mayReplace(request) })
+      return { ...written, release: await packagePlaybookZip(written), warnings: distilled.warnings }
+    },
+  }
+}
+
+const withoutBlanks = (request: DistillRequest): DistillRequest =>
+  Object.fromEntries(
+    Object.entries(request).filter(([, value]) => value !== undefined),
+  ) as unknown as DistillRequest

@@ -1,0 +1,255 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { PROACTIVE_SOURCE_MARKER } from '../contracts/conversation/injectedPromptContext.ts'
+import {
+  fingerprintManifest,
+  validatePlaybookManifest,
+} from '../server/office/playbooks/manifest/manifest.ts'
+import type { ChatSocket, Frame } from './kit/chatSocket.ts'
+import { type Conversation, openConversation } from './kit/conversation.ts'
+import { rows } from './kit/delegatingHouse.ts'
+import type { ModelReply } from './kit/modelReply.ts'
+import { type ScriptedCloud, startScriptedCloud } from './kit/scriptedCloud.ts'
+import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
+import { type RunningServer, startServer } from './kit/startServer.ts'
+
+/** A whole office from one plan, and how its workspaces leave and come back. */
+
+const LOOK = 'mcp__mivo-proactive__inspect_duty_work'
+const DECIDE = 'mcp__mivo-proactive__decide_duty_contact'
+
+type Calls = NonNullable<ModelReply['toolCalls']>
+
+let model: ScriptedModel
+let cloud: ScriptedCloud
+let server: RunningServer
+let socket: ChatSocket
+let talk: Conversation
+let mivo: { key: string; folder: string }
+let calls: Calls = []
+/** Answers the next request in the place of the model. */
+let held: (() => Promise<string>) | null = null
+
+beforeAll(async () => {
+  model = await startScriptedModel(({ said, toolResults: [result], body }) => {
+    const lastCall = body.messages
+      .flatMap(({ content }) => (typeof content === 'string' ? [] : content))
+      .findLast(({ type }) => type === 'tool_use')
+    if (said.startsWith(PROACTIVE_SOURCE_MARKER) && !result) return { toolCalls: [{ name: LOOK, input: {} }] }
+    if (lastCall?.name === LOOK && result)
+      return { toolCalls: [{ name: DECIDE, input: { decision: 'contact' } }] }
+    if (lastCall?.name === DECIDE && result) return '公司给了一份团队配置，还没有组建。'
+    const { confirmationPlanId, data } = result?.text.startsWith('{') ? JSON.parse(result.text) : {}
+    if (confirmationPlanId) {
+      const { name, input } = lastCall!
+      const { planId } = data
+      if (!input.confirmationToken) {
+        const more = { dryRun: false, confirmationPlanId, ...(planId && { planId }) }
+        return { toolCalls: [{ name, input: { ...input, ...more } }] }
+      }
+    }
+    if (held && body.tools?.some(({ name }) => name === 'Read')) return held()
+    const call = body.tools?.some(({ name }) => name === 'Read') && calls.shift()
+    return call ? { toolCalls: [call] } : (result?.text ?? '好的')
+  })
+  cloud = await startScriptedCloud({ ai: { api_key: 'any key', base_url: model.url, model: 'scripted' } })
+  server = await startServer({ ...cloud.variables, JWT_SECRET: randomUUID() })
+  await server.signIn()
+  mivo = await server.addWorkspace('mivo')
+  await enter()
+})
+afterAll(async () => {
+  await server.stop()
+  await Promise.all([model.close(), cloud.close()])
+})
+
+async function enter(): Promise<void> {
+  await server.signIn()
+  socket = await server.openSocket()
+  talk = openConversation(socket, mivo.key)
+}
+
+async function ask(words: string, tool: string, input: object, decision?: 'allow_once' | 'deny') {
+  calls = [{ name: `mcp__workspace-admin__${tool}`, input: { ...input } }]
+  const turn = talk.say(words)
+  if (decision) await talk.answer(await turn.card(), { decision })
+  await turn.ended
+  const reply = turn.reply()
+  return reply.startsWith('{') ? JSON.parse(reply) : { reply }
+}
+
+const listWorkspaces = async (): Promise<Frame[]> => server.json('GET', '/api/projects')
+const find = async (displayName: string) =>
+  (await listWorkspaces()).filter((workspace) => workspace.displayName === displayName)
+const listStaff = async (): Promise<Frame[]> => (await server.json('GET', '/api/mivo/employees')).data
+
+test('a starter playbook stands after one yes, and the first turn there knows its rules', async () => {
+  const { data } = await ask('有哪些蓝图', 'list_org_playbooks', {})
+  expect(data.summary).toMatchObject({ count: 2, invalid: 0 })
+  const playbookId = 'starter-daily-assistant'
+  expect(await ask('先看看', 'apply_org_playbook', { playbookId }, 'deny')).toBeDefined()
+  expect(await find('日常事务')).toEqual([])
+
+  const built = await ask('组建吧', 'apply_org_playbook', { playbookId }, 'allow_once')
+  expect(built).toMatchObject({ executed: true, data: { outcome: 'completed' } })
+  const [desk] = await find('日常事务')
+  expect((await listStaff()).map(({ name }) => name).sort()).toEqual(['周宁', '许文'])
+  const state = join(mivo.folder, 'playbooks/state', `${playbookId}.json`)
+  expect(statSync(state).mode & 0o777).toBe(0o600)
+
+  await openConversation(socket, desk!.name).say('你好').ended
+  const request = JSON.stringify(model.requests.findLast(({ said }) => said.endsWith('你好'))!.body)
+  expect(request).toContain('只写材料里有的人、时间和数字')
+  expect(request).toContain('daily-desk')
+})
+
+const plan = {
+  meta: { id: 'twins', name: '两间办公室', version: '1.0.0' },
+  workspaces: ['左间', '右间', '中间'].map((displayName, at) => ({
+    id: `room-${at}`,
+    name: `room-${at}`,
+    displayName,
+    claudeMd: `# ${displayName}`,
+    directives: [{ id: 'order', content: '先到先办。' }],
+  })),
+  employees: ['小左', '小右', '小中'].map((name, at) => ({ id: `clerk-${at}`, name })),
+  assignments: [0, 1, 2].map((at) => ({ employee: `clerk-${at}`, workspace: `room-${at}` })),
+}
+
+test('killed wherever it was, it goes on from there, and everything stands once', async () => {
+  const folder = join(mivo.folder, 'playbooks/twins')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'playbook.json'), JSON.stringify(plan))
+  const state = join(mivo.folder, 'playbooks/state/twins.json')
+  const countSteps = () =>
+    existsSync(state) ? Object.keys(JSON.parse(readFileSync(state, 'utf8')).steps).length : 0
+  for (const steps of [1, 5, 9]) {
+    calls = [{ name: 'mcp__workspace-admin__apply_org_playbook', input: { playbookId: 'twins' } }]
+    const turn = talk.say('组建')
+    await talk.answer(await turn.card(), { decision: 'allow_once' })
+    await expect.poll(countSteps, { interval: 1, timeout: 30_000 }).toBeGreaterThanOrEqual(steps)
+    await server.kill()
+    server = await server.restart()
+    await enter()
+    expect(JSON.parse(readFileSync(state, 'utf8')).runs.at(-1)).toMatchObject({ outcome: 'failed' })
+  }
+  const built = await ask('接着组建', 'apply_org_playbook', { playbookId: 'twins' }, 'allow_once')
+  expect(built).toMatchObject({ executed: true, data: { outcome: 'completed', summary: { preserved: 0 } } })
+  const names = (await listWorkspaces()).map(({ displayName }) => displayName)
+  expect(names.filter((name) => name.endsWith('间')).sort()).toEqual(['中间', '右间', '左间'].sort())
+  const staff = (await listStaff()).map(({ name }) => name)
+  expect(staff.filter((name) => name.startsWith('小')).sort()).toEqual(['小中', '小右', '小左'].sort())
+}, 120_000)
+
+test('an archived workspace lets nobody in, also after a restart, until it is brought back', async () => {
+  const [left] = await find('左间')
+  const { name: key, fullPath } = left!
+  const work = openConversation(socket, key)
+  await work.say('先说一句').ended
+  let finish = () => {}
+  const isAsked = new Promise<void>((resolve) => {
+    held = () => {
+      resolve()
+      return new Promise((go) => {
+        finish = () => go('好了')
+      })
+    }
+  })
+  const turn = work.say('慢慢做')
+  await isAsked
+  held = null
+  await server.json('DELETE', `/api/projects/${encodeURIComponent(key)}`, { force: true })
+  expect(await turn.ended).toMatchObject({ type: 'session-aborted' })
+  finish()
+  expect(existsSync(join(fullPath, 'CLAUDE.md'))).toBe(true)
+  expect(await find('左间')).toEqual([])
+  const refused = async () => {
+    const turn = openConversation(socket, key).say('在吗')
+    await turn.ended
+    return JSON.stringify(turn.frames())
+  }
+  expect(await refused()).toContain('WORKSPACE_ARCHIVED')
+  await server.stop()
+  server = await server.restart()
+  await enter()
+  expect(await refused()).toContain('WORKSPACE_ARCHIVED')
+
+  await ask(
+    '把左间恢复了吧',
+    'manage_workspace_lifecycle',
+    { workspaceId: '左间', action: 'restore' },
+    'allow_once',
+  )
+  expect(await find('左间')).toHaveLength(1)
+  const back = openConversation(socket, key).say('回来了')
+  expect(await back.ended).toMatchObject({ exitCode: 0 })
+}, 60_000)
+
+test('after a deletion a new folder of the same name begins anew', async () => {
+  const [{ name: key, fullPath }] = (await find('右间')) as [Frame]
+  const gone = { force: true, deleteWorkspace: true }
+  await server.json('DELETE', `/api/projects/${encodeURIComponent(key)}`, gone)
+  expect(existsSync(fullPath)).toBe(false)
+  mkdirSync(fullPath)
+  writeFileSync(join(fullPath, 'new.md'), 'new')
+  const turn = openConversation(socket, key).say('这里是新的')
+  expect(await turn.ended).toMatchObject({ exitCode: 0 })
+  expect(JSON.stringify(await listStaff())).toContain('小右')
+}, 60_000)
+
+test('a playbook of the organisation is told once, and never again when it stands', async () => {
+  const manifest = validatePlaybookManifest({
+    ...plan,
+    meta: { id: 'finance', name: '财务小组', version: '2.0.0' },
+    workspaces: [{ id: 'books', name: 'books', displayName: '账房' }],
+    employees: [],
+    assignments: [],
+  })
+  const folder = join(mivo.folder, 'playbooks-cloud/finance')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'playbook.json'), JSON.stringify(manifest))
+  const marker = {
+    managedBy: 'kavro-cloud',
+    id: 'finance',
+    orgId: 'org-1',
+    catalog_id: 'catalog-1',
+    owner_company_id: null,
+    version: '2.0.0',
+    manifestHash: fingerprintManifest(manifest),
+    checksum: `sha256:${'a'.repeat(64)}`,
+    locked: true,
+  }
+  writeFileSync(join(folder, '.kavro-cloud.json'), JSON.stringify(marker))
+  const countTold = () => model.requests.filter(({ said }) => said.startsWith(PROACTIVE_SOURCE_MARKER)).length
+  const settled = () =>
+    rows(
+      join(server.workspaceRoot, '.sorvane/proactive.db'),
+      `SELECT state, mustReason, visibility,
+         (SELECT COUNT(*) FROM mivo_events WHERE consumed = 0) AS facts,
+         (SELECT COUNT(*) FROM mivo_wakes WHERE status IN ('pending', 'running')) AS wakes FROM mivo_work`,
+    )
+  const restart = async () => {
+    await server.stop()
+    server = await server.restart()
+    await enter()
+  }
+  await restart()
+  const told = await socket.next('mivo-proactive-updated', ({ sessionId }) => typeof sessionId === 'string')
+  const rest = { facts: 0, wakes: 0, visibility: 'user_visible' }
+  await expect.poll(settled).toEqual([{ ...rest, state: 'waiting_user', mustReason: 'needs_action' }])
+  const times = countTold()
+  await restart()
+  await expect.poll(settled).toEqual([{ ...rest, state: 'waiting_user', mustReason: 'needs_action' }])
+
+  talk = openConversation(socket, mivo.key, told.sessionId)
+  expect(await ask('组建', 'apply_org_playbook', { playbookId: 'finance' }, 'allow_once')).toMatchObject({
+    executed: true,
+  })
+  expect(await find('账房')).toHaveLength(1)
+  await expect.poll(settled, { timeout: 10_000 }).toEqual([{ ...rest, state: 'done', mustReason: null }])
+  await restart()
+  await expect.poll(settled).toEqual([{ ...rest, state: 'done', mustReason: null }])
+  expect(countTold()).toBe(times)
+}, 60_000)
