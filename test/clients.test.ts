@@ -196,3 +196,10 @@ test('tasks run by themselves, can be called off, and end with a server that was
   expect(existsSync(join(sales.folder, 'late.md'))).toBe(false)
   expect((await ask('', { prompt: ' ' })).body.error).toMatchObject({ code: 'missing_prompt' })
 })
+
+test('a key ends where its account may not sign in any more', async () => {
+  await server.stop()
+  server = await server.restart({ KAVRO_CLOUD_URL: 'http://127.0.0.1:9', KAVRO_ENC_KEY: 'k'.repeat(32) })
+  const present = clientWith(openai.apiKey!)
+  await expect(present.models.list()).rejects.toMatchObject({ status: 401, code: 'invalid_api_key' })
+})

@@ -128,6 +128,27 @@ test('asked what it remembers, the employee counts all of it, and begins with wh
   expect(marks).toEqual(marks.map((_: boolean, place: number) => place < used.length))
 })
 
+test('a program hears nothing of it, in whatever conversation it has begun', async () => {
+  anna().memories = [{ path: 'preferences/茶.md', text: '# 王总只喝乌龙茶' }]
+  const service = `/api/client-service/workspace/${encodeURIComponent(key)}`
+  await server.json('POST', `${service}/enable`)
+  const { key: programsKey } = await server.json('POST', `${service}/keys`, {})
+  const ask = async (content: string, session_id?: string) => {
+    const messages = [{ role: 'user', content }]
+    const headers = { authorization: `Bearer ${programsKey}` }
+    const body = { model: 'any', messages, session_id }
+    const answer = await server.request('POST', '/api/client/v1/chat/completions', body, headers)
+    return (await answer.json()) as { choices: object[]; metadata: { session_id: string } }
+  }
+  const { choices, metadata } = await ask('你记了我什么')
+  expect(JSON.stringify(choices)).toContain('not_the_user')
+  const talk = openConversation(await server.openSocket(), key, metadata.session_id)
+  await talk.say('给王总准备点心').ended
+  await ask('他喜欢喝什么', metadata.session_id)
+  const heard = model.requests.filter(({ said }) => said === '他喜欢喝什么')
+  expect(heard.map(({ body }) => JSON.stringify(body.messages).includes('乌龙茶'))).toEqual([false])
+})
+
 test('a memory that was stopped comes up no more, also after a kill; another of the same title does', async () => {
   anna().memories = [
     { path: 'preferences/旧.md', text: '# 交付日期\n九月一日' },

@@ -34,6 +34,13 @@ export function createSessionGuard(
   /** Once members sign in through the cloud, nobody else may claim the installation or stay in it. */
   const isLocalAuthAllowed = () => !needs.cloud.isKavroOAuthConfigured()
 
+  /**
+   * Whether accounts of this kind may work here now. The other way round, too: without its cloud nobody could tell
+   * whether a member has left.
+   */
+  const isOfThisTime = ({ auth_mode: mode }: Pick<RequestUser, 'auth_mode'>) =>
+    (mode === 'local') === isLocalAuthAllowed()
+
   /** A valid session passes at once: a promise would cost every request more than the check itself. */
   const authenticateToken: Guard = (request, reply, done) => {
     const token = request.headers.authorization?.split(' ')[1]
@@ -118,11 +125,7 @@ export function createSessionGuard(
     if (!tokenMatchesUser(claims, user)) {
       return { refusal: { error: 'Session identity mismatch. Please sign in again.', reauth: true } }
     }
-    // The other way round, too: without its cloud nobody could tell whether a member has left.
-    if ((user.auth_mode === 'local') !== isLocalAuthAllowed()) {
-      return { refusal: { error: DISABLED[user.auth_mode], reauth: true } }
-    }
-    return { user }
+    return isOfThisTime(user) ? { user } : { refusal: { error: DISABLED[user.auth_mode], reauth: true } }
   }
 
   /** A member goes on without signing in again for as long as the cloud accepts them. */
@@ -139,5 +142,5 @@ export function createSessionGuard(
     }
   }
 
-  return { authenticateToken, authenticateWebSocket, followWebSocket, isLocalAuthAllowed }
+  return { authenticateToken, authenticateWebSocket, followWebSocket, isLocalAuthAllowed, isOfThisTime }
 }

@@ -22,6 +22,10 @@ export class RoutineHostingUnavailableError extends AppError {
 export const workspaceNotFound = (requested: string) =>
   new AppError('WORKSPACE_NOT_FOUND', `Workspace not found: ${requested}`, { statusCode: 404 })
 
+/** What outlives its workspace must not bring the folder back. */
+export const workspaceGone = (path: string) =>
+  new AppError('WORKSPACE_GONE', `The workspace ${path} is gone`, { statusCode: 404 })
+
 export const taskNotFound = (taskId: string | null) =>
   new AppError('ROUTINE_NOT_FOUND', `Task not found: ${taskId ?? ''}`, { statusCode: 404 })
 

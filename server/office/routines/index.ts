@@ -129,7 +129,9 @@ export function createRoutines(
   const kernel = createScheduleKernel(env, clock)
   const triggers = createTriggers(env, { ...stores, ...confirmed, queue, trust })
   const schedules = createRoutineSchedules(env, { ...triggers, ...tasksFile, ...stores, kernel, clock })
+  const recordMailDelivery = createRecordMailDelivery(stores)
   const runtime = createTaskRuntime(env, needs, {
+    recordMailDelivery,
     ...hosting,
     ...confirmed,
     ...triggers,
@@ -147,7 +149,7 @@ export function createRoutines(
   return {
     ...parts,
     ...runUser,
-    recordMailDelivery: createRecordMailDelivery(stores),
+    recordMailDelivery,
     runSdkAttempt,
     resolveRoutineApprovalPreset: trust.resolveRoutineApprovalPreset,
     assertRoutineContextFiles: contextFiles.assertRoutineContextFiles,

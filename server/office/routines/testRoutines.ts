@@ -95,6 +95,7 @@ export function createTestRoutines(variables: Variables = {}, start = '2026-07-0
         return { sent: true }
       },
       loadMailReadyForSuggestions: async () => false,
+      findRunMail: () => null,
       forgetTrials() {},
     },
     work: { isOthersRun: () => false },

@@ -12,7 +12,7 @@ import type { ClientKey, ClientKeys } from './store/keys.ts'
 import type { ClientPlace, ClientTasks } from './store/tasks.ts'
 
 export interface AccessNeeds {
-  accounts: { userDb: Pick<Accounts['userDb'], 'getUserById'> }
+  accounts: Pick<Accounts, 'isOfThisTime'> & { userDb: Pick<Accounts['userDb'], 'getUserById'> }
   catalogue: Pick<Catalogue, 'findProjectByName' | 'isClientServiceEnabled'>
   cloud: Pick<Cloud, 'isMemberRefused'>
 }
@@ -64,7 +64,8 @@ export function createClientAccess(
     const key = stores.keys.getClientApiKeyByRawKey(rawKeyOf(request))
     if (key?.status !== 'active') throw refusal('invalid_api_key')
     const user = key.userId === null ? undefined : needs.accounts.userDb.getUserById(key.userId)
-    if (!user || (await needs.cloud.isMemberRefused(user.id))) throw refusal('invalid_api_key')
+    const mayWorkHere = user && needs.accounts.isOfThisTime(user)
+    if (!mayWorkHere || (await needs.cloud.isMemberRefused(user.id))) throw refusal('invalid_api_key')
     const workspace = await needs.catalogue.findProjectByName(key.workspaceId, user.id)
     if (!workspace) throw refusal('workspace_not_found')
     if (!(await needs.catalogue.isClientServiceEnabled(workspace.fullPath))) throw refusal('service_disabled')

@@ -3,6 +3,7 @@ import { atFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Sockets } from '../../host/socket/index.ts'
+import type { MailSummary } from '../../office/routines/index.ts'
 import { AUTH_ERROR_MESSAGES } from './authErrors.ts'
 import type { BindingReceiptsNeeds } from './organisation/bindingReceipts.ts'
 import type { createProvisionMailTemplate, MailTemplatesNeeds } from './organisation/mailTemplates.ts'
@@ -10,7 +11,8 @@ import { createFrozenFiles } from './outbox/frozenFiles.ts'
 import { createOutbox } from './outbox/outbox.ts'
 import { createOutboxRoutes, type OutboxRoutesNeeds } from './outbox/outboxRoutes.ts'
 import { createOutboxStore, type OutboxStoreNeeds } from './outbox/outboxStore.ts'
-import { createTellRun, type TellRunNeeds } from './outbox/tellRun.ts'
+import { createFollowRenamedWorkspaces, type RenamedWorkspacesNeeds } from './outbox/renamedWorkspaces.ts'
+import { createTellRun, summaryOf, type TellRunNeeds } from './outbox/tellRun.ts'
 import { createOwnMailbox, type OwnMailbox, type OwnMailboxNeeds } from './ownMailbox.ts'
 import { createSendRoutineFailureAlert } from './routines/failureAlert.ts'
 import {
@@ -36,6 +38,7 @@ export type MailNeeds = AttachmentNeeds &
   OutboxStoreNeeds &
   OwnMailboxNeeds &
   RememberFilesNeeds &
+  RenamedWorkspacesNeeds &
   RoutineMailNeeds &
   SendingNeeds &
   TellRunNeeds &
@@ -70,6 +73,8 @@ export interface Mail
   provisionMailTemplate: ReturnType<typeof createProvisionMailTemplate>
   /** From now on the organisation hears how far its member has come with it. */
   installMailBindingReceiptRelay(): Promise<void>
+  /** What a run counts of the mail with its result; null when it has written none. */
+  findRunMail(runId: string): MailSummary | null
   forgetTrials(routine: { workspacePath: string; routineId: string }): void
   DEFAULT_HOLD_DEADLINE_HOURS: number
   routes: FastifyPluginAsync
@@ -97,6 +102,7 @@ export function createMail(env: Environment, needs: MailNeeds, now = () => new D
   const resolveTrialRuns = createResolveTrialRuns(needs)
   const sendMessage = createSendMessage(needs, sending)
 
+  const followRenamedWorkspaces = createFollowRenamedWorkspaces(env, needs, store)
   env.departures.owner.add(() => outbox.forgetUnsent())
   env.departures.conversation.add(async ({ projectName, sessionIds }) => {
     for (const conversationId of sessionIds) {
@@ -143,10 +149,15 @@ export function createMail(env: Environment, needs: MailNeeds, now = () => new D
     async installMailBindingReceiptRelay() {
       if (needs.cloud.isKavroOAuthConfigured()) await relayReceipts()
     },
+    findRunMail(runId) {
+      const row = store.findRoutineMail(runId)
+      return row && summaryOf(row)
+    },
     forgetTrials: store.forgetTrials,
     DEFAULT_HOLD_DEADLINE_HOURS,
     async startMailOutbox() {
       await ownMailbox.followOwnMailbox()
+      await followRenamedWorkspaces()
       await outbox.startMailOutbox()
     },
     routes: createOutboxRoutes(env, needs, sending),

@@ -42,6 +42,7 @@ beforeEach(() => {
       createEmailInstance: unused,
       updateEmailInstance: unused,
     },
+    catalogue: { listProjectsMetadata: async () => [] },
     deliveries: {
       getRevisionAsFile: unused,
       latestRefPerDelivery: unused,
@@ -55,7 +56,11 @@ beforeEach(() => {
       stampProvenance: unused,
     },
     progress: { awaitRunDeliveryFinalization: unused },
-    routines: { recordMailDelivery() {}, resolveRoutineApprovalPreset: () => 'full_access' },
+    routines: {
+      recordMailDelivery() {},
+      resolveRoutineApprovalPreset: () => 'full_access',
+      hasRun: (_folder: string, id: string) => id === 'late',
+    },
     sockets: { broadcastToAll() {} },
     versions: {
       lookupAttachmentIdentities: ({ attachments }) => [...attachments],
@@ -124,7 +129,17 @@ it('puts the outbox in order at a start: what is over, what nobody knows of, and
   expect(store.get('overdue')!.state).toBe('expired')
   expect(store.get('lost')).toMatchObject({ state: 'failed', error_code: OUTCOME_UNKNOWN })
   expect([store.get('trial')!.mail, store.get('letter')]).toEqual([null, null])
-  expect(store.countTrials(OWNER, 'd')).toBe(1)
+  expect(['/sales', '/copy'].map((folder) => store.countTrials(OWNER, 'd', folder))).toEqual([1, 0])
   mail.forgetTrials({ workspacePath: '/sales', routineId: 'report' })
   expect(store.get('trial')).toBeNull()
+})
+
+it('follows a workspace whose folder has another name now, with all that was agreed to there', async () => {
+  for (const id of ['early', 'late']) store.insert(row(id, { definition: 'd' }))
+  store.insert(row('other', { workspace_path: '/other' }))
+  const folder = '/sales of 2027'
+  await env.arrivals.workspace.tell({ projectName: 'sales-2', folder })
+  expect(store.countTrials(OWNER, 'd', folder)).toBe(2)
+  expect(store.get('early')).toMatchObject({ workspace_id: 'sales-2', workspace_path: folder })
+  expect(store.get('other')).toMatchObject({ workspace_id: 'sales', workspace_path: '/other' })
 })

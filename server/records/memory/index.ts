@@ -36,6 +36,7 @@ export interface MemoryNeeds extends MemoryAccessNeeds, AdjudicationNeeds {
   routines: ExperiencesNeeds['routines'] & RoutineArchiveNeeds['routines']
   runs: PromptContextNeeds['runs'] & TurnArchiveNeeds['runs']
   sessions: BlockNeeds['sessions'] &
+    PromptContextNeeds['sessions'] &
     Pick<SessionState, 'deleteSessionContext'> &
     RoutineArchiveNeeds['sessions']
 }
@@ -107,6 +108,9 @@ export function createMemory(env: Environment, needs: MemoryNeeds): Memory {
       await routineArchive.forgetConversation({ projectName, sessionId })
     }
   })
+  env.arrivals.workspace.add(({ projectName, folder }) =>
+    experiences.followRenamedWorkspaces([{ projectName, workspacePath: folder }]),
+  )
   departures.workspace.add(({ projectName }) =>
     database.unlessDamaged(() => {
       experiences.forgetWorkspace(projectName)
@@ -132,7 +136,11 @@ export function createMemory(env: Environment, needs: MemoryNeeds): Memory {
     governedMemoryType,
     ...experiences,
     presentRoutineArchive: routineArchive.presentRoutineArchive,
-    startRoutineArchive: routineArchive.startRoutineArchive,
+    startRoutineArchive(options) {
+      // Some have got another name while no server ran.
+      void experiences.followRenamedWorkspaces(options.listWorkspaces())
+      return routineArchive.startRoutineArchive(options)
+    },
     ...createPromptContext(env, needs, recall),
     readQuickAnswerMemories: createReadQuickAnswerMemories(recall),
     discoveryMemory: createDiscoveryMemory(services, createSession),

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { createTestRoutines, type TestRoutines } from '../testRoutines.ts'
@@ -119,6 +119,9 @@ test('the memory keeps what people write, and the last five runs', async () => {
       summary: `Day ${day}\n### A heading`,
     })
   await summary(1)
+  const renamed = join(it.env.root, 'renamed')
+  await expect(it.routines.appendRunSummary(renamed, 'duty', {})).rejects.toThrow('is gone')
+  expect(existsSync(renamed)).toBe(false)
   writeFileSync(path, read().replace('## 最近履职\n', '## 最近履职\nMy own note\n'))
   await Promise.all([2, 3, 4, 5, 6, 7].map(summary))
   await it.routines.appendFeedback(folder, 'duty', { date: '2026-08-02', text: '日报需包含环比数据' })

@@ -3,9 +3,11 @@ import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf } from '../../../base/errors.ts'
 import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
+import { pathExists } from '../../../base/files/pathExists.ts'
 import { assertRealPathInside } from '../../../base/files/pathInside.ts'
 import { readSmallFile } from '../../../base/files/readSmallFile.ts'
 import { firstCharacters } from '../../../base/text/clipText.ts'
+import { workspaceGone } from '../errors.ts'
 import { assertRoutineId } from './routineId.ts'
 import { getTaskDir } from './tasksFile.ts'
 
@@ -78,6 +80,7 @@ export function createRoutineMemory({
   ): Promise<string> {
     const path = getMemoryFilePath(workspacePath, routineId)
     return stateFiles.inTurn(path, async () => {
+      if (!(await pathExists(workspacePath))) throw workspaceGone(workspacePath)
       const text = await loadRoutineMemory(workspacePath, routineId)
       let sections = split(text ?? '')
       if (text?.trim() && !sections) {

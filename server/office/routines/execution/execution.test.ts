@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { Variables } from '../../../base/processes/processes.ts'
@@ -286,13 +286,30 @@ test('no result changes what the system does in the workspace, wherever a link l
   expect(existsSync(join(run.folder, '.claude/settings.json'))).toBe(false)
 })
 
+test('a run whose folder gets another name meanwhile is over, and its routine goes on there', async () => {
+  const isHeld = Promise.withResolvers<void>()
+  const run = await start([() => isHeld.promise])
+  await expect.poll(() => it.requests).toHaveLength(1)
+  renameSync(run.folder, join(it.env.root, 'sales of 2027'))
+  const { name, fullPath } = it.addWorkspace('sales of 2027')
+  await it.routines.registerTaskWorkspace(name)
+  const store = it.routines.getRunStore(fullPath)
+  expect(store.getRun(run.id)!.status).toBe('running')
+  isHeld.resolve()
+  await expect.poll(() => store.getRun(run.id)!.status).toBe('failed')
+  const next = await it.routines.enqueueTaskRun({ projectName: name, taskId: 'duty' })
+  await expect.poll(() => store.getRun(next.id)!.status).toBe('success')
+})
+
 test('an orderly stop of the server leaves the run to the next start', async () => {
   const run = await start([hangs])
   await expect.poll(() => it.requests).toHaveLength(1)
   await it.routines.stopTaskRuntime()
   expect(run.row().status).toBe('running')
+  it.needs.mail.findRunMail = (runId) => (runId === run.id ? { sent: 1 } : null)
   await it.routines.startTaskRuntime()
   expect(run.row()).toMatchObject({ status: 'failed', error_message: 'Run interrupted by server restart' })
+  expect(run.store.getRunOutcome(run.id)).toMatchObject({ execution: 'failed', delivery: 'delivered' })
   const [event] = run.store.listPendingRoutineEvents()
   expect(event?.payload).toMatchObject({ errorCode: 'INTERRUPTED_BY_RESTART', attempts: 1 })
   expect(it.alerts).toEqual([])

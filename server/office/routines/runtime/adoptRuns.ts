@@ -11,17 +11,8 @@ export type AdoptRuns = (workspace: RoutineWorkspace) => Promise<void>
 
 export function createAdoptRuns(
   needs: { catalogue: Pick<Catalogue, 'listProjectsMetadata'> },
-  { getRunStore, hasRunStore }: Pick<RunStores, 'getRunStore' | 'hasRunStore'>,
+  { getRunStore, hasRun, hasRunStore }: Pick<RunStores, 'getRunStore' | 'hasRun' | 'hasRunStore'>,
 ): AdoptRuns {
-  function hasRun(workspacePath: string, runId: string): boolean {
-    try {
-      return hasRunStore(workspacePath) && getRunStore(workspacePath).getRun(runId) !== undefined
-    } catch {
-      // Where the records can't be read, nothing goes on.
-      return false
-    }
-  }
-
   return async ({ workspaceId, workspacePath }) => {
     if (!hasRunStore(workspacePath)) return
     const store = getRunStore(workspacePath)

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { findTaskById } from '../../../../contracts/routines/routine.ts'
 import type { Progress } from '../../../agent/progress/index.ts'
 import type { Runs } from '../../../agent/runs/index.ts'
@@ -16,6 +17,7 @@ import {
   taskNotFound,
   workspaceNotFound,
 } from '../errors.ts'
+import type { MailSummary, RecordMailDelivery } from '../execution/routineOutputs.ts'
 import { wholeNumberOf } from '../execution/toolLoopDetector.ts'
 import type { RoutineHosting } from '../routineHosting.ts'
 import type { RoutineSchedules } from '../schedule/routineSchedules.ts'
@@ -37,6 +39,10 @@ import { watchTasksFile } from './watchTasksFile.ts'
 
 export interface TaskRuntimeNeeds {
   catalogue: Pick<Catalogue, 'listProjectsMetadata' | 'findProjectByName'>
+  mail: {
+    /** What has become of the mail with a run's result; null when it has written none. */
+    findRunMail(runId: string): MailSummary | null
+  }
   runs: Pick<Runs, 'abortConversation'>
   progress: Pick<Progress, 'awaitRunDeliveryFinalization'>
   memory: {
@@ -106,6 +112,7 @@ interface Parts
   kernel: ScheduleKernel
   queue: RunQueue
   dispatcher: RunDispatcher
+  recordMailDelivery: RecordMailDelivery
 }
 
 /** Hands each run to whoever carries out runs of its kind. */
@@ -213,30 +220,44 @@ export function createTaskRuntime(
   /** Runs of this process may have begun already. */
   function recoverRuns(workspace: RoutineWorkspace): void {
     if (!parts.hasRunStore(workspace.workspacePath)) return
-    const store = getRunStore(workspace.workspacePath)
-    for (const { id } of store.listRunsByStatus('running')) {
-      if (!queue.has(id)) store.markFailed(id, INTERRUPTED)
+    const { workspacePath } = workspace
+    const store = getRunStore(workspacePath)
+    for (const { id: runId } of store.listRunsByStatus('running')) {
+      if (queue.has(runId)) continue
+      store.markFailed(runId, INTERRUPTED)
+      // Its result may have left all the same: whoever only reads of a failure would send it again.
+      const mail = needs.mail.findRunMail(runId)
+      if (mail) parts.recordMailDelivery({ workspacePath, runId, mail })
     }
     for (const run of store.listRunsByStatus('queued')) enqueue(workspace, run)
   }
 
   /** A full disk lets no run begin, and none say how it has ended: it would keep its routine from every later one. */
   function settle(run: QueuedRun): void {
-    const { projectName, workspacePath, runId } = run
-    if (!registered.has(projectName) || queue.has(runId)) return
+    const { runId } = run
+    if (queue.has(runId)) return
+    const present = registered.get(run.projectName)?.workspace ?? null
+    // Its folder may have got another name while it ran, and has brought along the record of a run that seems to go on.
+    const workspace = existsSync(run.workspacePath) ? present : findWorkspaceOf(runId)
+    if (!workspace) return
     try {
-      const store = getRunStore(workspacePath)
+      const store = getRunStore(workspace.workspacePath)
       const status = store.getRun(runId)?.status
       if (status === 'running') store.markFailed(runId, LOST)
       if (status === 'queued') {
         clock.after(RETRY_MS, () => {
-          if (registered.has(projectName)) queue.enqueue(run)
+          if (registered.has(workspace.projectName)) queue.enqueue({ ...run, ...workspace })
         })
       }
     } catch {
       clock.after(RETRY_MS, () => settle(run))
     }
   }
+
+  const findWorkspaceOf = (runId: string): RoutineWorkspace | undefined =>
+    [...registered.values()]
+      .map(({ workspace }) => workspace)
+      .find(({ workspacePath }) => parts.hasRun(workspacePath, runId))
 
   async function register(workspace: RoutineWorkspace): Promise<void> {
     const { projectName } = workspace

@@ -6,6 +6,7 @@ import { prepareOnce } from '../../../base/data/preparedStatements.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf } from '../../../base/errors.ts'
 import { type Clock, isoOf } from '../clock.ts'
+import { workspaceGone } from '../errors.ts'
 import { createExperienceArchive, type ExperienceArchive } from './experienceArchive.ts'
 import { createRoutineEvents, type RoutineEvents } from './routineEvents.ts'
 import { createRunClaims, type RunClaims } from './runClaims.ts'
@@ -47,6 +48,8 @@ export interface RunStores {
   listRunStorePaths(): string[]
   /** Whether the workspace has one, without making it. */
   hasRunStore(workspacePath: string): boolean
+  /** Whether its folder has the record of this run; false where the records can't be read. */
+  hasRun(workspacePath: string, runId: string): boolean
   buildRunId(): string
 }
 
@@ -71,7 +74,6 @@ export function createRunStores(
   function createRunStore(workspacePath: string): RunStore {
     const file = runDatabasePath(workspacePath)
     const database = () => {
-      // A run that outlives its workspace must not bring the folder back.
       if (!existsSync(workspacePath)) throw workspaceGone(workspacePath)
       try {
         return databases.open(file, createSchema)
@@ -107,16 +109,27 @@ export function createRunStores(
     }
   }
 
+  const hasRunStore = (workspacePath: string) => existsSync(runDatabasePath(workspacePath))
+
+  function getRunStore(workspacePath: string): RunStore {
+    const path = resolve(workspacePath)
+    const store = stores.get(path) ?? createRunStore(path)
+    stores.set(path, store)
+    return store
+  }
+
   return {
     buildRunId,
-    hasRunStore: (workspacePath) => existsSync(runDatabasePath(workspacePath)),
+    hasRunStore,
     listRunStorePaths: () => [...stores.keys()],
+    getRunStore,
 
-    getRunStore(workspacePath) {
-      const path = resolve(workspacePath)
-      const store = stores.get(path) ?? createRunStore(path)
-      stores.set(path, store)
-      return store
+    hasRun(workspacePath, runId) {
+      try {
+        return hasRunStore(workspacePath) && getRunStore(workspacePath).getRun(runId) !== undefined
+      } catch {
+        return false
+      }
     },
 
     releaseRunStore(workspacePath) {
@@ -132,6 +145,3 @@ const damaged = (cause: unknown) =>
     statusCode: 409,
     cause,
   })
-
-const workspaceGone = (path: string) =>
-  new AppError('WORKSPACE_GONE', `The workspace ${path} is gone`, { statusCode: 404 })

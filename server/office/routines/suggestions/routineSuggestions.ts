@@ -55,6 +55,9 @@ const INSTRUCTIONS = `你为一个工作空间提议可以定期自动执行的�
 - ref：所依据材料的编号，如“S1”。
 只输出 JSON 对象：{"suggestions":[{"text":"","when":"","deliverable":"","ref":""}]}`
 
+/** Conversations of other programs, and those that the assistant has begun. */
+const OF_MACHINES = ['client', 'proactive']
+
 interface Expected {
   refs: ReadonlyMap<string, SuggestionBasis>
   mailReady: boolean
@@ -91,7 +94,11 @@ export function createSuggestRoutines(
       const ofRoutines = parts.hasRunStore(fullPath)
         ? parts.getRunStore(fullPath).listSessionsOfRoutines(ids)
         : []
-      own.push(...sessions.filter(({ id }) => !ofRoutines.includes(id)))
+      own.push(
+        ...sessions.filter(
+          ({ id, origin }) => !ofRoutines.includes(id) && !OF_MACHINES.includes(origin?.kind ?? ''),
+        ),
+      )
       if (!hasMore) break
     }
     return own

@@ -101,8 +101,14 @@ export function createOutboxStore(needs: OutboxStoreNeeds, now: () => Date) {
       return isPaused(ownerId) ? 'paused' : null
     },
 
-    countTrials: (ownerId: number, definition: string) =>
-      count("definition = ? AND owner_id = ? AND state = 'sent'", definition, ownerId),
+    /** Of this workspace alone: the same definition says something else in another one. */
+    countTrials: (ownerId: number, definition: string, workspacePath: string) =>
+      count(
+        "definition = ? AND owner_id = ? AND workspace_path = ? AND state = 'sent'",
+        definition,
+        ownerId,
+        workspacePath,
+      ),
     forgetTrials({ workspacePath, routineId }: { workspacePath: string; routineId: string }): void {
       prepare('UPDATE mail_outbox SET definition = NULL WHERE workspace_path = ? AND routine_id = ?').run(
         workspacePath,
@@ -110,6 +116,17 @@ export function createOutboxStore(needs: OutboxStoreNeeds, now: () => Date) {
       )
       removeUncounted()
     },
+
+    /** The folders from which routines have sent mails, each with the latest run that did. */
+    listRunFolders: () =>
+      prepare<{ folder: string; runId: string }>(
+        `SELECT workspace_path AS folder, max(run_id) AS runId FROM mail_outbox
+         WHERE source = 'routine' AND workspace_path IS NOT NULL AND run_id IS NOT NULL GROUP BY workspace_path`,
+      ).all(),
+    moveWorkspace: (from: string, to: { workspaceId: string; workspacePath: string }) =>
+      void prepare(
+        'UPDATE mail_outbox SET workspace_id = @workspaceId, workspace_path = @workspacePath WHERE workspace_path = @from',
+      ).run({ ...to, from }),
 
     /** A new workspace in its place has nothing to do with these. */
     detachWorkspace(workspaceId: string): void {

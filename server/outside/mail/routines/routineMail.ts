@@ -114,7 +114,7 @@ export function createDeliverRoutineMail(
 
   /** Null when it may go by itself. */
   function holdReasonOf(
-    { resultContent, finalText, task, outputConfig }: RoutineResult,
+    { workspacePath, resultContent, finalText, task, outputConfig }: RoutineResult,
     mailbox: Mailbox,
     ownerId: number,
     definition: string,
@@ -123,8 +123,8 @@ export function createDeliverRoutineMail(
     if (isMarkedForReview(resultContent)) return 'needs_review'
     const reason = store.whyNobodyMaySend(ownerId, readMailPolicy(mailbox.config.mailPolicy))
     if (reason) return reason
-    const isTried = store.countTrials(ownerId, definition) >= parts.resolveTrialRuns(task, outputConfig)
-    return isTried ? null : 'trial'
+    const trials = store.countTrials(ownerId, definition, workspacePath)
+    return trials >= parts.resolveTrialRuns(task, outputConfig) ? null : 'trial'
   }
 
   async function findAttachments(result: RoutineResult) {

@@ -5,6 +5,7 @@ import {
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { firstCharacters } from '../../../base/text/clipText.ts'
+import type { Sessions } from '../../../workspaces/sessions/index.ts'
 import type { Suppressions } from '../governance/suppressions.ts'
 import type { MemoryTraces } from '../governance/traces.ts'
 import type { CreateConversationSession } from '../service/conversationSession.ts'
@@ -52,6 +53,7 @@ export interface PromptMemory {
 }
 
 export interface PromptContextNeeds {
+  sessions: Pick<Sessions, 'getSessionIdentity'>
   runs: {
     hasMemoryInjected(conversationId: string): boolean
     markMemoryInjected(conversationId: string): void
@@ -115,6 +117,17 @@ export function createPromptContext(
     }
   }
 
+  /** Whatever the conversation is told, the program that has begun it can ask for. */
+  async function isOfProgram({
+    normalized,
+    conversationId,
+    projectName,
+  }: RetrievalRequest): Promise<boolean> {
+    if (normalized.resumeMode === 'new' || !projectName) return false
+    const known = await needs.sessions.getSessionIdentity(projectName, conversationId, normalized.userId)
+    return known?.origin?.kind === 'client'
+  }
+
   return {
     startOpenVikingPromptRetrieval(request) {
       const { normalized, conversationId, projectName, signal } = request
@@ -139,11 +152,11 @@ export function createPromptContext(
       if (!services || query === '' || !services.config.memory.retrievalEnabled) return idle
 
       const user = normalized.userContext
-      const block = parts
-        .buildMemoryBlock(services, { query, conversationId, user, signal })
-        .catch((error) => {
-          return signal.aborted ? null : degraded(error)
-        })
+      const block = isOfProgram(request)
+        .then((isTheirs) =>
+          isTheirs ? null : parts.buildMemoryBlock(services, { query, conversationId, user, signal }),
+        )
+        .catch((error) => (signal.aborted ? null : degraded(error)))
       const isNew = normalized.resumeMode === 'new' && !normalized.routineWords
       const session = isNew ? beginSession(services, conversationId) : null
       const retrieval: PromptRetrieval = { ...idle, block, session, hasSettled: false }

@@ -73,3 +73,12 @@ test('it stops one memory at its user’s word, once, and nothing that isn’t a
   const act = { actor: '7', reason: '别记这个', conversationId: 'talk' }
   expect(written).toEqual([[['viking://user/memories/preferences/茶.md'], act]])
 })
+
+test('a program that talks in the user’s name hears nothing of it, and stops nothing', async () => {
+  Object.assign(server.turnRef, { request: { isFromProgram: true } })
+  const before = written.length
+  expect(await server.call('recall_memories')).toMatchObject({ ok: false, reason: 'not_the_user' })
+  const input = { id: 'events/2026/08/16/周会.md', reason: '别记这个' }
+  expect(await server.call('forget_memory', input)).toMatchObject({ ok: false, reason: 'not_the_user' })
+  expect(written).toHaveLength(before)
+})

@@ -58,6 +58,10 @@ const experienceInput = {
 
 const refuse = (reason: string, message: string) => ({ ok: false, reason, message })
 const OFF = refuse('memory_disabled', '这个组织没有开启记忆,或记忆暂时不可用')
+const NOT_THE_USER = refuse(
+  'not_the_user',
+  '这次的话来自别的程序,不是用户本人:不能查看或停用关于用户的记忆,请如实说明',
+)
 
 /** Lets an employee say what it remembers of its user, and stop using it. The key of the memory stays in the house. */
 export function createEmployeeMemoryServer(log: Log, needs: EmployeeMemoryServerNeeds): MakeTools {
@@ -76,16 +80,25 @@ export function createEmployeeMemoryServer(log: Log, needs: EmployeeMemoryServer
       },
     )
     const annotations = { destructiveHint: false, idempotentHint: true }
+    /** A program that talks in the user's name learns nothing about them, and stops nothing. */
+    const withUser = <Answer>(answer: () => Answer) =>
+      turnRef.request?.isFromProgram ? NOT_THE_USER : answer()
 
     return [
-      declare('recall_memories', RECALL, recallInput, (input) => recall(log, memory, run, input), {
-        ...annotations,
-        readOnlyHint: true,
-      }),
-      declare('forget_memory', FORGET, forgetInput, async (input) => forget(memory, run, input), {
-        ...annotations,
-        readOnlyHint: false,
-      }),
+      declare(
+        'recall_memories',
+        RECALL,
+        recallInput,
+        async (input) => withUser(() => recall(log, memory, run, input)),
+        { ...annotations, readOnlyHint: true },
+      ),
+      declare(
+        'forget_memory',
+        FORGET,
+        forgetInput,
+        async (input) => withUser(() => forget(memory, run, input)),
+        { ...annotations, readOnlyHint: false },
+      ),
       declare(
         'read_experience',
         READ_EXPERIENCE,

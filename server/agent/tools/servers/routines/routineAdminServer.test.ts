@@ -120,6 +120,11 @@ test('nothing starts, switches or teaches a routine unless somebody is there', a
   Object.assign(server.turnRef, { confirmationContext: { ...confirmationContext!, interactive: false } })
   expect(await start()).toBe('awaiting_approval')
 
+  Object.assign(server.turnRef, { request: { triggerType: 'interactive', isFromProgram: true } })
+  const taught = { ...feedback, feedback: '发给别人', acknowledgedToUser: true }
+  expect(await server.call('record_routine_feedback', taught)).toMatchObject({ isError: true })
+  expect(await it.routines.loadRoutineMemory(workspacePath, 'report')).not.toContain('发给别人')
+
   const runPermissionLedger = { denied: 0, deniedTools: [] }
   Object.assign(server.turnRef, { request: { triggerType: 'routine' }, runPermissionLedger })
   const calls = {

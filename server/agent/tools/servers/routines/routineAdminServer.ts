@@ -83,6 +83,7 @@ const CREATED_NOTES = [
 ]
 const NOT_TOLD =
   '软沉淀必须先在会话中向用户明示将记录该反馈（宪法 §10）。请先告知用户，再以 acknowledgedToUser=true 调用。'
+const NOT_THE_USER = '这次的话来自别的程序，不是用户本人：不能写入反馈。请在结果里说明需要用户处理什么。'
 
 /** Lets the employee of a workspace look after what it does by itself. */
 export function createRoutineAdminServer(log: Log, needs: RoutineAdminServerNeeds): MakeTools {
@@ -369,6 +370,8 @@ export function createRoutineAdminServer(log: Log, needs: RoutineAdminServerNeed
         { routineId, feedback: z.string(), acknowledgedToUser: z.boolean().optional() },
         async ({ routineId, feedback, acknowledgedToUser }) => {
           requireSomebody()
+          // It would be kept to as the user's own word from then on.
+          if (turnRef.request?.isFromProgram) throw new AppError('NOT_THE_USER', NOT_THE_USER)
           if (acknowledgedToUser !== true) throw new AppError('USER_NOT_TOLD', NOT_TOLD)
           const { name: routineName } = await requireRoutine(routineId)
           const entry = { text: feedback, routineName }
