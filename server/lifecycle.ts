@@ -118,7 +118,7 @@ const AFTERWARDS: Step[] = [
   [
     'let the workspaces work by themselves, go on with what was delegated, and let the assistant look after it',
     async ({ assistant, routines, runs, work }) => {
-      work.takeDelegatedRuns()
+      await work.takeDelegatedRuns()
       // What they have delivered counts for the works to which they belong.
       await runs.findInterruptedRuns()
       const isQueueRunning = await routines.startTaskRuntime()

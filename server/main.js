@@ -4,12 +4,16 @@ import { enableCompileCache, registerHooks } from 'node:module'
 // Hence this file has none, and nothing has to take them out.
 enableCompileCache()
 
-// Our own imports name the file itself: Node.js would look around it on the disk, for a seventh of the start.
 registerHooks({
-  resolve: (name, importer, resolve) =>
-    name.startsWith('.') && name.endsWith('.ts')
-      ? { url: new URL(name, importer.parentURL).href, format: 'module-typescript', shortCircuit: true }
-      : resolve(name, importer),
+  resolve(name, importer, resolve) {
+    // Our own imports name the file itself: Node.js would look around it on the disk, for a seventh of the start.
+    if (name.startsWith('.') && name.endsWith('.ts')) {
+      return { url: new URL(name, importer.parentURL).href, format: 'module-typescript', shortCircuit: true }
+    }
+    // zod brings its messages along in sixty languages. Whoever wants one imports it by its own name.
+    const isOfAll = name === '../locales/index.js' && importer.parentURL?.includes('/node_modules/zod/')
+    return resolve(isOfAll ? '../locales/en.js' : name, importer)
+  },
 })
 
 const { runServer } = await import('./lifecycle.ts')

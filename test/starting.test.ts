@@ -18,7 +18,7 @@ beforeAll(async () => {
 afterAll(() => server.stop())
 
 /** Their loading is most of what a start takes. */
-const MOST_MODULES = 1700
+const MOST_MODULES = 1480
 
 test('a start loads what it needs, and leaves the rest to its first use', () => {
   const [start = ''] = server.output().split('The workspace is open at')

@@ -1,9 +1,14 @@
 import { createSecretKey } from 'node:crypto'
-import jwt, { type JwtPayload, type SignOptions } from 'jsonwebtoken'
+import { createRequire } from 'node:module'
+import type { JwtPayload, SignOptions } from 'jsonwebtoken'
 import { z } from 'zod'
 import type { Variables } from '../../base/processes/processes.ts'
 import type { AccountsNeeds } from './index.ts'
 import type { AccountIdentity, UserDb } from './userDb.ts'
+
+const require = createRequire(import.meta.url)
+/** Thirty modules that a start can do without. */
+const loadJwt = () => require('jsonwebtoken') as typeof import('jsonwebtoken')
 
 const sessionClaims = z.object({
   userId: z.number(),
@@ -45,7 +50,7 @@ export function createSessionTokens(
     const isMember = user.auth_mode === 'kavro-cloud'
     const lifetime = isMember ? variables.KAVRO_SESSION_TTL || '7d' : variables.LOCAL_SESSION_TTL || '30d'
     const expiresIn = lifetime as NonNullable<SignOptions['expiresIn']>
-    const token = jwt.sign(claims, key, { algorithm: 'HS256', expiresIn })
+    const token = loadJwt().sign(claims, key, { algorithm: 'HS256', expiresIn })
     if (!isMember) return token
 
     const ttlExp = expiryOf(token)!
@@ -54,7 +59,7 @@ export function createSessionTokens(
       entitlementsExp: entitlementsExpiry(user.id),
       nowSec: Math.floor(Date.now() / 1000),
     })
-    return exp === ttlExp ? token : jwt.sign({ ...claims, exp }, key, { algorithm: 'HS256' })
+    return exp === ttlExp ? token : loadJwt().sign({ ...claims, exp }, key, { algorithm: 'HS256' })
   }
 
   function entitlementsExpiry(userId: number): number | null {
@@ -70,7 +75,7 @@ export function createSessionTokens(
   function readClaims(token: string): SessionClaims {
     const before = known.get(token)
     if (before) return before
-    const payload = jwt.verify(token, key, { algorithms: ['HS256'], ignoreExpiration: true })
+    const payload = loadJwt().verify(token, key, { algorithms: ['HS256'], ignoreExpiration: true })
     const claims = Object.freeze(sessionClaims.parse(payload))
     if (known.size >= MOST_KNOWN) known.clear()
     known.set(token, claims)
@@ -87,7 +92,7 @@ export function createSessionTokens(
 }
 
 function expiryOf(token: string): number | null {
-  const exp = (jwt.decode(token) as JwtPayload | null)?.exp
+  const exp = (loadJwt().decode(token) as JwtPayload | null)?.exp
   return Number.isFinite(exp) ? exp! : null
 }
 

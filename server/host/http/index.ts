@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { type AddressInfo, Socket } from 'node:net'
-import compress from '@fastify/compress'
 import Fastify, { type FastifyInstance, type FastifyPluginAsync } from 'fastify'
 import helmet from 'helmet'
 import type { Rooms } from '../../agent/rooms/index.ts'
@@ -18,7 +17,6 @@ import { healthRoute, hostRoutes } from './hostRoutes.ts'
 import { listeningAt } from './listeningAt.ts'
 import { allowAnyOrigin, guardOrigins, guardSignIn } from './originPolicy.ts'
 import { productionConfig } from './productionConfig.ts'
-import { limitRates } from './rateLimits.ts'
 import { serveWebPage } from './webPage.ts'
 
 export interface HttpNeeds {
@@ -88,9 +86,11 @@ export function createHttp(env: Environment, needs: HttpNeeds): Http {
     if (isProduction) {
       addSecurityHeaders(app)
       if (variables.ENABLE_COMPRESSION !== 'false') {
+        const { default: compress } = await import('@fastify/compress')
         await app.register(compress, { globalDecompression: false })
       }
       await logAccess(app, env)
+      const { limitRates } = await import('./rateLimits.ts')
       await limitRates(app, variables)
     }
 

@@ -1,11 +1,12 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Rooms } from '../../agent/rooms/index.ts'
+import { functionsAtFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
 import type { Datasets } from '../../records/datasets/index.ts'
 import type { Memory } from '../../records/memory/index.ts'
 import type { Work } from '../work/index.ts'
 import { type AiHealth, createAiHealth } from './aiHealth.ts'
-import { type AskNeeds, createMivoAskExecutor } from './answers/mivoAskExecutor.ts'
+import type { AskNeeds } from './answers/mivoAskExecutor.ts'
 import type { ChangeAdviceNeeds, createAdviseOnChange } from './changeAdvice.ts'
 import { createDrafts, type DraftNeeds, type Drafts } from './drafts/index.ts'
 import { createDuties, type Duties, type DutiesNeeds } from './duties/index.ts'
@@ -126,16 +127,19 @@ export function createAssistant(env: Environment, needs: AssistantNeeds): Assist
     },
     resolveMivoImplementationDir,
     answerInRooms() {
-      const executor = createMivoAskExecutor(env, needs, {
-        orgFacts: (question) =>
-          needs.datasets.buildMivoAskOrgFacts(question, { memoryTimeoutMs: RECORDED_MEMORY_TIMEOUT_MS }),
-        memoryFacts: ({ room, inbound }) =>
-          needs.memory.readQuickAnswerMemories({ userId: room.userId, text: inbound.text }),
-        recordInjections: (uris, where) => needs.memory.recordInjections(uris, where),
-        workFacts: ({ room, inbound }) =>
-          needs.work.buildRoomWorkFacts({ room, inbound, isMivoRoom: needs.work.isMivoRoom(room) }),
-        standingFacts: async ({ room }) => readOzaStandingBlocks(String(room.userId)),
-        takeover: needs.work.takeovers,
+      const executor = functionsAtFirstUse(async () => {
+        const { createMivoAskExecutor } = await import('./answers/mivoAskExecutor.ts')
+        return createMivoAskExecutor(env, needs, {
+          orgFacts: (question) =>
+            needs.datasets.buildMivoAskOrgFacts(question, { memoryTimeoutMs: RECORDED_MEMORY_TIMEOUT_MS }),
+          memoryFacts: ({ room, inbound }) =>
+            needs.memory.readQuickAnswerMemories({ userId: room.userId, text: inbound.text }),
+          recordInjections: (uris, where) => needs.memory.recordInjections(uris, where),
+          workFacts: ({ room, inbound }) =>
+            needs.work.buildRoomWorkFacts({ room, inbound, isMivoRoom: needs.work.isMivoRoom(room) }),
+          standingFacts: async ({ room }) => readOzaStandingBlocks(String(room.userId)),
+          takeover: needs.work.takeovers,
+        })
       })
       needs.rooms.registerParticipantExecutor('mivo', executor)
     },

@@ -1,4 +1,5 @@
 import type { FastifyPluginAsync } from 'fastify'
+import { functionAtFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
 import { type Clock, systemClock } from './clock.ts'
 import { createConfirmedRoutines } from './definitions/confirmedRoutines.ts'
@@ -38,7 +39,7 @@ import { createRoutineSchedules } from './schedule/routineSchedules.ts'
 import { createScheduleKernel, type ScheduleKernel } from './schedule/scheduleKernel.ts'
 import { createTriggers } from './schedule/triggers.ts'
 import { createRunStores, type RunStoreNeeds, type RunStores } from './store/runStore.ts'
-import { createSuggestRoutines, type RoutineSuggestionsNeeds } from './suggestions/routineSuggestions.ts'
+import type { RoutineSuggestionsNeeds } from './suggestions/routineSuggestions.ts'
 
 export type { Clock } from './clock.ts'
 export type { RoutinePayload } from './definitions/normalizeRoutine.ts'
@@ -160,7 +161,10 @@ export function createRoutines(
     routes: createRoutineRoutes(env, needs, {
       ...parts,
       ...confirmed,
-      suggestRoutines: createSuggestRoutines(needs, { ...tasksFile, ...stores }),
+      suggestRoutines: functionAtFirstUse(async () => {
+        const { createSuggestRoutines } = await import('./suggestions/routineSuggestions.ts')
+        return createSuggestRoutines(needs, { ...tasksFile, ...stores })
+      }),
     }),
   }
 }

@@ -1,4 +1,5 @@
 import type { FastifyPluginAsync } from 'fastify'
+import { functionsAtFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
 import { createSkillCommand, type SkillCommand } from './command/skillCommand.ts'
 import {
@@ -35,7 +36,7 @@ import {
   type InvocationConnectorNeeds,
   type InvocationPreparation,
 } from './invocation/prepareInvocation.ts'
-import { createSkillMarketplace, type SkillMarketplace } from './marketplace/skillMarketplace.ts'
+import type { SkillMarketplace } from './marketplace/skillMarketplace.ts'
 import { createSkillUpdater, type SkillUpdater } from './marketplace/skillUpdater.ts'
 import { createImportFromFile, type ImportFromFile } from './pool/packageImport.ts'
 import { createPersonalSkills, type PersonalSkills, type PersonalSkillsNeeds } from './pool/personalSkills.ts'
@@ -149,7 +150,9 @@ export function createSkills(env: Environment, needs: SkillsNeeds): Skills {
     refreshManagedWorkspaceSkillCopies,
     outdated,
   )
-  const skillMarketplace = createSkillMarketplace(env, folders)
+  const skillMarketplace = functionsAtFirstUse(async () =>
+    (await import('./marketplace/skillMarketplace.ts')).createSkillMarketplace(env, folders),
+  )
   const { getGlobalSkillInfo, installFolder, uninstall } = pool
 
   const skills: Omit<Skills, 'routes'> = {

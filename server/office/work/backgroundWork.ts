@@ -1,12 +1,7 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Routines } from '../routines/index.ts'
-import type { Execution } from './execution/index.ts'
-import type { Recovery } from './execution/recovery.ts'
-import type { HandoffService } from './handoff/handoffService.ts'
-import type { ClearInboxes } from './inputs/clearInboxes.ts'
-import type { WorkReporter } from './reports/workReporter.ts'
-import type { WorkService } from './service/index.ts'
+import type { Layer } from './layer.ts'
 import type { TakeoverService } from './takeover/takeoverService.ts'
 
 export interface BackgroundWorkNeeds {
@@ -18,7 +13,7 @@ export interface BackgroundWork {
   /** Whether somebody can carry out a delegated run. */
   executionReady(): boolean
   /** Before the queue of runs starts: one that waits there would find nobody. */
-  takeDelegatedRuns(): void
+  takeDelegatedRuns(): Promise<void>
   /** Before pages come in: a takeover of the last process keeps a new one away. */
   settleTakeovers(): Promise<void>
   /** Once the queue has taken up its runs; without it only what is finished goes on its way. */
@@ -35,21 +30,13 @@ const CLEAR_MS = 3_600_000
 export function createBackgroundWork(
   { log, closing }: Pick<Environment, 'closing' | 'log'>,
   needs: BackgroundWorkNeeds,
-  parts: {
-    execution: Pick<Execution, 'executor' | 'materialEvents'>
-    recovery: Recovery
-    reporter: WorkReporter
-    takeovers: TakeoverService
-    handoff: Pick<HandoffService, 'repairConfirmCards'>
-    service: Pick<WorkService, 'sweepRevisionNotices'>
-    clearInboxes: ClearInboxes
-  },
+  { loadLayer, takeovers }: { loadLayer(): Promise<Layer>; takeovers: TakeoverService },
 ): BackgroundWork {
-  const { execution, recovery, reporter, takeovers, handoff, service, clearInboxes } = parts
   const timers = new Set<NodeJS.Timeout>()
   let isRegistered = false
   let isOver = false
   let forgetEnd = () => {}
+  let stopWatching = () => {}
 
   /** Now and from time to time, one round after the other; what fails waits for the next one. */
   function every(milliseconds: number, what: string, round: () => unknown): void {
@@ -69,18 +56,20 @@ export function createBackgroundWork(
     forgetEnd()
     for (const timer of timers) clearInterval(timer)
     timers.clear()
-    execution.materialEvents.stopMaterialEventWatch()
+    stopWatching()
   }
 
   return {
     executionReady: () => isRegistered,
-    takeDelegatedRuns() {
+    async takeDelegatedRuns() {
+      const { execution } = await loadLayer()
       needs.routines.registerDelegatedRunExecutor(execution.executor)
       isRegistered = true
     },
     settleTakeovers: takeovers.reconcileOnStartup,
 
     async startBackgroundWork({ isQueueRunning }) {
+      const { execution, recovery, reporter, handoff, service, clearInboxes } = await loadLayer()
       if (isOver) return
       forgetEnd = closing.add('the care for delegated works', stopBackgroundWork)
       const summary = await recovery.reconcileContinuousWork()
@@ -95,6 +84,7 @@ export function createBackgroundWork(
       every(CLEAR_MS, 'inboxes wait', clearInboxes)
       if (!isQueueRunning) return
       every(SWEEP_MS, 'works wait', recovery.sweepWorks)
+      stopWatching = execution.materialEvents.stopMaterialEventWatch
       await execution.materialEvents.startMaterialEventWatch()
     },
     stopBackgroundWork,

@@ -1,23 +1,16 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { VerifiedRoom } from '../../agent/rooms/index.ts'
+import { atFirstUse, functionsAtFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
 import { type Clock, systemClock } from '../routines/clock.ts'
 import { type BackgroundWork, type BackgroundWorkNeeds, createBackgroundWork } from './backgroundWork.ts'
-import { type CapabilityDirectoryNeeds, createCapabilityDirectory } from './directory/capabilityDirectory.ts'
-import { createExecution, type ExecutionNeeds } from './execution/index.ts'
-import { createRecovery, type RecoveryNeeds } from './execution/recovery.ts'
 import {
   createExecutionSessions,
   type ExecutionSessions,
   type ExecutionSessionsNeeds,
 } from './executionSessions.ts'
-import { createHandoffMaterials, type HandoffMaterialsNeeds } from './handoff/handoffMaterials.ts'
-import {
-  createHandoffService,
-  type HandoffService,
-  type HandoffServiceNeeds,
-} from './handoff/handoffService.ts'
-import { type ClearInboxesNeeds, createClearInboxes } from './inputs/clearInboxes.ts'
+import type { HandoffService } from './handoff/handoffService.ts'
+import type { LayerNeeds } from './layer.ts'
 import { createIsOthersRun, type IsOthersRun } from './othersRuns.ts'
 import { parseWorkBlockerCard, renderWorkBlockerText } from './reports/blockerCard.ts'
 import { createNoticeWriter, type NoticeWriterNeeds } from './reports/noticeWriter.ts'
@@ -25,9 +18,8 @@ import { parseWorkResultCard, renderWorkResultText } from './reports/resultCard.
 import { createWithdrawnResults } from './reports/withdrawnResults.ts'
 import { createResolveWorkNames, type ResolveWorkNames, type WorkNamesNeeds } from './reports/workNames.ts'
 import { parseWorkNotice, projectHandoffConfirmNotice, renderWorkNoticeText } from './reports/workNotice.ts'
-import { createWorkReporter, type WorkReporterNeeds } from './reports/workReporter.ts'
 import { createWorkRoutes, type WorkRoutesNeeds } from './routes.ts'
-import { createWorkService, type WorkService, type WorkServiceNeeds } from './service/index.ts'
+import type { WorkService } from './service/index.ts'
 import { createWorkStore, type WorkStore, type WorkStoreNeeds } from './store/index.ts'
 import {
   createReadRoomRequests,
@@ -36,7 +28,6 @@ import {
 } from './takeover/roomRequests.ts'
 import { type BuildRoomWorkFacts, createBuildRoomWorkFacts } from './takeover/roomWorkFacts.ts'
 import { takeoverServiceContext } from './takeover/takeoverContext.ts'
-import { createTakeoverRunBridge, type TakeoverRunBridgeNeeds } from './takeover/takeoverRunBridge.ts'
 import {
   createTakeoverService,
   type TakeoverService,
@@ -53,21 +44,13 @@ export type { RoomWorkFacts } from './takeover/roomWorkFacts.ts'
 export type { TakeoverService } from './takeover/takeoverService.ts'
 
 export type WorkNeeds = BackgroundWorkNeeds &
-  CapabilityDirectoryNeeds &
-  ClearInboxesNeeds &
-  ExecutionNeeds &
   ExecutionSessionsNeeds &
-  HandoffMaterialsNeeds &
-  HandoffServiceNeeds &
+  LayerNeeds &
   NoticeWriterNeeds &
-  RecoveryNeeds &
   RoomRequestsNeeds &
-  TakeoverRunBridgeNeeds &
   TakeoverServiceNeeds &
   WorkNamesNeeds &
-  WorkReporterNeeds &
   WorkRoutesNeeds &
-  WorkServiceNeeds &
   WorkStoreNeeds
 
 /** Functions that need no store, also at hand for whoever has the works. */
@@ -112,27 +95,21 @@ export function createWork(
   const notices = createNoticeWriter(needs)
   const withdrawn = createWithdrawnResults(needs)
   const namesOf = createResolveWorkNames(needs)
-  const execution = createExecution(env, needs, { store, clock })
-  const directory = createCapabilityDirectory(env.log, needs, store)
   const executionReady = () => background.executionReady()
-  const parts = { ...execution, store, clock, notices, namesOf, directory, executionReady }
-
-  const service = createWorkService(env, needs, parts)
-  const materials = createHandoffMaterials(env, needs, parts)
-  const handoff = createHandoffService(env, needs, { ...parts, service, materials })
+  const parts = { store, clock, notices, namesOf, executionReady }
   const isMivoRoom = ({ projectPath, displayName }: VerifiedRoom) =>
     needs.permissions.isMivoProject({ fullPath: projectPath, displayName })
   const takeovers: TakeoverService = createTakeoverService(env, needs, { ...parts, hands: () => hands })
-  const hands = createTakeoverRunBridge(env, needs, { takeovers, service, notices, isMivoRoom })
-  const background = createBackgroundWork(env, needs, {
-    execution,
-    recovery: createRecovery(env, needs, { ...parts, handoff }),
-    reporter: createWorkReporter(env, needs, parts),
-    takeovers,
-    handoff,
-    service,
-    clearInboxes: createClearInboxes(env, needs, parts),
+  const loadLayer = atFirstUse(async () => {
+    const { createLayer } = await import('./layer.ts')
+    return createLayer(env, needs, { ...parts, takeovers, isMivoRoom })
   })
+  const hands = functionsAtFirstUse(async () => (await loadLayer()).hands)
+  const service = functionsAtFirstUse<WorkService & HandoffService>(async () => {
+    const layer = await loadLayer()
+    return { ...layer.service, ...layer.handoff }
+  })
+  const background = createBackgroundWork(env, needs, { loadLayer, takeovers })
 
   return {
     ...pureFunctions,
@@ -140,13 +117,13 @@ export function createWork(
     ...background,
     ...createExecutionSessions(env.log, needs, { store, service }),
     continuousWorkStore: store,
-    continuousWorkService: { ...service, ...handoff },
+    continuousWorkService: service,
     takeovers,
     resolveWorkNames: namesOf,
     buildRoomWorkFacts: createBuildRoomWorkFacts(env, needs, { service, takeovers }),
     readRoomRequests: createReadRoomRequests(env.log, needs),
     isMivoRoom,
     isOthersRun: createIsOthersRun(env, store),
-    routes: createWorkRoutes(env.log, needs, { service, handoff, takeovers, isMivoRoom }),
+    routes: createWorkRoutes(env.log, needs, { service, handoff: service, takeovers, isMivoRoom }),
   }
 }

@@ -1,4 +1,5 @@
 import type { FastifyPluginAsync } from 'fastify'
+import { functionAtFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Database } from '../../base/data/databases.ts'
 import { isJsonObject, stringOf } from '../../base/data/jsonValues.ts'
 import { prepareOnce } from '../../base/data/preparedStatements.ts'
@@ -10,7 +11,7 @@ import { type AdminNeeds, createAdminRoutes } from './adminRoutes.ts'
 import { createChatRoutes } from './chat/chatRoutes.ts'
 import { createFileRoutes } from './files/fileRoutes.ts'
 import { createFileStorage } from './files/fileStorage.ts'
-import { createRunClaudeCommand, type RunClaudeCommandNeeds } from './runClaudeCommand.ts'
+import type { RunClaudeCommandNeeds } from './runClaudeCommand.ts'
 import { createClientAudit } from './store/audit.ts'
 import { createClientFiles } from './store/files.ts'
 import { createClientKeys } from './store/keys.ts'
@@ -44,7 +45,9 @@ export function createClients(env: Environment, needs: ClientsNeeds): Clients {
   const files = createClientFiles(prepare)
   const storage = createFileStorage(files)
   const events = createTaskEvents()
-  const runClaudeCommand = createRunClaudeCommand(env, needs)
+  const runClaudeCommand = functionAtFirstUse(async () =>
+    (await import('./runClaudeCommand.ts')).createRunClaudeCommand(env, needs),
+  )
   const runs = createTaskRuns(env, needs, { tasks, events, storage, runClaudeCommand })
   const { departures } = env
 

@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url'
 import type { FastifyPluginAsync } from 'fastify'
+import { functionAtFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
 import { type ConfigFilesNeeds, createConfigFiles, withoutSecrets } from './configFiles.ts'
 import {
@@ -8,7 +9,7 @@ import {
   type EffectiveServersNeeds,
 } from './effectiveServers.ts'
 import { createMcpHealth, type McpHealth } from './health.ts'
-import { createInspection, type InspectionNeeds } from './inspection.ts'
+import type { InspectionNeeds } from './inspection.ts'
 import { createManagedPresets, type ManagedPresets, type PresetsNeeds } from './presets/index.ts'
 import { createRegistry, type Registry, type RegistryNeeds } from './registry.ts'
 import {
@@ -64,7 +65,9 @@ export function createMcp(env: Environment, needs: McpNeeds): Mcp {
   const health = createMcpHealth(env)
   const registry = createRegistry(needs, files, health)
   const effective = createEffectiveServers(env, needs, files)
-  const inspectMcpServer = createInspection(needs, effective)
+  const inspectMcpServer = functionAtFirstUse(async () =>
+    (await import('./inspection.ts')).createInspection(needs, effective),
+  )
   const { presetRoutes, ...presets } = createManagedPresets(env, needs)
   const mcpRoutes = createMcpRoutes(env, needs, { ...registry, ...health, files, inspectMcpServer })
 

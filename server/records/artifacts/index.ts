@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
+import { functionAtFirstUse } from '../../base/async/atFirstUse.ts'
 import { type JsonRecord, stringOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
@@ -19,14 +20,14 @@ import {
 import { normalizeSkillArtifactContract } from './contracts/skillContract.ts'
 import { type ArtifactSpecs, createArtifactSpecs } from './contracts/specFiles.ts'
 import { createTriggerFacts, type TriggerFact, type TriggerFacts } from './contracts/triggerFacts.ts'
-import { createExportArtifact, type ExportNeeds } from './exports.ts'
-import { type CreateArtifact, createGateway, type GatewayNeeds } from './gateway/createArtifact.ts'
+import type { ExportNeeds } from './exports.ts'
+import type { CreateArtifact, GatewayNeeds } from './gateway/createArtifact.ts'
 import { looksLikeArtifact } from './gateway/envelope.ts'
 import { createMaterialize } from './media/materialize.ts'
 import { createMediaRoutes, type MediaRoutesNeeds } from './media/mediaRoutes.ts'
 import { createMediaStore } from './media/mediaStore.ts'
 import { createHtmlPreviews, type HtmlPreviews } from './previews/htmlPreviews.ts'
-import { type BuildWorkbookPreview, createBuildWorkbookPreview } from './previews/workbookPreview.ts'
+import type { BuildWorkbookPreview } from './previews/workbookPreview.ts'
 import { type ArtifactListings, createListings, type ListingNeeds } from './reads/listings.ts'
 import { createReviews, type Reviews } from './reads/reviews.ts'
 import { type ArtifactRoutesNeeds, createArtifactRoutes } from './routes.ts'
@@ -114,7 +115,9 @@ export function createArtifacts(
   const media = createMediaStore(env)
   const { materializeArtifactMedia, materializeResponse } = createMaterialize(media, fetchRemote)
   const kept = createSessionArtifacts(env, media)
-  const exportArtifact = createExportArtifact(needs, media, fetchRemote)
+  const exportArtifact = functionAtFirstUse(async () =>
+    (await import('./exports.ts')).createExportArtifact(needs, media, fetchRemote),
+  )
   const previews = createHtmlPreviews(env)
   const reviews = createReviews(types)
   const mediaRoutes = createMediaRoutes(env, needs, media)
@@ -159,8 +162,12 @@ export function createArtifacts(
     listSessionArtifacts: kept.listSessionArtifacts,
     branchSessionArtifacts: kept.branchSessionArtifacts,
     forgetSessionArtifacts: kept.forgetSessionArtifacts,
-    createArtifact: createGateway(env, needs, { types, triggerFacts }),
-    buildWorkbookPreview: createBuildWorkbookPreview(env),
+    createArtifact: functionAtFirstUse(async () =>
+      (await import('./gateway/createArtifact.ts')).createGateway(env, needs, { types, triggerFacts }),
+    ),
+    buildWorkbookPreview: functionAtFirstUse(async () =>
+      (await import('./previews/workbookPreview.ts')).createBuildWorkbookPreview(env),
+    ),
 
     async guideGatedArtifacts(workspacePath, facts) {
       const guidance = texts.renderGatedArtifactToolGuidance(facts)

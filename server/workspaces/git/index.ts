@@ -1,4 +1,5 @@
 import type { FastifyPluginAsync } from 'fastify'
+import { functionAtFirstUse, functionsAtFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
 import { createGitGateway, type GitGateway } from './gateway/gitGateway.ts'
@@ -6,9 +7,8 @@ import { createAskpass } from './remotes/askpass.ts'
 import { createReachRemote } from './remotes/remoteAccess.ts'
 import { createRemoteCredentials } from './remotes/remoteCredentials.ts'
 import { createRemoteLogins } from './remotes/remoteLogins.ts'
-import { createCloneRepository } from './repositories/cloneRepository.ts'
-import { createProjectGitStorage, type ProjectGitStorage } from './repositories/projectGitStorage.ts'
-import { createRepositories, type RepositoriesNeeds } from './repositories/repositories.ts'
+import type { ProjectGitStorage } from './repositories/projectGitStorage.ts'
+import type { RepositoriesNeeds } from './repositories/repositories.ts'
 import { createGitWorkTree } from './repositories/workTree.ts'
 import { createBranchRoutes } from './routes/branchRoutes.ts'
 import { type CloneNeeds, createCloneRoutes } from './routes/cloneRoutes.ts'
@@ -33,9 +33,15 @@ export interface Git extends GitGateway, Pick<ProjectGitStorage, 'takeOutReposit
 
 export function createGit(env: Environment, needs: GitNeeds): Git {
   const reachRemote = createReachRemote(env.variables, createAskpass(env))
-  const cloneRepository = createCloneRepository(env.processes, reachRemote)
-  const storage = createProjectGitStorage(env, cloneRepository)
-  const repositories = createRepositories(env, needs, storage)
+  const cloneRepository = functionAtFirstUse(async () =>
+    (await import('./repositories/cloneRepository.ts')).createCloneRepository(env.processes, reachRemote),
+  )
+  const storage = functionsAtFirstUse(async () =>
+    (await import('./repositories/projectGitStorage.ts')).createProjectGitStorage(env, cloneRepository),
+  )
+  const repositories = functionsAtFirstUse(async () =>
+    (await import('./repositories/repositories.ts')).createRepositories(env, needs, storage),
+  )
   const credentials = createRemoteCredentials(env)
   env.departures.workspace.add(({ projectName }) => credentials.forgetRemoteCredentials(projectName))
   env.departures.owner.add(() => credentials.forgetRemoteCredentials())

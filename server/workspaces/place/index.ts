@@ -1,7 +1,7 @@
 import { databasesElsewhere } from '../../base/data/databasesElsewhere.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
-import { isInPlace } from './manifest.ts'
+import { isInPlace, isNew, writePlace } from './manifest.ts'
 
 /**
  * Workspaces are known by where they lie, and all kinds of state names them so. In a data folder that was copied or
@@ -21,6 +21,7 @@ export function createPlace({ paths, variables, log }: Environment): Place {
       const here = paths.getAppHomeDir()
       if (await isInPlace(here)) return
       try {
+        if (await isNew(here)) return await writePlace(here, here)
         const { detectWorkspaceRootDrift, repairWorkspaceRootState } = await import('./rootState.ts')
         const { drifted, staleRoots } = await detectWorkspaceRootDrift(here)
         const before = staleRoots.join(', ') || 'another place'

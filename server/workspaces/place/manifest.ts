@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readFile, rename, rm } from 'node:fs/promises'
+import { readdir, readFile, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { listOf, parseJson, recordOf, stringOf } from '../../base/data/jsonValues.ts'
 import { flushFolder, writeFileAtomic, writeJsonFileAtomic } from '../../base/files/atomicFile.ts'
@@ -90,6 +90,15 @@ export async function readPlace(dataFolder: string): Promise<PlaceNote> {
 export async function isInPlace(dataFolder: string): Promise<boolean> {
   const { path, begun } = await readPlace(dataFolder)
   return path === dataFolder && begun.length === 0
+}
+
+/** What a first start has written by then. In a folder that holds nothing else, nothing can name another place. */
+const FIRST_FILES = ['.token-secret', 'server.lock']
+
+export async function isNew(dataFolder: string): Promise<boolean> {
+  const own = dirname(placePathOf(dataFolder))
+  const [all, state] = await Promise.all([readdir(dataFolder), readdir(own)])
+  return all.every((name) => name === basename(own)) && state.every((name) => FIRST_FILES.includes(name))
 }
 
 /** Below a folder that only the server creates: a place without data needs no note. */

@@ -1,13 +1,6 @@
 import { isAbsolute, resolve } from 'node:path'
-import {
-  type Assignment,
-  type Command,
-  forEachChild,
-  type ParsedScript,
-  parse,
-  type Redirection,
-  type SyntaxNode,
-} from 'unbash'
+import type { Assignment, Command, ParsedScript, Redirection, SyntaxNode } from 'unbash'
+import { loadShellParser } from '../../../base/text/shellParser.ts'
 import {
   commandsOfFind,
   isShell,
@@ -52,6 +45,7 @@ const PATH_LIMIT = 4_096
 
 /** Reads a shell text as the shell does and lists every command in it, in the order of the text. */
 export function readShellCommands(text: string, directory: string): ShellReading {
+  const { forEachChild, parse } = loadShellParser()
   const commands: ShellCommand[] = []
   let isComplete = true
   try {

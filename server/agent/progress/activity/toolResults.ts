@@ -1,8 +1,9 @@
 import { basename, isAbsolute, normalize, relative, resolve } from 'node:path'
-import { type Command, parse, type SyntaxNode } from 'unbash'
+import type { Command, SyntaxNode } from 'unbash'
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { isJsonObject, parseJson } from '../../../base/data/jsonValues.ts'
 import { OS_JUNK_FILES, SYSTEM_STATE_DIRS, SYSTEM_STATE_FILES } from '../../../base/files/systemPaths.ts'
+import { loadShellParser } from '../../../base/text/shellParser.ts'
 import { mostlyReads } from '../../permissions/shell/commandKinds.ts'
 import { readShellCommands, type ShellCommand } from '../../permissions/shell/shellCommands.ts'
 
@@ -45,7 +46,7 @@ const REDIRECTIONS = ['>', '>>', '<']
  */
 export function directScriptInvocation(command: string, scriptPath: string, workingDir: string): boolean {
   if (/[`\n$]/.test(command)) return false
-  const { commands: statements, errors } = parse(command)
+  const { commands: statements, errors } = loadShellParser().parse(command)
   const [statement] = statements
   if (errors?.length || !statement || statements.length > 1 || statement.background) return false
 

@@ -1,6 +1,6 @@
 import { matchesGlob } from 'node:path'
 import { z } from 'zod'
-import { zhCN } from 'zod/locales'
+import zhCN from 'zod/v4/locales/zh-CN.js'
 
 const text = z.string().trim().min(1)
 

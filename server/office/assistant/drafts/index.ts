@@ -1,16 +1,14 @@
 import { readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
+import { functionsAtFirstUse } from '../../../base/async/atFirstUse.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { finishReplacements } from '../../../base/files/replaceFolder.ts'
 import { createDraftFiles, type DraftFiles } from './draftFiles.ts'
 import { createDraftRoutes } from './draftRoutes.ts'
-import { createSkillEvaluation, type SkillEvaluation } from './evaluation.ts'
-import { createMivoCloudService } from './mirror.ts'
-import { createSkillPublishing, type SkillPublishing } from './publishing.ts'
-import { createSkillDrafts, type DraftNeeds, type DraftParts, type SkillDrafts } from './skillDrafts.ts'
-import { createMivoAgentService } from './subagents.ts'
-import { createMivoTemplateService } from './templates.ts'
+import type { SkillEvaluation } from './evaluation.ts'
+import type { SkillPublishing } from './publishing.ts'
+import type { DraftNeeds, DraftParts, SkillDrafts } from './skillDrafts.ts'
 
 export type { DraftNeeds } from './skillDrafts.ts'
 
@@ -37,13 +35,18 @@ export function createDrafts(
   const { paths } = env
   const files = createDraftFiles(env, needs)
   const parts = { files, store, auditLogger }
-  const evaluation = createSkillEvaluation(needs, parts)
-  const mivoSkillService: MivoSkillService = {
-    draftState: files.draftState,
-    ...createSkillDrafts(env, needs, parts),
-    ...evaluation,
-    ...createSkillPublishing(env, needs, { ...parts, ...evaluation }),
-  }
+  const mivoSkillService = functionsAtFirstUse<MivoSkillService>(async () => {
+    const { createSkillDrafts } = await import('./skillDrafts.ts')
+    const { createSkillEvaluation } = await import('./evaluation.ts')
+    const { createSkillPublishing } = await import('./publishing.ts')
+    const evaluation = createSkillEvaluation(needs, parts)
+    return {
+      draftState: files.draftState,
+      ...createSkillDrafts(env, needs, parts),
+      ...evaluation,
+      ...createSkillPublishing(env, needs, { ...parts, ...evaluation }),
+    }
+  })
   return {
     mivoSkillService,
 
@@ -63,9 +66,15 @@ export function createDrafts(
 
     routes: createDraftRoutes(env, {
       skills: mivoSkillService,
-      subagents: createMivoAgentService(env, store, auditLogger),
-      templates: createMivoTemplateService(env),
-      mirror: createMivoCloudService(env, store, auditLogger),
+      subagents: functionsAtFirstUse(async () =>
+        (await import('./subagents.ts')).createMivoAgentService(env, store, auditLogger),
+      ),
+      templates: functionsAtFirstUse(async () =>
+        (await import('./templates.ts')).createMivoTemplateService(env),
+      ),
+      mirror: functionsAtFirstUse(async () =>
+        (await import('./mirror.ts')).createMivoCloudService(env, store, auditLogger),
+      ),
     }),
   }
 }

@@ -2,7 +2,6 @@ import { prependInjectedPromptContext } from '../../../../contracts/conversation
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { StandingFacts } from '../answers/attachedFacts.ts'
-import { TIME_ZONE } from '../answers/mivoAskExecutor.ts'
 import { ALL_WITHDRAWN, renderToldBlock, type ToldRow } from './standingInstructionRules.ts'
 import type { StandingInstructions } from './standingInstructions.ts'
 
@@ -12,6 +11,9 @@ export interface StandingContextNeeds {
     recentReported(ownerUserId: string): readonly ToldRow[] | null
   }
 }
+
+/** Days begin and end by the clock of the installation's users, wherever the server stands. */
+export const TIME_ZONE = 'Asia/Shanghai'
 
 /** Which texts a conversation has been given: null for a block that it never got. */
 interface InjectionMark {

@@ -13,6 +13,7 @@ import type { CapabilityDirectory } from '../directory/capabilityDirectory.ts'
 import { placeName } from '../reports/cardParts.ts'
 import type { NoticeWriter } from '../reports/noticeWriter.ts'
 import { buildHandoffConfirmNotice, workNoticeMessageId } from '../reports/workNotice.ts'
+import type { Callers } from '../service/callers.ts'
 import type { WorkContext } from '../service/context.ts'
 import type { AcceptanceReceipt, WorkService } from '../service/index.ts'
 import type { WorkStore } from '../store/index.ts'
@@ -25,7 +26,8 @@ export interface HandoffServiceNeeds {
 
 interface Parts {
   store: WorkStore
-  service: Pick<WorkService, 'acceptDelegation' | 'checkDelegation' | 'requireHosting' | 'requireScope'>
+  service: Pick<WorkService, 'acceptDelegation' | 'checkDelegation'> &
+    Pick<Callers, 'requireHosting' | 'requireScope'>
   materials: HandoffMaterials
   notices: Pick<NoticeWriter, 'republishNotice' | 'writeNotice'>
   clock: Clock

@@ -21,7 +21,7 @@ export interface Page {
 export interface AssistantViews {
   getWork(ctx: WorkContext, workId: string): Promise<object>
   /** Those that come from the conversation, or report to it. */
-  listSessionWorks(ctx: WorkContext, page: Page): object
+  listSessionWorks(ctx: WorkContext, page: Page): Promise<object>
   /** All that are under way, and those that can still be revised. */
   listMyWorks(ctx: WorkContext, page: Page): Promise<object>
 }
@@ -117,7 +117,7 @@ export function createAssistantViews(parts: {
       }
     },
 
-    listSessionWorks(ctx, page) {
+    async listSessionWorks(ctx, page) {
       const scope = callers.requireScope(ctx)
       const works = store.listSessionWorks(scope, [ctx.sessionId], page)
       return {

@@ -44,8 +44,7 @@ export type WorkServiceNeeds = AcceptanceNeeds &
 
 /** Everything that people, agents and buttons do with delegated works. Refusals are `WorkError`s. */
 export interface WorkService
-  extends Pick<Callers, 'requireHosting' | 'requireInteractive' | 'requireScope'>,
-    Acceptance,
+  extends Acceptance,
     AssistantViews,
     Claiming,
     ClientViews,
@@ -74,7 +73,7 @@ export function createWorkService(
   { log }: Pick<Environment, 'log'>,
   needs: WorkServiceNeeds,
   given: Parts,
-): WorkService {
+): WorkService & Pick<Callers, 'requireHosting' | 'requireScope'> {
   const { store } = given
   const callers = createCallers(needs, store)
   const withdrawn = createWithdrawnResults(needs)
@@ -88,7 +87,6 @@ export function createWorkService(
   })
   return {
     requireScope: callers.requireScope,
-    requireInteractive: callers.requireInteractive,
     requireHosting: callers.requireHosting,
     ...createAcceptance(log, needs, parts),
     ...createAssistantViews({ ...parts, results }),

@@ -34,7 +34,7 @@ export interface ReportPlaceOperations {
     work: { workId: string },
   ): Promise<{ ok: true; status: 'acknowledged' }>
   /** What a conversation still is to unfinished works, for whoever is about to delete it. */
-  originDeletionGuard(user: { userId: string }, session: { sessionId: string }): BoundWorks
+  originDeletionGuard(user: { userId: string }, session: { sessionId: string }): Promise<BoundWorks>
 }
 
 export interface BoundWorks {
@@ -120,7 +120,7 @@ export function createReportPlace(
       return { ok: true, status: 'acknowledged' }
     },
 
-    originDeletionGuard({ userId }, { sessionId }) {
+    async originDeletionGuard({ userId }, { sessionId }) {
       // Without an organisation nobody delegates anything.
       const epoch = needs.identity.currentEpoch()
       if (!epoch) return { activeWorks: 0, roles: [] }

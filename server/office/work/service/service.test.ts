@@ -399,7 +399,7 @@ test('results follow the user to another conversation, with what the old one cou
   ])
   expect(store.getOpenBlocker(workId)?.card.state).toBe('pending')
   expect(notices).toEqual([`location:${workId}:talk-2`])
-  expect(service.originDeletionGuard({ userId: '1' }, { sessionId: 'talk-2' })).toMatchObject({
+  expect(await service.originDeletionGuard({ userId: '1' }, { sessionId: 'talk-2' })).toMatchObject({
     activeWorks: 1,
     roles: ['report'],
     message: expect.stringContaining('结果原本要送回这里'),

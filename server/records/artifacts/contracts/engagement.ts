@@ -1,5 +1,6 @@
-import { forEachChild, parse, type SyntaxNode } from 'unbash'
+import type { SyntaxNode } from 'unbash'
 import { recordOf, textOf } from '../../../base/data/jsonValues.ts'
+import { loadShellParser } from '../../../base/text/shellParser.ts'
 import type { StageEvidence } from './skillContract.ts'
 import type { TriggerFact } from './triggerFacts.ts'
 
@@ -69,6 +70,7 @@ function addTo(ledger: Ledger | null, list: keyof Ledger, values: readonly strin
 
 /** Whether a shell text runs the script with these words behind it; options between them don't count. */
 export function commandRunsScript(text: string, { script, args }: StageEvidence): boolean {
+  const { forEachChild, parse } = loadShellParser()
   const parsed = parse(text)
   if (parsed.errors?.length) return false
   const isMatch = (node: SyntaxNode): boolean => {

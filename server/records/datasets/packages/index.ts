@@ -1,4 +1,5 @@
 import type { CapabilitySnapshot } from '../../../agent/intents/index.ts'
+import { functionAtFirstUse, functionsAtFirstUse } from '../../../base/async/atFirstUse.ts'
 import type { Environment } from '../../../base/environment.ts'
 import type { DatasetCatalogue } from '../catalogue/datasetCatalogue.ts'
 import type { ActiveRecords } from '../reads/activeRecords.ts'
@@ -21,18 +22,9 @@ import {
   readSkillDatasetUsage,
   readSkillLedgerRequirement,
 } from './declarations/skillDeclarations.ts'
-import {
-  type CatalogueSync,
-  type CatalogueSyncNeeds,
-  createCatalogueSync,
-} from './masterData/catalogueSync.ts'
-import { inspectMasterDataAsset } from './masterData/checkMasterDataAsset.ts'
-import {
-  createPublishMasterDataDiscovery,
-  type PublishMasterDataDiscovery,
-} from './masterData/discoveryReceipts.ts'
+import type { CatalogueSync, CatalogueSyncNeeds } from './masterData/catalogueSync.ts'
+import type { PublishMasterDataDiscovery } from './masterData/discoveryReceipts.ts'
 import { masterDataHash } from './masterData/packageFile.ts'
-import { createPackageImport } from './masterData/packageImport.ts'
 import { createDatasetFiles, type DatasetFiles } from './materialized/datasetFiles.ts'
 
 export type PackagesNeeds = RegistrationNeeds &
@@ -51,7 +43,9 @@ const pureFunctions = {
   readSkillDatasetUsage,
   readSkillLedgerRequirement,
   collectDatasetDeclarations,
-  inspectMasterDataAsset,
+  inspectMasterDataAsset: functionAtFirstUse(
+    async () => (await import('./masterData/checkMasterDataAsset.ts')).inspectMasterDataAsset,
+  ),
   masterDataHash,
 }
 
@@ -84,17 +78,24 @@ export function createPackages(
   const { log, stateFiles } = env
   const registration = createDeclarationRegistry(log, needs, store)
   const files = createDatasetFiles(env, store)
-  const importDataset = createPackageImport(log, { ...store, ...files })
+  const sync = functionsAtFirstUse(async () => {
+    const { createCatalogueSync } = await import('./masterData/catalogueSync.ts')
+    const { createPackageImport } = await import('./masterData/packageImport.ts')
+    return createCatalogueSync(env, needs, store, createPackageImport(log, { ...store, ...files }))
+  })
   const detector = (key: string) => (workspaceCapabilitySnapshot: CapabilitySnapshot | null | undefined) =>
     needs.intents.resolveIntentView(key, { workspaceCapabilitySnapshot })
   return {
     ...pureFunctions,
     ...files,
-    ...createCatalogueSync(env, needs, store, importDataset),
+    syncMasterDataCatalog: sync.syncMasterDataCatalog,
+    syncMasterDataCatalogQuietly: sync.syncMasterDataCatalogQuietly,
     registerDeclaredDatasets: registration.registerDeclaredDatasets,
     scanInstanceDatasetDeclarations: createInstanceScan(log, needs, registration),
     readSkillLedgerFactTypes: createReadSkillLedgerFactTypes(log),
-    publishMasterDataDiscovery: createPublishMasterDataDiscovery(log, stateFiles),
+    publishMasterDataDiscovery: functionAtFirstUse(async () =>
+      (await import('./masterData/discoveryReceipts.ts')).createPublishMasterDataDiscovery(log, stateFiles),
+    ),
     detectDatasetSkillRequirement: detector('records'),
     detectLedgerSkillRequirement: detector('ledger'),
   }

@@ -1,9 +1,9 @@
 import type { FastifyInstance } from 'fastify'
+import { functionsAtFirstUse } from '../../../base/async/atFirstUse.ts'
 import type { Environment } from '../../../base/environment.ts'
 import type { GovernanceDatabase } from '../governance/governanceDatabase.ts'
 import { createExperienceActions } from './experienceActions.ts'
-import { createExperienceEntries } from './experienceEntries.ts'
-import { createExperienceGovernance, type ExperienceGovernanceNeeds } from './experienceGovernance.ts'
+import type { ExperienceGovernanceNeeds } from './experienceGovernance.ts'
 import { addExperienceRoutes } from './experienceRoutes.ts'
 import { type Binding, createEntrySteps } from './experienceRows.ts'
 import { createExperienceTraces, type ExperienceTraces } from './experienceTraces.ts'
@@ -64,9 +64,10 @@ export function createExperiences(
   const actions = createExperienceActions(database, steps)
   const observations = createToolObservations(log, database, now)
   const parts = { ...versions, ...traces, ...actions, ...observations, ...owners, now }
-  const governance = createExperienceGovernance(env, needs, {
-    ...parts,
-    ...createExperienceEntries(database),
+  const governance = functionsAtFirstUse(async () => {
+    const { createExperienceGovernance } = await import('./experienceGovernance.ts')
+    const { createExperienceEntries } = await import('./experienceEntries.ts')
+    return createExperienceGovernance(env, needs, { ...parts, ...createExperienceEntries(database) })
   })
 
   return {

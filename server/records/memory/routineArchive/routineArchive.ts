@@ -1,3 +1,4 @@
+import { atFirstUse } from '../../../base/async/atFirstUse.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Experiences } from '../experiences/experiences.ts'
@@ -6,10 +7,8 @@ import type { MemorySources } from '../governance/memoryDiff.ts'
 import { isMemoryOn, type MemoryServices, type OpenVikingServices } from '../service/memoryServices.ts'
 import { createArchiveBinding } from './archiveBinding.ts'
 import { createArchiveBreakers } from './archiveBreakers.ts'
-import { type ArchiveWork, createArchiveRun } from './archiveRun.ts'
-import { createFollowExtraction } from './followExtraction.ts'
+import type { ArchiveWork } from './archiveRun.ts'
 import { presentRoutineArchive } from './presentRoutineArchive.ts'
-import { createRepairCandidates } from './repairCandidates.ts'
 import { createCaseNameOf } from './routineCases.ts'
 import type { ArchivedWorkspace, ArchiveRow, RoutineArchiveNeeds, RunStore } from './routineRuns.ts'
 
@@ -44,13 +43,18 @@ export function createRoutineArchive(
   const { log } = env
   const breakers = createArchiveBreakers(log)
   const binding = createArchiveBinding(database, now)
-  const archiveRun = createArchiveRun(env, needs, breakers, {
-    ...parts,
-    caseNameOf: createCaseNameOf(database),
-    now,
+  /** Many installations have no memory. */
+  const loadSteps = atFirstUse(async () => {
+    const { createArchiveRun } = await import('./archiveRun.ts')
+    const { createFollowExtraction } = await import('./followExtraction.ts')
+    const { createRepairCandidates } = await import('./repairCandidates.ts')
+    const caseNameOf = createCaseNameOf(database)
+    return {
+      archiveRun: createArchiveRun(env, needs, breakers, { ...parts, caseNameOf, now }),
+      followExtraction: createFollowExtraction(env, breakers, { ...parts, now }),
+      repairCandidates: createRepairCandidates(env, parts),
+    }
   })
-  const followExtraction = createFollowExtraction(env, breakers, { ...parts, now })
-  const repairCandidates = createRepairCandidates(env, parts)
   /** Without a memory nobody has to hear of it. */
   let paused: string | null = 'memory-disabled'
 
@@ -116,6 +120,7 @@ export function createRoutineArchive(
       const since = binding.noteArchiveBinding(services)
       notePause(whyPaused(services))
       if (since === null || !isMemoryOn(services)) return
+      const { archiveRun, followExtraction, repairCandidates } = await loadSteps()
       const { client } = services
       const isDaily = now() - prunedAt > DAY_MS
       if (isDaily) prunedAt = now()
