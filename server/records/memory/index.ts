@@ -103,10 +103,8 @@ export function createMemory(env: Environment, needs: MemoryNeeds): Memory {
     database.unlessDamaged(() => {
       for (const sessionId of sessionIds) traces.forgetTraces('conversation_id', sessionId)
     })
-    for (const sessionId of sessionIds) {
-      await needs.sessions.deleteSessionContext(sessionId)
-      await routineArchive.forgetConversation({ projectName, sessionId })
-    }
+    for (const sessionId of sessionIds) await needs.sessions.deleteSessionContext(sessionId)
+    await routineArchive.forgetConversations({ projectName, sessionIds })
   })
   env.arrivals.workspace.add(({ projectName, folder }) =>
     experiences.followRenamedWorkspaces([{ projectName, workspacePath: folder }]),

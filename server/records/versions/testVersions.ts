@@ -20,7 +20,11 @@ export function createTestVersions(variables: Variables = {}) {
   const snapshots = createSnapshots(env, {
     catalogue: { ...catalogue, findProjectByName: async () => null },
     runs: { listActiveConversations: () => [] },
-    deliveries: { capturePublicationBaseline: () => null, isHeldByUndo: () => false },
+    deliveries: {
+      capturePublicationBaseline: () => null,
+      isHeldByUndo: () => false,
+      untilUndosEnd: async () => {},
+    },
   } as unknown as SnapshotsNeeds)
   const versions = createVersions(env, { ledger, catalogue, snapshots })
 

@@ -4,12 +4,13 @@ import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Environment } from '../../base/environment.ts'
 import { writeFileAtomic } from '../../base/files/atomicFile.ts'
+import { pathExists } from '../../base/files/pathExists.ts'
 import { isPathInside } from '../../base/files/pathInside.ts'
 import { GitError, runGit, runGitForBytes, startGit } from '../../base/git/runGit.ts'
 import type { Variables } from '../../base/processes/processes.ts'
 import { encodeProjectKey } from '../catalogue/projectKey.ts'
 import { DEFAULT_AUTHOR } from './commitSubject.ts'
-import { diskFull } from './errors.ts'
+import { diskFull, projectNotFound } from './errors.ts'
 import { decodeList, encodeList } from './gitPaths.ts'
 import { ensureSnapshotIgnoreFile, loadIgnoreEntries } from './ignoreRules.ts'
 import { createLargeFiles, type LargeFiles } from './largeFiles.ts'
@@ -85,6 +86,8 @@ export interface SnapshotRepository {
 export type EnsureSnapshotRepo = (workspace: string, options?: SnapshotOptions) => Promise<SnapshotRepository>
 
 const REPOSITORY = 'snapshots.git'
+/** Without one of them it is no repository to git. */
+const PARTS = ['HEAD', 'objects', 'refs']
 
 /**
  * Only programs read this repository, so the person's own taste in logs and diffs stays out. Without `fsync`
@@ -169,11 +172,15 @@ export function createSnapshotRepositories(env: Environment): EnsureSnapshotRepo
 /** Answers the ignore rules. */
 async function prepare(env: Environment, workspacePath: string, stateDir: string): Promise<string> {
   const repoDir = getSnapshotRepoDir(stateDir)
-  await mkdir(stateDir, { recursive: true })
   const configPath = join(repoDir, 'config')
   const config = await readFile(configPath, 'utf8').catch(() => '')
-  // Our settings are written last: without them the repository is new, or was never finished.
-  if (!config.endsWith(SETTINGS)) {
+  // Our settings are written last: without them the repository is new, or was never finished. Some backups leave empty
+  // folders out, and git makes them anew.
+  const parts = await Promise.all(PARTS.map((name) => pathExists(join(repoDir, name))))
+  if (!config.endsWith(SETTINGS) || parts.includes(false)) {
+    // Whoever still reads about a deleted workspace must not leave one to the next of its name.
+    if (!(await pathExists(workspacePath))) throw projectNotFound()
+    await mkdir(stateDir, { recursive: true })
     const args = ['init', '--quiet', '--bare', '--template=', repoDir]
     await withoutRemains(repoDir, () => runGit(env.processes, args, { cwd: stateDir }))
     const basis = await readFile(configPath, 'utf8')

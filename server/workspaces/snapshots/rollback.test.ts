@@ -354,6 +354,12 @@ test('what a killed server has left half done is finished before anything else',
   await createSnapshots(it.env, it.needs).finishRollbacks()
   const found = await it.snapshots.findRollback(it.name, { targetRef: target, headBefore: before })
   expect(found).toEqual({ commitId, backupRef: before })
+
+  // No run begins among files of two states, though its own point comes too late.
+  it.write({ a: '4', b: '4' })
+  writeFileSync(join(it.stateDir, 'unfinished-rollback.json'), JSON.stringify(note))
+  await it.snapshots.createRunSnapshot(it.name, { limitMs: 0 }).catch(() => {})
+  expect(it.read()).toEqual({ a: '1', b: '1' })
 })
 
 // Other systems refuse such names altogether.

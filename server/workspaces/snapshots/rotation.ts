@@ -94,7 +94,8 @@ export async function rotateSnapshotRepoIfNeeded(
 
 /** The state folder also holds what belongs to others, such as the git directory of a folder that was renamed. */
 export async function removeSnapshotState(stateDir: string): Promise<void> {
-  const own = /^(snapshots\.git|snapshot-ignore|capture-contexts|restoring|unfinished-rollback\.json)$/
+  const own =
+    /^(snapshots\.git|snapshot-ignore|capture-contexts|restoring|(unfinished|unrecorded)-rollback\.json)$/
   for (const name of await readdir(stateDir).catch(() => [])) {
     if (!own.test(name) && !name.startsWith(SNAPSHOT_ARCHIVE_PREFIX)) continue
     await rm(join(stateDir, name), { recursive: true, force: true })

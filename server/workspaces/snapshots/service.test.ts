@@ -1,4 +1,5 @@
-import { readdirSync, rmSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestWorkspace, type TestWorkspace } from './testWorkspace.ts'
 
@@ -56,11 +57,18 @@ test('takes no point while an undo holds the workspace, and none of an unknown o
 test('a point that waits while its workspace is deleted brings nothing back', async () => {
   it.write({ a: '1' })
   await it.take()
+  // The disk had no room for the point after an undo.
+  writeFileSync(join(it.stateDir, 'unrecorded-rollback.json'), '{}')
   const waiting = Promise.withResolvers<unknown>()
   await it.snapshots.forgetProtectionPoints(it.name, it.folder, async () => {
     it.snapshots.createSnapshot(it.name).then(waiting.resolve, waiting.reject)
     rmSync(it.folder, { recursive: true })
   })
   await expect(waiting.promise).rejects.toMatchObject({ code: 'PROJECT_NOT_FOUND' })
+  expect(readdirSync(it.stateDir)).toEqual([])
+
+  // Nor does a removal that was cut off and goes on at the next start.
+  mkdirSync(join(it.stateDir, 'snapshots.git/objects'), { recursive: true })
+  await it.snapshots.forgetProtectionPoints(it.name, it.folder, async () => {})
   expect(readdirSync(it.stateDir)).toEqual([])
 })

@@ -54,7 +54,7 @@ export interface ServiceNeeds {
   }
   deliveries: Pick<
     Deliveries,
-    'capturePublicationBaseline' | 'isHeldByUndo' | 'sealSnapshotInputsBeforeRotation'
+    'capturePublicationBaseline' | 'isHeldByUndo' | 'sealSnapshotInputsBeforeRotation' | 'untilUndosEnd'
   >
   files: Pick<Files, 'clearProjectFileCache' | 'reconcileFilesAfterRestore'>
   progress: { telemetry: Pick<Telemetry, 'listRecentRuns'> }
@@ -255,11 +255,34 @@ export function createSnapshotService(
     )
   }
 
+  /** No run begins there until the answer is called. */
+  function holdRuns(fullPath: string): () => void {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    puttingBack.set(fullPath, promise)
+    return () => {
+      puttingBack.delete(fullPath)
+      resolve()
+    }
+  }
+
+  /** Whoever writes among files that are being put back would lose it. After a kill some still have to be. */
+  async function untilFilesAreBack(projectName: string, fullPath: string): Promise<void> {
+    await puttingBack.get(fullPath)
+    if (!(await readUnfinished(optionsOf(projectName).snapshotStateDir))) return
+    await writing(projectName, 'rollback', async () => {}).catch(() => {})
+    await puttingBack.get(fullPath)
+  }
+
   /** Otherwise the next point would hold files of two states. */
   async function finishLeftRollback(projectName: string, fullPath: string): Promise<void> {
     const options = optionsOf(projectName)
     if (!(await readUnfinished(options.snapshotStateDir))) return
-    await finishRollback(env, await ensureSnapshotRepo(fullPath, options))
+    const release = holdRuns(fullPath)
+    try {
+      await finishRollback(env, await ensureSnapshotRepo(fullPath, options))
+    } finally {
+      release()
+    }
     needs.files.clearProjectFileCache(projectName)
     needs.files.reconcileFilesAfterRestore(projectName)
   }
@@ -329,8 +352,8 @@ export function createSnapshotService(
     async createRunSnapshot(projectName, { phase, ...options }) {
       const isEnd = phase === 'post'
       const { fullPath } = await getProjectByName(projectName)
-      // A run that doesn't get its point in time begins without it, and would write among those files.
-      if (!isEnd) await puttingBack.get(fullPath)
+      // A run that doesn't get its point in time begins without it.
+      if (!isEnd) await untilFilesAreBack(projectName, fullPath)
       return measured(isEnd ? 'run_post' : 'run_pre', () =>
         service.createSnapshot(projectName, {
           ...options,
@@ -433,7 +456,7 @@ export function createSnapshotService(
       const project = await getProjectByName(projectName)
       const ownSession = options.origin === 'agent' ? options.sessionId : null
       return writing(projectName, 'rollback', async (repository) => {
-        const end = Promise.withResolvers<void>()
+        let release = () => {}
         const result = await rollbackWorkspaceSnapshot(env, repository, targetRef, {
           ...options,
           projectName,
@@ -441,12 +464,9 @@ export function createSnapshotService(
           reason: sanitizeLabel(options.reason) || 'rollback',
           beforeFirstFile() {
             if (isAtWork(project, ownSession)) throw lockTimeout()
-            puttingBack.set(project.fullPath, end.promise)
+            release = holdRuns(project.fullPath)
           },
-        }).finally(() => {
-          puttingBack.delete(project.fullPath)
-          end.resolve()
-        })
+        }).finally(() => release())
         const warnings = result.warnings.map(({ path, dirty, error = null }) => ({
           path: relative(repository.workspacePath, path) || '.',
           dirty,
@@ -459,14 +479,19 @@ export function createSnapshotService(
     async forgetProtectionPoints(projectName, fullPath, removeFolder) {
       const stateDir = env.paths.getProjectStateDir(projectName)
       const repoDir = getSnapshotRepoDir(stateDir)
+      await needs.deliveries.untilUndosEnd(projectName)
       await withSnapshotLock(resolve(fullPath), async () => {
         await removeFolder()
         await maintenance.stop(repoDir)
         if (await pathExists(repoDir)) {
-          const { large, memory } = await ensureSnapshotRepo(fullPath, optionsOf(projectName))
+          const repository = await ensureSnapshotRepo(fullPath, optionsOf(projectName)).catch((error) => {
+            // A kill has cut its removal off: nobody reads there any more.
+            if (codeOf(error) === 'PROJECT_NOT_FOUND') return null
+            throw error
+          })
           // What is still being read would come back.
-          await large.atRest()
-          memory.checkedTree = null
+          await repository?.large.atRest()
+          if (repository) repository.memory.checkedTree = null
         }
         await removeSnapshotState(stateDir)
       })

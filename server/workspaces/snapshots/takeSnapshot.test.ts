@@ -299,6 +299,12 @@ test('recovers from what a crash or a power failure leaves in the repository', a
   rmSync(inRepository('config'))
   it.write({ a: '5' })
   await it.take()
+  // So does one from a backup that has left empty folders out.
+  execFileSync('git', ['--git-dir', inRepository(''), 'pack-refs', '--all'])
+  rmSync(inRepository('refs'), { recursive: true })
+  it.write({ a: '6' })
+  await it.take()
+  expect((await it.snapshots.listSnapshots(it.name)).length).toBeGreaterThan(5)
   const head = readFileSync(inRepository('HEAD'), 'utf8').slice('ref: '.length).trim()
   writeFileSync(inRepository(head), '')
   await expect(it.snapshots.createSnapshot(it.name)).rejects.toThrow('broken')

@@ -39,6 +39,7 @@ export function createTestWorkspace(name = '报表 2026') {
     deliveries: {
       capturePublicationBaseline: () => ({ epoch: 3, states: { 'file:a.md': 1 } }),
       isHeldByUndo: () => false,
+      untilUndosEnd: async () => {},
       sealSnapshotInputsBeforeRotation: async () => 0,
       undoRunWithDeliveries: async () => ({}),
     },

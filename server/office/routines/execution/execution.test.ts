@@ -301,6 +301,20 @@ test('a run whose folder gets another name meanwhile is over, and its routine go
   await expect.poll(() => store.getRun(next.id)!.status).toBe('success')
 })
 
+test('no agent goes on unseen in a folder that somebody has renamed', async () => {
+  const works: TestTurn = (_request, tell) => {
+    tell({ type: 'session-created', sessionId: 'session-1' })
+    return new Promise(() => {})
+  }
+  const run = await start([works], {}, { TASK_ABORT_GRACE_MS: '0' })
+  await expect.poll(() => run.row().conversation_id).toBe('session-1')
+  renameSync(run.folder, `${run.folder} 2026`)
+  const removal = it.routines.removeTaskWorkspace({ projectName: 'sales', workspacePath: run.folder })
+  await expect.poll(() => it.aborted).toEqual(['session-1'])
+  it.clock.pass(0)
+  await removal
+})
+
 test('an orderly stop of the server leaves the run to the next start', async () => {
   const run = await start([hangs])
   await expect.poll(() => it.requests).toHaveLength(1)

@@ -75,10 +75,11 @@ export function createRunSdkAttempt(
       void run.then(forget)
     }
     function onSignal(): void {
+      const reason: StopReason = signal?.reason
       // The server ends its turns itself, and then tells people that it was the server.
-      if ((signal?.reason as StopReason) === 'server-stopping') leave()
+      if (reason === 'server-stopping') leave()
       // Whoever stops a run ends the session that its row names, and can know of no other.
-      else stop(sink.hasSession ? null : sink.conversationId)
+      else stop(reason === 'run-canceled' && sink.hasSession ? null : sink.conversationId)
     }
     sink.onLoopDetected = () => stop(sink.conversationId)
     // The agent would work on unseen.

@@ -15,7 +15,7 @@ export interface RunExecutor {
 }
 
 /** Why a run that is in flight has to end. */
-export type StopReason = 'run-canceled' | 'server-stopping'
+export type StopReason = 'run-canceled' | 'workspace-gone' | 'server-stopping'
 
 /**
  * Who comes next: by priority, then by arrival, a few at a time and fewer still in one workspace. What a run is and
@@ -121,7 +121,7 @@ export function createRunQueue(log: Log, executor: RunExecutor, limits: Limits =
       for (const run of waiting.filter((each) => each.projectName === projectName)) {
         waiting.splice(waiting.indexOf(run), 1)
       }
-      for (const { stop } of flightsOf(projectName)) stop.abort('run-canceled' satisfies StopReason)
+      for (const { stop } of flightsOf(projectName)) stop.abort('workspace-gone' satisfies StopReason)
     },
     interrupt: (runId) => inFlight.get(runId)?.stop.abort('run-canceled' satisfies StopReason),
   }

@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
@@ -45,6 +45,11 @@ test('every change of the definitions is heard, and nothing else that happens in
   await hears(other, save('in a new folder'))
   await hears(other, save('once more'))
   await hears(other, () => rmSync(other.pathOf('.task/tasks.json')))
+  await hears(other, () => {
+    renameSync(other.pathOf(''), other.pathOf('../before'))
+    cpSync(other.pathOf('../before'), other.pathOf(''), { recursive: true })
+  })
+  await hears(other, save('in a copy of the workspace'))
 
   one.stop()
   one.write('.task/tasks.json', 'nobody listens')

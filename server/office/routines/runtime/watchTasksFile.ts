@@ -1,4 +1,4 @@
-import { type FSWatcher, watch } from 'node:fs'
+import { existsSync, type FSWatcher, watch } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
@@ -21,6 +21,8 @@ export function watchTasksFile(
   const folder = dirname(file)
   let timer: NodeJS.Timeout | undefined
   let inFolder: FSWatcher | null = null
+  let inWorkspace: FSWatcher | null = null
+  let again: NodeJS.Timeout | undefined
 
   function reloadSoon(): void {
     clearTimeout(timer)
@@ -51,15 +53,32 @@ export function watchTasksFile(
     })
   }
 
-  const inWorkspace = follow(workspacePath, (change, name) => {
-    if (change !== 'rename' || (name !== null && name !== basename(folder))) return
+  /** In the place of a workspace that was moved away there may soon be its copy, from a backup for instance. */
+  function followLater(): void {
+    clearTimeout(again)
+    again = setTimeout(() => {
+      followWorkspace()
+      if (inWorkspace) reloadSoon()
+      else if (!existsSync(workspacePath)) followLater()
+    }, PAUSE_MS).unref()
+  }
+
+  function followWorkspace(): void {
+    inWorkspace?.close()
+    inWorkspace = follow(workspacePath, (change, name) => {
+      if (change !== 'rename') return
+      if (name === basename(workspacePath)) followLater()
+      if (name !== null && name !== basename(folder)) return
+      followFolder()
+      reloadSoon()
+    })
     followFolder()
-    reloadSoon()
-  })
-  followFolder()
+  }
+  followWorkspace()
 
   return () => {
     clearTimeout(timer)
+    clearTimeout(again)
     inWorkspace?.close()
     inFolder?.close()
   }

@@ -50,7 +50,7 @@ export interface ExperienceArchive {
   /** How many projections were cleared because nobody needs them any more. */
   pruneExperienceArchivePayloads(options?: { retentionMs?: number; now?: number }): number
   /** What people have said in a session goes with it; what is known of the run itself stays. */
-  forgetArchivedSession(sessionId: string): void
+  forgetArchivedSessions(sessionIds: readonly string[]): void
   getExperienceArchive(runId: string): ExperienceArchiveRow | undefined
 }
 
@@ -182,14 +182,15 @@ export function createExperienceArchive(
         return true
       }),
 
-    forgetArchivedSession(sessionId) {
+    forgetArchivedSessions(sessionIds) {
       prepare(`
         UPDATE experience_archive_outbox SET payload = NULL
         WHERE run_id IN (
           SELECT run_id FROM run_events
-          WHERE event_type IN ('session-created', 'session-resumed') AND content = ?
+          WHERE event_type IN ('session-created', 'session-resumed')
+            AND content IN (SELECT value FROM json_each(?))
         )
-      `).run(sessionId)
+      `).run(JSON.stringify(sessionIds))
     },
 
     pruneExperienceArchivePayloads: ({ retentionMs = RETENTION_MS, now } = {}) =>

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { AppError } from '../../../base/errors.ts'
@@ -254,6 +254,24 @@ test('a run that ends during an undo gets its point afterwards, and delivers', a
   const declared = { 'w/mivo.deliverable.json': manifest('a'), 'w/a': 'late' }
   expect(await undoRun(before)).not.toHaveProperty('conflict')
   expect((await (await late!).finish()).deliveryRefs).toMatchObject([{ path: 'w', kind: 'publish' }])
+})
+
+test('whoever deletes the workspace waits for an undo, and nothing of it comes back', async () => {
+  const run = await deliver('r-1', { 'a.txt': '1' })
+  const { diffWorkspaceSnapshot } = it.needs.snapshots
+  let deletion: Promise<void> | undefined
+  const removeFolder = async () => rmSync(it.folder, { recursive: true })
+  it.needs.snapshots.diffWorkspaceSnapshot = (...since) => {
+    deletion ??= it.snapshots.forgetProtectionPoints(it.name, it.folder, removeFolder)
+    return diffWorkspaceSnapshot(...since)
+  }
+  const undone = await undoRun(run)
+  expect(undone).toMatchObject({ rolledBack: true })
+  expect(undone).not.toHaveProperty('isPending')
+  await deletion
+  const late = it.needs.snapshots.getWorkspaceSnapshotHead(it.folder, { snapshotStateDir: it.stateDir })
+  await expect(late).rejects.toMatchObject({ statusCode: 404 })
+  expect(existsSync(join(it.stateDir, 'snapshots.git'))).toBe(false)
 })
 
 test('work that was done after the rollback stays, and the undo says so', async () => {

@@ -65,6 +65,8 @@ export interface Undo extends Pick<RunCards, 'bringCardsUpToDate'> {
   undoRunWithDeliveries(input: UndoInput): Promise<UndoResult>
   /** Ends what a crash or a failure has left, except for what this process is working on. */
   resumeUndoOps(workspace: Workspace): Promise<void>
+  /** For whoever deletes the workspace: an undo goes on to write after the files are back. */
+  untilUndosEnd(projectName: string): Promise<void>
 }
 
 const REMAINING_PATHS_SHOWN = 20
@@ -89,19 +91,22 @@ export function createUndo(
   },
 ): Undo {
   const { retellRunCards, bringCardsUpToDate } = createRunCards({ log }, needs, { stores, places })
-  const inHand = new Set<string>()
+  const inHand = new Map<string, { projectName: string; ended: Promise<void> }>()
   /** Whoever wants to undo waits for what is being finished. */
   const resuming = createKeyedTurns()
   /** A caller may choose the same id in two workspaces. */
   const nameOf = ({ projectName }: DeliveryStore, opId: string) => `${opId} of ${projectName}`
 
   async function holding<T>(store: DeliveryStore, opId: string, work: () => Promise<T>): Promise<T> {
-    inHand.add(nameOf(store, opId))
+    const { projectName } = store
+    const { promise: ended, resolve: end } = Promise.withResolvers<void>()
+    inHand.set(nameOf(store, opId), { projectName, ended })
     try {
       return await work()
     } finally {
       inHand.delete(nameOf(store, opId))
-      needs.snapshots.noteUndoEnded(store.projectName)
+      end()
+      needs.snapshots.noteUndoEnded(projectName)
     }
   }
 
@@ -299,6 +304,11 @@ export function createUndo(
   return {
     bringCardsUpToDate,
     resumeUndoOps,
+
+    async untilUndosEnd(projectName) {
+      const undos = [...inHand.values()].filter((undo) => undo.projectName === projectName)
+      await Promise.all(undos.map(({ ended }) => ended))
+    },
 
     async undoRunWithDeliveries(input) {
       const { projectName, sessionId = null, runId = null, targetRef, userId } = input

@@ -258,7 +258,7 @@ test('what was said in a deleted session is not kept for the memory', async () =
   await until(id, archive, { messagesSent: 3 })
   const payload = () => stores.getRunStore(folder).getExperienceArchive(id)!.payload
   expect(payload()).toContain('核对账单')
-  await archive.forgetConversation({ projectName: 'home-w', sessionId: 's' })
+  await archive.forgetConversations({ projectName: 'home-w', sessionIds: ['other', 's'] })
   expect(payload()).toBeNull()
   archive.stop()
 })

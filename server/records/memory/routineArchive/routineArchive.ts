@@ -20,8 +20,8 @@ export interface RoutineArchive {
   /** Looks every few seconds, until the answered function is called. */
   startRoutineArchive(options: { listWorkspaces(): ArchivedWorkspace[] }): () => void
   presentRoutineArchive(row: ArchiveRow): object
-  /** A session of a run was deleted. */
-  forgetConversation(conversation: { projectName: string; sessionId: string }): Promise<void>
+  /** Sessions of runs were deleted. */
+  forgetConversations(conversations: { projectName: string; sessionIds: readonly string[] }): Promise<void>
   /** As soon as credentials are there: runs that begin from now on are theirs. */
   noteArchiveBinding(): void
 }
@@ -174,14 +174,19 @@ export function createRoutineArchive(
   return {
     startRoutineArchive,
     presentRoutineArchive: (row) => presentRoutineArchive(row, breakers.archiveReason ?? paused),
-    async forgetConversation({ projectName, sessionId }) {
+    async forgetConversations({ projectName, sessionIds }) {
+      const { hasRunStore, getRunStore, listRunStorePaths, releaseRunStore } = needs.routines
       const folder = await needs.catalogue.resolveProjectFullPath(projectName)
-      if (!folder || !needs.routines.hasRunStore(folder)) return
+      if (!folder || !hasRunStore(folder)) return
+      const isInUse = listRunStorePaths().includes(folder)
       try {
-        needs.routines.getRunStore(folder).forgetArchivedSession(sessionId)
+        getRunStore(folder).forgetArchivedSessions(sessionIds)
       } catch (error) {
         // A damaged file keeps no conversation from going.
         if (codeOf(error) !== 'RUN_DATABASE_DAMAGED') throw error
+      } finally {
+        // A workspace that is being deleted has its files closed, so that its folder can be moved.
+        if (!isInUse) releaseRunStore(folder)
       }
     },
     noteArchiveBinding() {

@@ -42,7 +42,7 @@ export interface RunStore {
   scheduleExtractionCheck(runId: string, at: string): void
   finishExtraction(runId: string, extraction: Record<string, unknown>): boolean
   pruneExperienceArchivePayloads(): number
-  forgetArchivedSession(sessionId: string): void
+  forgetArchivedSessions(sessionIds: readonly string[]): void
   getExperienceArchive(runId: string): ArchiveRow | undefined
   getRun(runId: string): { task_id: string | null; started_at: string | null } | undefined
   getRunOutcome(runId: string): RunOutcome | null
@@ -60,6 +60,8 @@ export interface RoutineArchiveNeeds {
   routines: {
     hasRunStore(workspacePath: string): boolean
     getRunStore(workspacePath: string): RunStore
+    listRunStorePaths(): string[]
+    releaseRunStore(workspacePath: string): boolean
     getRoutine(workspacePath: string, routineId: string): Promise<Routine | null>
     /** As whom routines run; null for nobody in particular. */
     resolveRoutineRunUser(): { userId: number | null } | null
