@@ -134,6 +134,8 @@ export async function startServer(given: Record<string, string | undefined> = {}
 
 const FIRST_PORT = 10_000
 const PORTS_OF_WORKER = 1000
+/** The only one in reach that `fetch` refuses to open. */
+const REFUSED_BY_FETCH = 10_080
 
 /**
  * None that the system gives to whoever asks for any, or a server that begins or comes back could find it taken; and
@@ -143,6 +145,7 @@ export async function findFreePort(): Promise<number> {
   const first = FIRST_PORT + (Number(process.env.VITEST_POOL_ID ?? 0) % 20) * PORTS_OF_WORKER
   for (;;) {
     const port = first + randomInt(PORTS_OF_WORKER)
+    if (port === REFUSED_BY_FETCH) continue
     const probe = createServer()
     const isFree = await new Promise<boolean>((resolve) => {
       probe.once('error', () => resolve(false)).listen(port, '127.0.0.1', () => resolve(true))

@@ -75,7 +75,7 @@ const LANGUAGES = {
     again: '重新登录',
     otherAccount: '换一个账号登录',
     consequence:
-      '你可以改用自己的账号：原来的账号会在这里退出登录，这里的工作空间和文件都会保留，由之后登录的账号使用。',
+      '你可以改用自己的账号：原来的账号会在这里退出登录，这里的工作空间和文件都会保留，由之后登录的账号使用。在这里保存的密码、待发的邮件和交办过的工作不会保留，用原来的账号重新登录也找不回来。',
     confirm: '解除绑定并重新登录',
     elsewhere: '要改用别的账号，请在运行工作台的那台电脑上打开登录页，或联系管理员。',
   },
@@ -84,7 +84,7 @@ const LANGUAGES = {
     again: 'Sign in again',
     otherAccount: 'Use another account',
     consequence:
-      'You can use your own account instead: the present one is signed out here, and all workspaces and files stay, for whoever signs in next.',
+      'You can use your own account instead: the present one is signed out here, and all workspaces and files stay, for whoever signs in next. Saved passwords, mails that wait and the works that were given away do not stay, not even for the present account.',
     confirm: 'Release it and sign in',
     elsewhere:
       'To use another account, open the sign-in page on the computer that runs the workspace, or ask your administrator.',

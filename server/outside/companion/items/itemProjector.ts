@@ -17,6 +17,7 @@ import {
   sourceVersionOf,
 } from './itemFact.ts'
 import {
+  BelongsToNobody,
   createReadContext,
   type ItemSource,
   type ListQuery,
@@ -269,7 +270,9 @@ export function createItemProjector(parts: ProjectorParts): ItemProjector {
       if (fact) return upsert(source.kind, fact)
       return closeVanished(source.kind, key) ? 'vanished' : 'absent'
     } catch (error) {
-      log.warn('[Touchpoints] source read failed', source.kind, messageOf(error))
+      if (!(error instanceof BelongsToNobody)) {
+        log.warn('[Touchpoints] source read failed', source.kind, messageOf(error))
+      }
       return 'read-failed'
     }
   }

@@ -32,6 +32,13 @@ export interface ListQuery {
   ctx: ReadContext
 }
 
+/** Nobody is to hear of anything now; what came of it before stays as it is. */
+export class BelongsToNobody extends Error {
+  constructor() {
+    super('The installation belongs to nobody now')
+  }
+}
+
 /** Reads the things of one kind where they are kept, and changes nothing there. */
 export interface ItemSource {
   kind: ItemKind

@@ -6,7 +6,7 @@ import type { Routines, RunRow, RunStore } from '../../../../office/routines/ind
 import { workspaceTitle } from '../../../../office/work/reports/workNames.ts'
 import type { Catalogue } from '../../../../workspaces/catalogue/index.ts'
 import type { ItemFact } from '../itemFact.ts'
-import type { ItemSource, ReadContext } from '../itemSource.ts'
+import { BelongsToNobody, type ItemSource, type ReadContext } from '../itemSource.ts'
 
 export interface RoutineSourceNeeds {
   routines: Pick<Routines, 'getRunStore' | 'listRoutines' | 'listRunStorePaths' | 'resolveRoutineRunUser'>
@@ -112,7 +112,7 @@ export function createRoutineSource({ routines, identity, catalogue }: RoutineSo
       if (at < 1) return null
       const [workspaceId, runId] = [key.slice(0, at), key.slice(at + 1)]
       const owner = ownerOfRuns()
-      if (owner === null) throw new Error('The installation belongs to nobody now')
+      if (owner === null) throw new BelongsToNobody()
       let isRead = false
       for (const store of openStores()) {
         const run = store.getRun(runId)

@@ -5,7 +5,7 @@ import { clipLine } from '../../../../office/work/clip.ts'
 import type { Work as Works } from '../../../../office/work/index.ts'
 import type { Catalogue } from '../../../../workspaces/catalogue/index.ts'
 import type { ItemFact, Owed } from '../itemFact.ts'
-import type { ItemSource, ReadContext } from '../itemSource.ts'
+import { BelongsToNobody, type ItemSource, type ReadContext } from '../itemSource.ts'
 import type { OutputFiles } from '../outputFiles.ts'
 import { gistOf, splitBlocks } from '../replyText.ts'
 
@@ -43,7 +43,7 @@ export function createWorkSource(needs: WorkSourceNeeds, { runDeliveryFiles }: O
   /** Null for a work of an earlier binding. Fails while nobody has the installation: works are not gone for it. */
   function findWork(workId: string): Work | null {
     const epoch = needs.identity.currentEpoch()
-    if (!epoch) throw new Error('The installation belongs to nobody now')
+    if (!epoch) throw new BelongsToNobody()
     const work = store.getWorkForHost(workId)
     return work?.localEpoch === epoch.localEpoch ? work : null
   }
