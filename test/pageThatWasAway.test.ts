@@ -114,7 +114,9 @@ test('a page that is cut off after every frame ends with what one sees that neve
   const whole = await openPage(workspace, command, () => false).follow()
   const other = await server.addWorkspace('of the torn page')
   const known = new Set<string>()
-  const isNew = (frame: Frame) => known.size < known.add(JSON.stringify(frame)).size
+  // What the assistant is doing comes with every connection, and with the time.
+  const isNew = (frame: Frame) =>
+    frame.type !== 'oza-now' && known.size < known.add(JSON.stringify(frame)).size
   const torn = await openPage(other, command, isNew).follow()
   expect(torn).toEqual(whole)
   // Each time the message was sent again.
