@@ -88,6 +88,7 @@ async function say(text: string, more = {}) {
 const pageOf = (itemId: string) => phone.json('GET', `/items/${encodeURIComponent(itemId)}`)
 
 test('what is said is answered on a page of its own, in one conversation', async () => {
+  await server.json('POST', '/api/academy/triage', { choice: 'direct' })
   const requestId = randomUUID()
   const answers = await Promise.all([post(requestId, '你好'), post(requestId, '你好')])
   expect(answers.map(({ status }) => status)).toEqual([202, 202])
@@ -102,6 +103,8 @@ test('what is said is answered on a page of its own, in one conversation', async
   expect(await say(FAILS)).toMatchObject({ route: 'refused', line1: '这次没办成，稍后再说一次。' })
   expect(await say('提醒我买票')).toMatchObject({ route: 'note', line1: '记下了。' })
 
+  // The assistant's opening waits for the workbench, where somebody can answer it.
+  expect(JSON.stringify(model.requests.map(({ body }) => body))).not.toContain('【首航·')
   const { notes, companion } = await server.json('GET', '/api/touchpoints/notes')
   expect(notes).toMatchObject([{ text: '提醒我买票' }])
   const { sessions } = await server.json('GET', `/api/projects/${companion.projectName}/sessions`)
@@ -158,6 +161,8 @@ test('a turn that ends while its owner is away is told once', async () => {
   openConversation(socket, key).say(WAITS)
   await expect.poll(() => model.requests.some(({ said }) => said.endsWith(WAITS))).toBe(true)
   await socket.close()
+  // On a busy machine the server would see its user leave only then.
+  await expect.poll(server.output).toContain('Chat client disconnected')
   setClockAhead()
   // Whatever is heard of them makes the server look where they are.
   await phone.request('POST', '/presence', { state: 'foreground' })
@@ -205,7 +210,14 @@ test('a phone that sleeps is woken once for an answer, whatever happens to the s
 test('with their conversation goes what was said in it, and the next one is none of the workbench', async () => {
   const { companion } = await server.json('GET', '/api/touchpoints/notes')
   const { projectName, sessionId } = companion
+  const unheard = randomUUID()
+  await post(unheard, '你好')
+  const stateOf = () => rowsOf('SELECT state FROM tp_inbound WHERE request_id = ?', unheard)
+  await expect.poll(stateOf).toEqual([{ state: 'routed' }])
   await server.json('DELETE', `/api/projects/${projectName}/sessions/${sessionId}`)
+  // A phone that was away would wait for ever.
+  expect(await resultOf(unheard)).toMatchObject({ line1: '这段对话已经删除了。' })
+  expect((await server.json('GET', '/api/touchpoints/notes')).companion).toBeNull()
   for (const words of ['你好', '为什么', '还在吗', FAILS, '买票']) {
     expect(JSON.stringify(await phone.json('GET', '/sync?since=0'))).not.toContain(words)
     expect(
@@ -227,6 +239,11 @@ test('whom the organisation has dismissed gets no answer, and no model is asked'
   const asked = model.requests.length
   expect(await say('你好')).toMatchObject({ route: 'refused', line1: '工作台暂时没空，稍后再说一次。' })
   expect(model.requests.length).toBe(asked)
+  const { refreshToken } = phone
+  expect(await phone.json('POST', '/auth/refresh', { refreshToken })).toMatchObject({
+    error: { code: 'body_revoked' },
+  })
+  expect(await phone.json('GET', '/sync')).toMatchObject({ error: { code: 'body_revoked' } })
 })
 
 test('a job that is given away on a phone is given away once, although the server is killed meanwhile', async () => {

@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openBrowser } from './kit/browser.ts'
@@ -143,6 +151,15 @@ test('a page says a few short things about an event, and never when it was', asy
   expect(name).toBe('meet_ready')
   expect(Date.now() - Date.parse(timestamp)).toBeLessThan(60_000)
   expect(Object.values(fields)).toEqual(Array(8).fill('x'.repeat(80)))
+
+  // Agents work in that folder, too.
+  const log = join(dirname(stateFile()), 'events.jsonl')
+  const elsewhere = join(dirname(server.workspaceRoot), 'elsewhere')
+  renameSync(log, `${log}.kept`)
+  symlinkSync(elsewhere, log)
+  expect((await ask('POST', '/api/academy/events', event)).data).toEqual({ recorded: false })
+  expect(existsSync(elsewhere)).toBe(false)
+  renameSync(`${log}.kept`, log)
 })
 
 test('the assistant opens one conversation as the user has chosen, and knows their name in each', async () => {
@@ -167,7 +184,7 @@ test('the assistant opens one conversation as the user has chosen, and knows the
 })
 
 test('a colleague gives the lesson, and each step is the user’s own', async () => {
-  const { key: workspaceId } = await server.addWorkspace('classroom')
+  const { key: workspaceId, folder } = await server.addWorkspace('classroom')
   const staff = '/api/mivo/employees'
   const { employeeId } = (
     await server.json('POST', staff, { name: '林老师', skills: [{ name: 'onboarding-tour' }] })
@@ -199,8 +216,21 @@ test('a colleague gives the lesson, and each step is the user’s own', async ()
   expect((await lesson()).progress.nextAct).toBe('meet')
   await say(report('meet'))
   expect((await lesson()).progress).toMatchObject({ status: 'in_progress', nextAct: 'assign' })
+  const tasks = '/api/workspace-tasks/classroom'
+  const action = { type: 'claude-prompt', prompt: report('assign') }
+  const schedule = { type: 'daily', time: '09:00' }
+  await server.json('POST', `${tasks}/tasks`, { id: 'eager', name: 'Eager', schedule, action })
+  const { id } = await server.json('POST', `${tasks}/tasks/eager/run`, {})
+  const run = () => server.json('GET', `${tasks}/runs/${id}`)
+  await expect.poll(async () => (await run()).status, { timeout: 20_000 }).toBe('success')
+  expect((await lesson()).progress.nextAct).toBe('assign')
 
   expect(readState().lessons[lessonId].binding).toMatchObject({ workspaceId })
+  // Nobody is led to a place that is no longer there.
+  renameSync(folder, `${folder} of old`)
+  expect((await lesson()).binding).toBeNull()
+  renameSync(`${folder} of old`, folder)
+  expect((await lesson()).binding).toMatchObject({ workspaceId })
   const path = `/api/projects/${encodeURIComponent(workspaceId)}`
   await server.json('DELETE', path, { force: true, deleteWorkspace: true })
   expect((await lesson()).binding).toBeNull()

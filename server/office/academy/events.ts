@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { isJsonObject, type JsonRecord, parseJson, recordOf, textOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { appendLine } from '../../base/files/appendLine.ts'
+import { assertRealPathInside } from '../../base/files/pathInside.ts'
 import { firstCharacters } from '../../base/text/clipText.ts'
 
 /** Everything that is written down of somebody's first hour. A name that isn't here is no event. */
@@ -46,6 +47,7 @@ export function createAcademyEvents({
     const written = { ...event, name, timestamp: textOf(event.timestamp) || new Date().toISOString() }
     try {
       const file = path()
+      await assertRealPathInside(paths.getMivoDir(), file)
       await stateFiles.inTurn(file, () => appendLine(file, JSON.stringify(written)))
       return written
     } catch {

@@ -1,6 +1,7 @@
 import type { Environment } from '../../base/environment.ts'
 import { AppError, messageOf } from '../../base/errors.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
+import { isMultiUserMode } from '../../base/installation/multiUserMode.ts'
 import type { Settings } from '../../host/settings/index.ts'
 import type { Classroom } from '../academy/index.ts'
 import { type NameSuggestion, suggestNames } from '../academy/preferredName.ts'
@@ -54,7 +55,7 @@ const refusal = (code: string, message: string, details: Record<string, unknown>
 
 /** The way in, from an empty installation to the first conversation. */
 export function createOnboardingService(env: Environment, needs: OnboardingServiceNeeds) {
-  const { log, paths } = env
+  const { log, paths, variables } = env
   const states = createOnboardingStates(env)
   const choice = createWorkspaceChoice(env, needs, states)
   const capabilities = createCapabilities(env, needs)
@@ -74,7 +75,8 @@ export function createOnboardingService(env: Environment, needs: OnboardingServi
 
   async function readWelcome(state: OnboardingState, user: RequestUser) {
     const academy = await readAcademy()
-    const preferredName = academy?.profile.preferredName ?? ''
+    // Kept once for the installation: with several people it could be anybody's.
+    const preferredName = isMultiUserMode(variables) ? '' : (academy?.profile.preferredName ?? '')
     const nameSuggestion: NameSuggestion | null = preferredName
       ? null
       : suggestNames(user.display_name, user.username)

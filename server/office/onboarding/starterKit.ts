@@ -1,7 +1,8 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { textOf } from '../../base/data/jsonValues.ts'
-import { codeOf } from '../../base/errors.ts'
+import { writeFileAtomic } from '../../base/files/atomicFile.ts'
+import { entryAt } from '../../base/files/pathExists.ts'
 import type { Routines } from '../routines/index.ts'
 import type { OnboardingState, Personalization } from './onboardingState.ts'
 import { starterFilesOf, starterRoutinesOf } from './starterKitTexts.ts'
@@ -76,13 +77,12 @@ export async function applyOnboardingStarterKit(
   return result
 }
 
-/** False where something stands already, be it a link that leads nowhere. */
+/**
+ * False where something stands already, be it a link that leads nowhere. Half a text would be taken for the user's own
+ * from then on.
+ */
 async function writeOnce(path: string, content: string): Promise<boolean> {
-  try {
-    await writeFile(path, content, { flag: 'wx' })
-    return true
-  } catch (error) {
-    if (codeOf(error) === 'EEXIST') return false
-    throw error
-  }
+  if (await entryAt(path)) return false
+  await writeFileAtomic(path, content)
+  return true
 }

@@ -1,6 +1,7 @@
 import type { Progress } from '../../agent/progress/index.ts'
 import { withTimeout } from '../../base/async/withTimeout.ts'
 import type { Environment } from '../../base/environment.ts'
+import { type UserId, userIdText } from '../../base/installation/userId.ts'
 import type { Identity } from '../../host/identity/index.ts'
 import type { Models } from '../../host/models/index.ts'
 import type { Chat, Sockets } from '../../host/socket/index.ts'
@@ -254,10 +255,14 @@ export function createLayer(env: Environment, needs: LayerNeeds) {
     async forgetConversations({
       projectName,
       sessionIds,
+      userId,
     }: {
       projectName: string
       sessionIds: readonly string[]
+      userId: UserId
     }) {
+      // The workbench would lead its owner there.
+      for (const sessionId of sessionIds) saying.conversation.clear(userIdText(userId) ?? '', sessionId)
       await saying.forgetSaid.inConversations(projectName, sessionIds)
       await projector.forgetConversations(projectName, sessionIds)
       store.emptyLog()
@@ -271,6 +276,7 @@ export function createLayer(env: Environment, needs: LayerNeeds) {
     /** Before the installation changes hands: no body stays, and the cloud forgets how to wake them. */
     async revokeBodies(): Promise<void> {
       gateway.pairing.forgetGrants()
+      starters.forget()
       for (const { bodyId } of registry.listActive()) gateway.tokens.revoke(bodyId)
       await withTimeout(Promise.all(forgotten), FORGET_LIMIT_MS).catch(() => {})
     },

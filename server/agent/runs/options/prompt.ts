@@ -45,9 +45,13 @@ export async function askRooms(
   channel: RunChannel,
 ): Promise<Pick<PromptTexts, 'preferredName' | 'firstVoyage'>> {
   const { conversationId } = request
-  // The opening is for what the user says: the assistant also works by itself, and for programs.
+  // The opening is for what the user says at the workbench: the assistant also works by itself, for programs, and for
+  // phones, on which nobody can answer its questions.
   const isUsersTurn =
-    channel === 'interactive' && request.runtime30Prewarm !== true && request.isFromProgram !== true
+    channel === 'interactive' &&
+    request.runtime30Prewarm !== true &&
+    request.isFromProgram !== true &&
+    request.interactionPolicy.askUserQuestion !== 'deny'
   const orNothing = (text: Promise<string | null>) =>
     text.catch((error: unknown) => {
       log.warn('[AgentDiag] A part of the prompt is left out:', messageOf(error))

@@ -20,6 +20,8 @@ interface Reported {
   lessonId: string
   /** Who teaches, as far as it is known. */
   binding?: Partial<TeacherBinding> | null
+  /** Whether the user has said something in this turn. */
+  isUsersTurn: boolean
 }
 
 /** A lesson with all that is known of how far the user has come. */
@@ -129,7 +131,7 @@ export function createLessonProgress(
       })
     },
 
-    async reportProgress({ lessonId, act, evidence = '', binding = null, requestId = null }) {
+    async reportProgress({ lessonId, act, evidence = '', binding = null, isUsersTurn, requestId = null }) {
       const lesson = await requireLesson(lessonId)
       const keys = lesson.acts.map(({ key }) => key)
       if (!keys.includes(act)) {
@@ -143,7 +145,7 @@ export function createLessonProgress(
         const usedUp = isFirst
           ? progress.openedRequestId
           : progress.status === 'in_progress' && progress.lastActRequestId
-        if (isNew && turn !== '' && usedUp === turn) throw needsUserTurn()
+        if (isNew && (!isUsersTurn || (turn !== '' && usedUp === turn))) throw needsUserTurn()
 
         const at = new Date().toISOString()
         if (isFirst) progress.startedAt = at
@@ -161,7 +163,8 @@ export function createLessonProgress(
       return viewOf(lesson)
     },
 
-    async reportCompletion({ lessonId, checks, binding = null }) {
+    async reportCompletion({ lessonId, checks, isUsersTurn, binding = null }) {
+      if (!isUsersTurn) throw needsUserTurn()
       const lesson = await requireLesson(lessonId)
       const required = lesson.completion.map(({ key }) => key)
       const completed = await changeLesson(lessonId, (progress) => {
@@ -232,7 +235,7 @@ function bind(progress: LessonProgress, binding: Partial<TeacherBinding> | null)
 
 const refusal = (code: string, message: string) => new AppError(code, message, { statusCode: 400 })
 
-export const needsUserTurn = () =>
+const needsUserTurn = () =>
   refusal(
     'STEP_NEEDS_USER_TURN',
     'STEP_NEEDS_USER_TURN：这一步还没等到用户回应。先讲清这一步要用户做什么，结束本轮；等用户下一条消息、核实做到了，再上报这一步。',

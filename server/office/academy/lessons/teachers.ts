@@ -4,11 +4,13 @@ import { isJsonObject, type JsonRecord, parseJson, recordOf, textOf } from '../.
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf } from '../../../base/errors.ts'
 import { readSmallFile } from '../../../base/files/readSmallFile.ts'
+import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Employees } from '../../employees/index.ts'
 import { type AcademyStateFile, progressOf, type TeacherBinding } from '../academyState.ts'
 import type { Lesson } from './lessonDefinitions.ts'
 
 export interface TeachersNeeds {
+  catalogue: Pick<Catalogue, 'resolveProjectFullPath'>
   employees: Pick<Employees, 'getBackpack' | 'getEmployee' | 'listEmployees' | 'readEmployeeFile'>
 }
 
@@ -25,10 +27,11 @@ export function createTeachers(
   needs: TeachersNeeds,
   { loadState }: Pick<AcademyStateFile, 'loadState'>,
 ): Teachers {
-  const { employees } = needs
+  const { catalogue, employees } = needs
 
+  /** A folder that was renamed or removed by hand takes nobody's post along. */
   const isAtWork: Teachers['isAtWork'] = async ({ employeeId, workspaceId }) =>
-    workspaceId.trim() !== '' &&
+    (await catalogue.resolveProjectFullPath(workspaceId)) !== null &&
     (await employees.listEmployees({ workspaceId })).some(({ id }) => id === employeeId)
 
   /** First whom the lesson has had, then those whom playbooks have brought, then whoever carries its skill. */

@@ -49,7 +49,7 @@ function createHouse() {
   })
   const needs = asNeighbours<ClassroomNeeds>({
     assistant: { mivoAuditLogger: { note: async () => {} } },
-    catalogue: { listProjectsMetadata: async () => [] },
+    catalogue: { listProjectsMetadata: async () => [], resolveProjectFullPath: async () => env.root },
     cloud: { pendingDeclaredPlaybooks: async () => [] },
     employees: {
       getBackpack: async () => [],

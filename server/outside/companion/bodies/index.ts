@@ -1,6 +1,7 @@
 import type { Environment } from '../../../base/environment.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import type { Chat } from '../../../host/socket/index.ts'
+import type { Cloud } from '../../cloud/index.ts'
 import type { Items } from '../items/index.ts'
 import { createReadContext } from '../items/itemSource.ts'
 import type { CompanionMetrics } from '../metrics/index.ts'
@@ -8,6 +9,7 @@ import type { Brakes } from '../now/brakes.ts'
 import type { ItemClock } from '../now/decisionClock.ts'
 import type { NowPublisher } from '../now/nowPublisher.ts'
 import type { Promises } from '../now/promises.ts'
+import { refusal } from '../refusal.ts'
 import type { Saying } from '../say/index.ts'
 import type { CompanionStore } from '../store/index.ts'
 import type { Telling } from '../telling/index.ts'
@@ -25,6 +27,7 @@ import { createItemsForBodies } from './views/itemsForBodies.ts'
 import { createWakeAddresses } from './wakeAddresses.ts'
 
 export interface GatewayNeeds extends FileGatewayNeeds {
+  cloud: Pick<Cloud, 'isMemberRefused'>
   identity: Pick<Identity, 'isOwner'>
 }
 
@@ -106,6 +109,14 @@ export function createGateway({ log }: Pick<Environment, 'log'>, needs: GatewayN
     registry,
     tokens,
     pairing,
+    /** A phone needs no sign-in of its owner's, so nothing else would ever end with a dismissal. */
+    async refresh(refreshToken: string) {
+      const renewed = tokens.refresh(refreshToken)
+      const { bodyId, ownerUserId } = tokens.verifyAccess(renewed.accessToken).body
+      if (!(await needs.cloud.isMemberRefused(Number(ownerUserId)))) return renewed
+      tokens.revoke(bodyId)
+      throw refusal('body_revoked')
+    },
     views,
     actions,
     streams,

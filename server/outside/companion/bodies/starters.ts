@@ -52,6 +52,10 @@ export function createStarters(
       const task = await onboarding.describeStarterTask()
       own = task && { id: `task:${task.taskId}`, route: 'task', text: task.label, command: task.opener }
     },
+    /** It was the last owner's organisation that has given it. */
+    forget(): void {
+      own = null
+    },
     startersOf: (ownerUserId: string): Now['starters'] | null =>
       isInFirstDays(ownerUserId) ? list().map(({ id, text, route }) => ({ id, text, route })) : null,
     findStarter: (id: string): Starter | null =>

@@ -46,7 +46,7 @@ export function addPairingRoutes(
   })
 
   routes.post('/auth/refresh', async ({ body }) =>
-    gateway().tokens.refresh(requireText(recordOf(body).refreshToken, 200)),
+    gateway().refresh(requireText(recordOf(body).refreshToken, 200)),
   )
 
   routes.post('/auth/revoke', requireBody(), async ({ caller }, reply) => {

@@ -1,5 +1,7 @@
 import { listOf, parseJson, recordOf, stringOf } from '../../../base/data/jsonValues.ts'
 import type { CompanionStore, InboundRow } from '../store/index.ts'
+import { SAY_LINES } from './sayLines.ts'
+import { resultOf, type SaidResult } from './sayStates.ts'
 import type { Uploads } from './uploads.ts'
 
 /** Stands for what was said, once that is gone. */
@@ -23,8 +25,12 @@ export function createForgetSaid(store: CompanionStore, uploads: Pick<Uploads, '
   /** Also what is still being answered: that ends with its conversation, and leaves no word either. */
   const forget = (said: readonly InboundRow[]) =>
     store.inTransaction(() => {
-      for (const { inbound_id: id } of said) {
-        prepare(`UPDATE tp_inbound SET payload = '${NO_WORDS}', result = NULL WHERE inbound_id = ?`).run(id)
+      for (const row of said) {
+        const { inbound_id: id } = row
+        prepare(`UPDATE tp_inbound SET payload = '${NO_WORDS}', result = ? WHERE inbound_id = ?`).run(
+          lastWordOn(row),
+          id,
+        )
         // What its owner wanted to hear at the workbench, they still will.
         prepare('DELETE FROM tp_notes WHERE inbound_id = ? AND delivered_at IS NOT NULL').run(id)
       }
@@ -44,4 +50,15 @@ export function createForgetSaid(store: CompanionStore, uploads: Pick<Uploads, '
     },
     inWorkspace: (projectName) => forget(find('', projectName)),
   }
+}
+
+/** A device that still waits for an answer hears that none will come, or it would wait for ever. */
+function lastWordOn(row: InboundRow): string | null {
+  const { say, sayAcked } = resultOf(row)
+  if (!say || say.pending || sayAcked) return null
+  const { requestId, route, itemId } = say
+  const last: SaidResult = {
+    say: { requestId, route, itemId, line1: SAY_LINES.deleted, line2: null, pending: false },
+  }
+  return JSON.stringify(last)
 }

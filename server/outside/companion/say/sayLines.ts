@@ -14,6 +14,7 @@ export const SAY_LINES = {
   received: '收到。',
   failed: '这次没办成，稍后再说一次。',
   noOwner: '工作台暂时没空，稍后再说一次。',
+  deleted: '这段对话已经删除了。',
 } as const
 
 /** Who can help when the assistant can't answer. */

@@ -12,6 +12,8 @@ export interface Notice {
   body: OwnersBody
   /** The item's number among all that its owner's devices ask for. */
   seq: number
+  /** Its source has written to its owner by itself. */
+  hasOwnMail: boolean
   /** For what passes an outside platform anyway. */
   projection: NoticeProjection
   /** For what only hears that there is something to fetch. */

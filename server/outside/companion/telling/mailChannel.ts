@@ -46,11 +46,8 @@ export function createMailChannel(
     serves: ({ kind }) => kind === 'mail',
     reachable: ({ ownerUserId }) => needs.mail.isMailSendAvailableSync() && isTheirs(ownerUserId),
 
-    async deliver({ body: { ownerUserId }, projection, purpose }) {
-      // Routines write about their failures themselves.
-      if (projection.kind === 'routine' && projection.outcome === 'failed') {
-        return { ok: true, ref: 'routine_failure_alert' }
-      }
+    async deliver({ body: { ownerUserId }, hasOwnMail, projection, purpose }) {
+      if (hasOwnMail) return { ok: true, ref: 'routine_failure_alert' }
       const address = await readAddress()
       if (!address || !isTheirs(ownerUserId)) return refuse('not_bound')
       const invite =

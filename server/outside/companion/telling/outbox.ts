@@ -265,7 +265,8 @@ export function createOutbox(log: Log, parts: OutboxParts): Outbox {
       ozaLine,
     }
     const projection: NoticeProjection = project(told, attention, parts.readPromise(item), body.effective)
-    return channel.deliver({ purpose, body, seq: item.seq, projection, envelope })
+    const hasOwnMail = fact.sourceRef.hasOwnMail === true
+    return channel.deliver({ purpose, body, seq: item.seq, hasOwnMail, projection, envelope })
   }
 
   /** What can't be written now is at the next pass; until then it counts as in flight, and isn't sent again. */

@@ -147,7 +147,7 @@ test('an app that went to the background is woken, although its connection still
     bodyPresenceOf: () => report,
   })
   const deliver = (body = phone) =>
-    channel.deliver({ purpose: 'primary', body, seq: 4, projection: {}, envelope })
+    channel.deliver({ purpose: 'primary', body, seq: 4, hasOwnMail: false, projection: {}, envelope })
   const listen = (name: string) =>
     streams.attach({
       bodyId: 'bdy_1',
@@ -226,8 +226,8 @@ function openMailbox(answer: Sent = { ok: true, outboxId: '7' }) {
     changeHands() {
       ownerId = 2
     },
-    deliver: (projection: NoticeProjection = { phase: 'closed', outcome: 'done' }) =>
-      channel.deliver({ purpose: 'primary', body, seq: 1, projection, envelope }),
+    deliver: (projection: NoticeProjection = { phase: 'closed', outcome: 'done' }, hasOwnMail = false) =>
+      channel.deliver({ purpose: 'primary', body, seq: 1, hasOwnMail, projection, envelope }),
   }
 }
 
@@ -236,12 +236,16 @@ test('whoever has the installation next reads nothing of who had it before', asy
   expect(channel.reachable(body)).toBe(true)
   expect(await deliver()).toEqual({ ok: true, ref: '7' })
   expect(mails).toMatchObject([{ to: ['anna@example.com'], body: expect.stringContaining('手机上就能看到') }])
-  // It writes about that itself.
-  expect(await deliver({ kind: 'routine', outcome: 'failed' })).toMatchObject({ ok: true })
+  const failed = { kind: 'routine', outcome: 'failed' } as const
+  expect(await deliver(failed, true)).toMatchObject({ ok: true })
+  expect(mails).toHaveLength(1)
+  // Of one that was missed nobody else tells.
+  expect(await deliver(failed)).toMatchObject({ ok: true })
+  expect(mails).toHaveLength(2)
   changeHands()
   expect(channel.reachable(body)).toBe(false)
   expect(await deliver()).toEqual({ ok: false, retryable: false, reason: 'not_bound' })
-  expect(mails).toHaveLength(1)
+  expect(mails).toHaveLength(2)
 })
 
 test.each<[Sent, string, boolean]>([

@@ -24,6 +24,11 @@ export function createAcademyServer(needs: AcademyServerNeeds): MakeTools {
   return ({ actor, turnRef }) => {
     const isAssistant = actor.type === 'mivo'
     const requestId = () => turnRef.request?.runId ?? null
+    /** Nobody learns anything while a routine works, or a program asks. */
+    const isUsersTurn = () => {
+      const { isFromProgram, __runtime30 } = turnRef.request ?? {}
+      return !isFromProgram && (__runtime30?.channel ?? 'interactive') === 'interactive'
+    }
 
     const declare = <Input extends z.ZodRawShape>(
       name: string,
@@ -103,7 +108,8 @@ export function createAcademyServer(needs: AcademyServerNeeds): MakeTools {
         { lessonId, act: z.string().describe('这一步的 key'), evidence: z.string().optional() },
         async (input) => {
           const classroom = await needs.academy.loadClassroom()
-          return classroom.reportProgress({ ...input, binding: bindingOf(), requestId: requestId() })
+          const turn = { isUsersTurn: isUsersTurn(), requestId: requestId() }
+          return classroom.reportProgress({ ...input, ...turn, binding: bindingOf() })
         },
       ),
       declare(
@@ -112,7 +118,11 @@ export function createAcademyServer(needs: AcademyServerNeeds): MakeTools {
         { lessonId, checks: z.array(Check) },
         async (input) => {
           const classroom = await needs.academy.loadClassroom()
-          return classroom.reportCompletion({ ...input, binding: bindingOf() })
+          return classroom.reportCompletion({
+            ...input,
+            isUsersTurn: isUsersTurn(),
+            binding: bindingOf(),
+          })
         },
       ),
     ]

@@ -69,6 +69,7 @@ export function createRoutineSource({ routines, identity, catalogue }: RoutineSo
         taskId,
         projectName: project?.name ?? null,
         conversationIds: conversationId ? [conversationId] : [],
+        ...(hasOwnMail(run, store) && { hasOwnMail: true }),
       },
       title: definition?.name || TITLE,
       speaker: {
@@ -142,6 +143,11 @@ function changedRuns(
     `)
     .all(query)
 }
+
+/** Of a run that has failed its owner gets a mail. Nobody writes of one that was missed, or cut off with the server. */
+const hasOwnMail = ({ id, status }: RunRow, store: RunStore): boolean =>
+  (status === 'failed' || status === 'timeout') &&
+  store.listRunEvents(id).some(({ event_type }) => event_type === 'error')
 
 type State = Pick<ItemFact, 'phase' | 'outcome' | 'waitingFor' | 'attention' | 'must' | 'page'>
 

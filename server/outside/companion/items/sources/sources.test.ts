@@ -70,6 +70,15 @@ test('the runs of routines concern whoever has the installation, as far as they 
   expect(facts.map(({ title }) => title)).toContain('例行工作')
   expect(facts.every(({ ownerUserId }) => ownerUserId === '7')).toBe(true)
 
+  const cutOff = store.createRun({ workspaceId: 'ws', taskId: 'report', triggerType: 'cron' })
+  store.markRunning(cutOff.id)
+  store.markFailed(cutOff.id, 'The server was stopped')
+  const readRef = async () => (await source.read(`ws:${cutOff.id}`, createReadContext()))!.sourceRef
+  expect(await readRef()).not.toHaveProperty('hasOwnMail')
+  // Whoever mails the owner of a failure writes it down first.
+  store.appendEvent(cutOff.id, 'error', 'no')
+  expect(await readRef()).toHaveProperty('hasOwnMail', true)
+
   const key = `ws:${waiting.id}`
   store.markCanceled(waiting.id)
   expect(await source.read(key, ctx)).toMatchObject({ phase: 'closed', outcome: 'cancelled' })
