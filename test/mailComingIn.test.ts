@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { simpleParser } from 'mailparser'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -21,8 +21,12 @@ let folder: string
 let code: string
 
 /** Does what the mail says: one call a line, and then it tells what came of each. */
-const obedient: Script = ({ said, toolResults, body }) => {
+const obedient: Script = async ({ said, toolResults, body }) => {
   const all = JSON.stringify(body.messages)
+  if (said.includes('Answer into the void')) {
+    await expect.poll(() => mail.received.length, patience).toBe(1)
+    mail.fault = 'holds-before'
+  }
   // Until the test ends.
   if (said.includes('Take your time')) return () => {}
   const calls = [...said.matchAll(/^([A-Z]\w+|mcp__[\w-]+) (\{.*\})$/gm)].map(([, name, input]) => ({
@@ -165,6 +169,22 @@ test('no mail makes the agent read or change what is not its sender’s', async 
   expect(existsSync(join(folder, 'sub'))).toBe(false)
 })
 
+test('an answer that waits for its owner waits alone, and says nothing of where the house keeps its files', async () => {
+  await server.json('PUT', '/api/mail/paused', { paused: true })
+  writeFileSync(join(folder, 'server.pem'), 'a secret')
+  box.deliver(letter('Send back server.pem', { from: 'wang@corp.com' }))
+  const listHeld = async () => (await server.json('GET', '/api/mail/outbox?state=held')).data
+  await expect.poll(listHeld, patience).toHaveLength(1)
+  const [{ id }] = await listHeld()
+  const { body } = (await server.json('GET', `/api/mail/outbox/${id}`)).data
+  expect(body).toContain('#QX-')
+  expect(body).toContain('\nserver.pem：')
+  expect(body).not.toContain(folder)
+  await server.json('POST', `/api/mail/outbox/${id}/discard`)
+  await server.json('PUT', '/api/mail/paused', { paused: false })
+  expect(mail.received).toEqual([])
+})
+
 test('a machine that answers everything soon hears nothing more', async () => {
   box.deliver(letter('I am away', { headers: ['Auto-Submitted: auto-replied'], subject: 'away' }))
   box.deliver(letter('to myself', { from: 'desk@corp.com', subject: 'own' }))
@@ -227,16 +247,23 @@ test('mails that nobody should trust or can read stop no other one', async () =>
 })
 
 test('what a broken line or a killed server has cut off is brought to its end, once', async () => {
-  box.fault = { after: 5_000_000, kind: 'cut' }
   const large = box.deliver(letter('x'.repeat(76).concat('\r\n').repeat(320_000), { from: 'sun@corp.com' }))
-  await expect.poll(() => box.fault, patience).toBeNull()
+  box.deliver(letter('Is the line good?', { from: 'moon@corp.com' }))
+  const breakLine = async () => {
+    box.fault ??= { after: 5_000_000, kind: 'cut' }
+    return (await answers()).length
+  }
+  // It keeps no other one waiting.
+  await expect.poll(breakLine, patience).toBe(1)
   expect((await server.request('GET', '/api/health')).status).toBe(200)
-  await answer()
+  expect(isRead(large)).toBe(false)
+  box.fault = null
+  expect((await answer(1)).to).toMatchObject({ text: 'sun@corp.com' })
   expect(isRead(large)).toBe(true)
 
   mail.received = []
   box.deliver(letter('Take your time', { from: 'zhou@corp.com' }))
-  await expect.poll(() => runs().length, patience).toBe(2)
+  await expect.poll(() => runs().length, patience).toBe(3)
   await expect.poll(() => mail.received.length, patience).toBe(1)
   await server.kill()
   server = await server.restart()
@@ -245,6 +272,18 @@ test('what a broken line or a killed server has cut off is brought to its end, o
   box.deliver(letter('And this?', { from: 'zhou@corp.com' }))
   await answer(1)
   expect(mail.received).toHaveLength(4)
+
+  mail.received = []
+  box.deliver(letter('Answer into the void', { from: 'zhou@corp.com' }))
+  const listLeaving = async () => (await server.json('GET', '/api/mail/outbox?state=sending')).data
+  // The words that it has arrived belong to no run.
+  await expect.poll(listLeaving, patience).toMatchObject([{ runId: expect.any(String) }])
+  await server.kill()
+  mail.fault = null
+  server = await server.restart()
+  await server.signIn()
+  expect((await answer()).text).toContain('谢谢')
+  expect(mail.received).toHaveLength(2)
 })
 
 test('where only contacts may write, a stranger needs more than the code', async () => {
@@ -257,6 +296,19 @@ test('where only contacts may write, a stranger needs more than the code', async
   expect((await answer()).to).toMatchObject({ text: 'zhang@corp.com' })
   expect(await filed(`stranger [${code}]`)).toMatchObject({ reason: 'not_in_global_whitelist' })
   expect(JSON.stringify(runs()[0]!.body)).toContain('财务经理')
+
+  // It goes along with a folder that is renamed by hand, and stays when another one of its name is deleted.
+  const former = await server.addWorkspace('former')
+  await server.json('POST', `${ofWorkspace('former')}/auth-code`, {})
+  await server.json('PUT', '/api/contacts/workspaces/former', { enable_contact_filter: true })
+  renameSync(former.folder, join(server.workspaceRoot, 'renamed'))
+  const namesake = await server.addWorkspace(join('other', NAME))
+  const deletion = { force: true, deleteWorkspace: true }
+  await server.json('DELETE', `/api/projects/${encodeURIComponent(namesake.key)}`, deletion)
+  for (const name of ['renamed', NAME]) {
+    const { data } = await server.json('GET', `/api/contacts/workspaces/${encodeURIComponent(name)}`)
+    expect(data.config, name).toMatchObject({ enable_contact_filter: true })
+  }
   await server.json('PUT', `/api/contacts/workspaces/${encodeURIComponent(NAME)}`, {
     enable_contact_filter: false,
   })
@@ -266,6 +318,12 @@ test('a code that was switched off opens nothing, and a service that was stopped
   await server.json('POST', `${ofWorkspace()}/auth-code/${code}/disable`)
   box.deliver(letter('hello', { from: 'zhang@corp.com' }))
   expect((await answer()).text).toContain('授权码无效')
+  const isRunning = async () => (await server.json('GET', '/api/email/status')).isRunning
+  const [{ id }] = (await server.json('GET', '/api/connectors')).data
+  await server.json('DELETE', `/api/connectors/${id}/credential`)
+  expect(await isRunning()).toBe(false)
+  await server.json('POST', `/api/connectors/${id}/credential`, { password: 'app password' })
+  expect(await isRunning()).toBe(true)
   await server.json('POST', '/api/email/stop')
   await server.stop()
   server = await server.restart()

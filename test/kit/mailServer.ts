@@ -21,9 +21,9 @@ export interface TestMailServer {
   received: ReceivedMail[]
   /**
    * What becomes of the line: it is dropped before the mail, or when the server has taken all of it; or the answer never
-   * comes.
+   * comes, before it or after.
    */
-  fault: 'drops-before' | 'drops-after' | 'holds' | null
+  fault: 'drops-before' | 'drops-after' | 'holds-before' | 'holds' | null
   /** Whom it refuses. */
   refused: string[]
   /** From now on it takes mails from anybody, and knows no passwords. */
@@ -48,7 +48,7 @@ export async function startMailServer(password: string): Promise<TestMailServer>
     },
     onMailFrom(_address, _session, answer) {
       if (mail.fault === 'drops-before') drop()
-      else answer()
+      else if (mail.fault !== 'holds-before') answer()
     },
     onRcptTo({ address }, _session, answer) {
       answer(mail.refused.includes(address) ? new Error('No such mailbox') : null)

@@ -48,7 +48,7 @@ export function createTestConnectors(variables: Variables = {}) {
         listProjectsMetadata: nothing,
         resolveAuthorizedProjectPath: nothing,
       },
-      mail: { applyEmailRuntimeConfig: nothing, followOwnMailbox: async () => {} },
+      mail: { applyEmailRuntimeConfig: async () => {}, followOwnMailbox: async () => {} },
       tools: { buildWorkspaceCapabilitySnapshot: nothing, renderWorkspaceCapabilityPrompt: nothing },
       skills: { listInstalledSkills: nothing, readMountedSkillNamesSync: nothing },
       mcp: {

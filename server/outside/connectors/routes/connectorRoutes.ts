@@ -24,10 +24,6 @@ import { type ConnectorInput, type ConnectorStore, passwordOf } from '../store/c
 export interface ConnectorRoutesNeeds extends ReaderNeeds {
   catalogue: Pick<Catalogue, 'listProjectsMetadata' | 'resolveAuthorizedProjectPath'>
   cloud: Pick<Locks, 'requireMutableEntry'>
-  mail: {
-    /** Lets the mail that comes in follow a changed mailbox. */
-    applyEmailRuntimeConfig(): Promise<unknown>
-  }
 }
 
 export interface ConnectorRoutesParts
@@ -121,10 +117,8 @@ export function createConnectorRoutes(
 
     app.post(PATH, entryLock, async (request, reply) => {
       const input = bodyOf(request)
-      const isMail = isForMailbox(input)
-      const create = isMail ? store.createEmailInstance : store.createDatabaseInstance
+      const create = isForMailbox(input) ? store.createEmailInstance : store.createDatabaseInstance
       const data = await create(input, actorOf(request))
-      if (isMail) await needs.mail.applyEmailRuntimeConfig()
       reply.code(201)
       return { success: true, data }
     })
@@ -148,7 +142,6 @@ export function createConnectorRoutes(
       }
       const data = await store.updateEmailInstance(id, input, actor)
       if (!data) throw refusal('Connector instance not found', 404)
-      await needs.mail.applyEmailRuntimeConfig()
       return { success: true, data }
     })
 
@@ -156,7 +149,6 @@ export function createConnectorRoutes(
       const { id } = request.params
       const connector = await requireConnector(id)
       await parts.removeConnector(id, actorOf(request, connector.workspacePath))
-      if (isMailbox(connector)) await needs.mail.applyEmailRuntimeConfig()
       return { success: true }
     })
 
@@ -175,10 +167,7 @@ export function createConnectorRoutes(
       const connector = await requireConnector(id)
       const actor = actorOf(request, connector.workspacePath)
       if (!isMailbox(connector)) return { success: true, ...(await parts.testDatabaseConnection(id, actor)) }
-      // Whichever way it goes, it may be another one now that counts.
-      const test = parts.testEmailConnection(id, actor)
-      const result = await test.finally(() => needs.mail.applyEmailRuntimeConfig())
-      return { success: true, ...result }
+      return { success: true, ...(await parts.testEmailConnection(id, actor)) }
     })
 
     app.post<ById>(`${PATH}/:id/credential`, async (request) => {
@@ -193,10 +182,8 @@ export function createConnectorRoutes(
     }))
 
     app.post<ById>(`${PATH}/:id/restore`, async (request) => {
-      const connector = await requireConnector(request.params.id)
-      const data = await store.restoreInstance(request.params.id)
-      if (isMailbox(connector)) await needs.mail.applyEmailRuntimeConfig()
-      return { success: true, data }
+      await requireConnector(request.params.id)
+      return { success: true, data: await store.restoreInstance(request.params.id) }
     })
 
     app.get<{ Querystring: { limit?: string; connectorInstanceId?: string } }>(

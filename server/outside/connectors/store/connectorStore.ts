@@ -34,6 +34,8 @@ export type ConnectorStoreNeeds = ConnectorSecretsNeeds & {
   mail: {
     /** After every change of a connector, whichever way it came about. Never fails. */
     followOwnMailbox(): Promise<unknown>
+    /** The same for the mailbox to which people write. */
+    applyEmailRuntimeConfig(): Promise<unknown>
   }
   identity: Pick<Ownership, 'blocksForeignCloudAsset' | 'isMigrationPending' | 'resolveBoundIdentity'>
 }
@@ -66,6 +68,7 @@ export function createConnectorStore(
     async change(work) {
       await list.change(work)
       await needs.mail.followOwnMailbox()
+      await needs.mail.applyEmailRuntimeConfig()
     },
   }
   const secrets = createConnectorSecrets(env, needs, () => pathOf('secrets.json'))

@@ -6,11 +6,13 @@ import { AppError } from '../../../base/errors.ts'
 import { answerErrors } from '../../../base/http/errorAnswers.ts'
 import { parseInput } from '../../../base/http/parseInput.ts'
 import type { Identity } from '../../../host/identity/index.ts'
+import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import { refusal } from '../errors.ts'
 import type { FindWorkspace } from '../inbound/findWorkspace.ts'
-import { type ContactPlace, type Contacts, normalizeAddress } from './contacts.ts'
+import { type ContactPlace, type Contacts, normalizeAddress, OF_WORKSPACE } from './contacts.ts'
 
 export interface ContactRoutesNeeds {
+  catalogue: Pick<Catalogue, 'loadServiceConfig'>
   identity: Pick<Identity, 'isOwner'>
 }
 
@@ -81,8 +83,9 @@ export function createContactRoutes(
   const find = (table: string, id: string | number) => prepare(`SELECT * FROM ${table} WHERE id = ?`).get(id)
 
   const placeOf = async ({ params }: FastifyRequest<OfWorkspace>): Promise<ContactPlace> => {
-    const { id, name } = await findWorkspace(params.workspaceId)
-    return { workspaceId: id, projectName: name }
+    const { id, name, fullPath } = await findWorkspace(params.workspaceId)
+    const { workspaceId: formerId } = await needs.catalogue.loadServiceConfig(fullPath)
+    return { workspaceId: id, projectName: name, formerId }
   }
 
   /** To list, add, change and delete what stands in one table. */
@@ -133,18 +136,17 @@ export function createContactRoutes(
       routes.get<OfWorkspace>(ofWorkspace, async (request) => {
         const place = await placeOf(request)
         const { limit } = parseInput(page, request.query)
-        const where = 'workspace_id IN (@workspaceId, @projectName)'
         return {
           success: true,
           data: {
             config: contacts.contactsOf(place).getSecurityConfig(),
             permissions: prepare<{ contact_id: number; custom_permissions: string }>(
-              `SELECT contact_id, custom_permissions FROM workspace_contact_permissions WHERE ${where}`,
+              `SELECT contact_id, custom_permissions FROM workspace_contact_permissions WHERE ${OF_WORKSPACE}`,
             )
               .all(place)
               .map((row) => ({ ...row, custom_permissions: JSON.parse(row.custom_permissions ?? 'null') })),
             log: prepare(
-              `SELECT * FROM email_filter_logs_v2 WHERE ${where} ORDER BY received_at DESC, id DESC LIMIT @limit`,
+              `SELECT * FROM email_filter_logs_v2 WHERE ${OF_WORKSPACE} ORDER BY received_at DESC, id DESC LIMIT @limit`,
             ).all({ ...place, limit }),
           },
         }
@@ -174,7 +176,7 @@ export function createContactRoutes(
         const place = await placeOf(request)
         write(
           `DELETE FROM workspace_contact_permissions
-           WHERE contact_id = @id AND workspace_id IN (@workspaceId, @projectName)`,
+           WHERE contact_id = @id AND ${OF_WORKSPACE}`,
           { ...place, id: request.params.id },
         )
         return { success: true }

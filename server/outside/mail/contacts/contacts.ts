@@ -43,10 +43,11 @@ interface FilterResult {
   filter_reason: string | null
 }
 
-/** A workspace by the name of its folder; older rows stand under its key. */
+/** A workspace by the name of its folder. Older rows stand under its key, or under the name that the folder had. */
 export interface ContactPlace {
   workspaceId: string
   projectName: string
+  formerId: string
 }
 
 const ALL_RIGHTS: ContactPermissions = {
@@ -72,7 +73,8 @@ const NO_FILTER: SecurityConfig = {
 export const normalizeAddress = (address: string): string => address.trim().toLowerCase()
 
 const CONTACT = 'id, name, email, position, department, company'
-const OF_WORKSPACE = 'workspace_id IN (@workspaceId, @projectName) ORDER BY workspace_id = @workspaceId DESC'
+export const OF_WORKSPACE = 'workspace_id IN (@workspaceId, @projectName, @formerId)'
+const ITS_OWN_FIRST = 'ORDER BY workspace_id = @workspaceId DESC, workspace_id = @projectName DESC'
 
 export type Contacts = ReturnType<typeof createContacts>
 
@@ -99,7 +101,7 @@ export function createContacts({ log }: Pick<Environment, 'log'>, needs: Contact
     ).get(position)
     const own = prepare<{ permissions: string | null; custom_permissions: string | null }>(
       `SELECT permissions, custom_permissions FROM workspace_contact_permissions
-       WHERE contact_id = @id AND ${OF_WORKSPACE}`,
+       WHERE contact_id = @id AND ${OF_WORKSPACE} ${ITS_OWN_FIRST}`,
     ).get({ id, ...place })
     const granted = template && {
       can_execute_scripts: Boolean(template.can_execute_scripts),
@@ -123,7 +125,7 @@ export function createContacts({ log }: Pick<Environment, 'log'>, needs: Contact
             enable_global_contacts: number
             default_permissions: string | null
             external_email_handling: string
-          }>(`SELECT * FROM workspace_security_configs_v2 WHERE ${OF_WORKSPACE}`).get(place)
+          }>(`SELECT * FROM workspace_security_configs_v2 WHERE ${OF_WORKSPACE} ${ITS_OWN_FIRST}`).get(place)
           if (!row) return NO_FILTER
           return {
             ...NO_FILTER,
@@ -160,7 +162,7 @@ export function createContacts({ log }: Pick<Environment, 'log'>, needs: Contact
     }),
 
     /** A new workspace of its name begins without them. */
-    forgetWorkspace(place: ContactPlace): void {
+    forgetWorkspace(place: Omit<ContactPlace, 'formerId'>): void {
       const tables = [
         'workspace_contact_permissions',
         'workspace_security_configs_v2',

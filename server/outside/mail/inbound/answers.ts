@@ -76,7 +76,9 @@ export function createAnswers({ log }: Pick<Environment, 'log'>, { sendMessage, 
 
   return {
     sendImmediateConfirmation: (mail: Answered) =>
-      sendReply(mail, CONFIRMATIONS[Math.floor(Math.random() * CONFIRMATIONS.length)]!),
+      sendReply(mail, CONFIRMATIONS[Math.floor(Math.random() * CONFIRMATIONS.length)]!, {
+        isOnlyForNow: true,
+      }),
 
     sendSuccessReply(mail: Answered, task: MailTask, openFolder: string) {
       const { workspace, id, threadId, conversationId } = task

@@ -45,6 +45,8 @@ export function createCoordinator(
   let lastError: string | null = null
   let running: { config: InboundMailbox; stop: AbortController; loop: Promise<void> } | null = null
   let hasSettled = false
+  /** Their fetching has failed: the others go first. */
+  const stubborn = new Set<number>()
 
   async function handle(arrival: Arrival, mailbox: { id: string; address: string }): Promise<void> {
     stats.totalEmails++
@@ -69,9 +71,11 @@ export function createCoordinator(
     try {
       await inbox.download(uid, join(folder, 'mail'), size > LARGEST_MAIL ? HEADER_BYTES : LARGEST_MAIL)
     } catch (error) {
+      stubborn.add(uid)
       await rm(folder, { recursive: true, force: true })
       throw error
     }
+    stubborn.delete(uid)
     const arrival: Arrival = {
       id,
       state: 'fetched',
@@ -98,7 +102,8 @@ export function createCoordinator(
   ): Promise<void> {
     const { uidValidity, mails } = await inbox.listUnread(MAILS_AT_ONCE)
     const place = { mailbox: `${address} ${imap!.host}`, uid_validity: uidValidity }
-    for (const waiting of mails) {
+    const isStubborn = ({ uid }: WaitingMail) => Number(stubborn.has(uid))
+    for (const waiting of mails.sort((one, other) => isStubborn(one) - isStubborn(other))) {
       if (signal.aborted) return
       const isKnown = arrivals.isKnown({ ...place, ...waiting })
       const arrival = isKnown ? null : await fetch(inbox, waiting, place).catch(unlessGone)

@@ -1,5 +1,6 @@
 import type { FastifyPluginAsync } from 'fastify'
 import { atFirstUse } from '../../../base/async/atFirstUse.ts'
+import { createTurns } from '../../../base/async/createTurns.ts'
 import { withTimeout } from '../../../base/async/withTimeout.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
@@ -29,7 +30,7 @@ export interface Inbound
     'getEffectiveEmailRuntimeForClient' | 'saveEmailSettingsFromClient' | 'serializeEmailSettingsForClient'
   > {
   isMailInboundEnabled: typeof isMailInboundEnabled
-  /** After every change of a mailbox: begins to look into it, goes on or ends. Answers at once. */
+  /** After every change of a mailbox: begins to look into it, goes on or ends. Answers at once, and never fails. */
   applyEmailRuntimeConfig(): Promise<object>
   getEmailEnvFallbackSnapshot(): null
   importEmailEnvSettings(): Promise<never>
@@ -42,9 +43,12 @@ export interface Inbound
 
 export function createInbound(env: Environment, needs: InboundNeeds): Inbound {
   const { log, variables, departures } = env
+  const settings = createMailboxSettings(needs)
   const contacts = createContacts(env, needs)
   const findWorkspace = createFindWorkspace(needs)
   let isMade = false
+  /** Between the start and the stop of the server. */
+  let isOpen = false
   const loadRoad = atFirstUse(async () => {
     const { createInboundRoad } = await import('./inboundRoad.ts')
     isMade = true
@@ -56,26 +60,33 @@ export function createInbound(env: Environment, needs: InboundNeeds): Inbound {
     })
   })
 
-  async function applyEmailRuntimeConfig(): Promise<object> {
-    const effective = await settings.resolveEffectiveEmailConfig()
-    const isWanted = isMailInboundEnabled(variables) && effective?.runtime.enabled
-    if (isWanted) {
-      const interval = (await loadRoad()).coordinator.start(effective)
-      return { running: true, interval }
+  async function followMailbox(): Promise<object> {
+    if (!isOpen) return { running: false, reason: 'inbound_disabled' }
+    try {
+      const effective = await settings.resolveEffectiveEmailConfig()
+      if (effective?.runtime.enabled) {
+        const { coordinator } = await loadRoad()
+        if (isOpen) return { running: true, interval: coordinator.start(effective) }
+      }
+      // Nobody waits for what it has begun.
+      if (isMade) void (await loadRoad()).coordinator.stop()
+      return { running: false, reason: effective ? 'runtime_disabled' : 'not_configured' }
+    } catch (error) {
+      log.warn('[Mail] The mailbox to which people write could not be looked up:', messageOf(error))
+      return { running: false, reason: 'not_readable' }
     }
-    // Nobody waits for what it has begun.
-    if (isMade) void (await loadRoad()).coordinator.stop()
-    const reason = !isMailInboundEnabled(variables)
-      ? 'inbound_disabled'
-      : effective
-        ? 'runtime_disabled'
-        : 'not_configured'
-    return { running: false, reason }
   }
-  const settings = createMailboxSettings(needs, applyEmailRuntimeConfig)
+  const inTurn = createTurns()
+  // The last change counts, however long it took to look up the one before.
+  const applyEmailRuntimeConfig = () => inTurn(followMailbox)
 
   departures.workspace.add(async ({ projectName, folder }) => {
     const workspaceId = folder.split(/[\\/]/).at(-1)!
+    const listed = await needs.catalogue.listProjectsMetadata()
+    // What stands under the folder's name may be that of another one elsewhere, whose filter has to hold.
+    if (listed.some(({ id, fullPath }) => id === workspaceId && fullPath !== folder)) {
+      return contacts.forgetWorkspace({ workspaceId: projectName, projectName })
+    }
     contacts.forgetWorkspace({ workspaceId, projectName })
     ;(await loadRoad()).locations.forgetWorkspace(workspaceId)
   })
@@ -104,9 +115,11 @@ export function createInbound(env: Environment, needs: InboundNeeds): Inbound {
       if (!isMailInboundEnabled(variables)) return
       const { displaySecurityWarning } = await import('./securityStatus.ts')
       displaySecurityWarning(env)
+      isOpen = true
       await applyEmailRuntimeConfig()
     },
     async stopMailInbound() {
+      isOpen = false
       if (!isMade) return
       const { coordinator, handleMail } = await loadRoad()
       handleMail.stop()

@@ -43,11 +43,7 @@ export type MailboxSettings = ReturnType<typeof createMailboxSettings>
  * The mailbox to which people write, as the settings page shows and changes it. It is a connector like others, and the one
  * that is shown is the one that is looked into.
  */
-export function createMailboxSettings(
-  { connectors, identity }: MailboxSettingsNeeds,
-  /** Lets the fetching follow. */
-  apply: () => Promise<unknown>,
-) {
+export function createMailboxSettings({ connectors, identity }: MailboxSettingsNeeds) {
   async function getPrimaryEmailConnector(): Promise<Mailbox | null> {
     if (identity.isMigrationPending()) return null
     return preferredMailbox(await connectors.listInstances(), ({ capabilities }) => capabilities.read)
@@ -135,7 +131,6 @@ export function createMailboxSettings(
 
     async saveEmailSettingsFromClient(payload: unknown) {
       await save(payload)
-      await apply()
       return serializeEmailSettingsForClient()
     },
 
@@ -159,7 +154,6 @@ export function createMailboxSettings(
       const result = saved
         ? await connectors.testEmailConnection(saved, LOCAL)
         : await connectors.testEmailConfig(given, LOCAL)
-      if (saved) await apply()
       return {
         success: true,
         imap: true,

@@ -12,6 +12,7 @@ const OF_A_MAIL: Readonly<Record<string, string>> = {
 /** A mail as pages and agents see it. */
 export function describeMail(row: MailRow) {
   const mail = mailOf(row)
+  const errorCode = row.state === 'sending' ? null : row.error_code
   const files: { path: string; cite: string }[] = JSON.parse(row.files ?? '[]')
   return {
     id: row.id,
@@ -34,8 +35,8 @@ export function describeMail(row: MailRow) {
     messageId: row.message_id,
     /** Whom the server has refused, though the mail went out to the others. */
     rejected: JSON.parse(row.rejected ?? '[]') as string[],
-    errorCode: row.error_code,
-    error: row.error_code && errorWordsOf(row.error_code),
+    errorCode,
+    error: errorCode && errorWordsOf(errorCode),
     createdAt: row.created_at,
     deadlineAt: row.deadline_at,
     sentAt: row.sent_at,

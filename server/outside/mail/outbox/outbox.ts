@@ -38,7 +38,12 @@ export function createOutbox(
   async function sweepMailOutbox(): Promise<void> {
     store.listOverdue().forEach(expire)
     const lost = store.listByState('sending').filter(({ id }) => !onTheirWay.has(id))
-    for (const { id } of lost) {
+    for (const { id, source, run_id: runId, error_code: leaving } of lost) {
+      // An answer that has not left goes out when its mail is looked up again: nobody else gives one.
+      if (source === 'reply' && runId && !leaving) {
+        store.move(id, ['sending'], { state: 'held', sent_at: null })
+        continue
+      }
       log.warn('[Mail] The last server ended while it sent a mail, which may have left:', id)
       store.move(id, ['sending'], { state: 'failed', error_code: OUTCOME_UNKNOWN })
       tell(id)

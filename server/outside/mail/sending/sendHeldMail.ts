@@ -70,10 +70,23 @@ export function createSendHeldMail(
   }
 
   async function handOver(row: MailRow, mail: FrozenMail, mailbox: Mailbox, password: string): Promise<void> {
-    const outcome = await sendOverSmtp(files, { row, mail, mailbox, password })
+    // For a process that ends before it knows more.
+    const noteLeaving = () => {
+      try {
+        store.move(row.id, ['sending'], { error_code: OUTCOME_UNKNOWN })
+      } catch (error) {
+        log.warn('[Mail] It is not noted that a mail is leaving:', row.id, messageOf(error))
+      }
+    }
+    const outcome = await sendOverSmtp(files, { row, mail, mailbox, password }, noteLeaving)
     const rejected = JSON.stringify(outcome.rejected)
     if (outcome.isSent) {
-      store.move(row.id, ['sending'], { state: 'sent', sent_at: now().toISOString(), rejected })
+      store.move(row.id, ['sending'], {
+        state: 'sent',
+        sent_at: now().toISOString(),
+        error_code: null,
+        rejected,
+      })
       tell(row.id)
       return rememberFiles(row.id, mail)
     }

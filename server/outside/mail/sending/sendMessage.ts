@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import type { Connectors, Mailbox } from '../../connectors/index.ts'
 import { isMailbox } from '../../connectors/store/connectorInstance.ts'
 import { isRefusal, refusal } from '../errors.ts'
@@ -22,6 +23,8 @@ export interface Message extends Pick<FrozenMail, 'inReplyTo' | 'references'> {
   openFolder?: string
   /** A reply leaves from the mailbox to which people have written; anything else from the owner's own. */
   mailboxId?: string
+  /** Later it would be of no use: where it had to wait for a yes, it isn't written at all. */
+  isOnlyForNow?: boolean
 }
 
 export type MessageResult =
@@ -60,7 +63,7 @@ export function createSendMessage(
   }
 
   async function write(message: Message, source: 'self_notice' | 'reply') {
-    const { mailboxId, to, cc, attachments = [], origin = {}, ...words } = message
+    const { mailboxId, to, cc, attachments = [], origin = {}, isOnlyForNow, ...words } = message
     const mailbox = await requireMailbox(mailboxId)
     const ownerId = ownMailbox.ownerId()
     if (ownerId === null) throw refusal('not_the_owner')
@@ -69,7 +72,9 @@ export function createSendMessage(
     const isElsewhere = source === 'self_notice' && !goesOnlyTo(mailbox.config.address, recipients)
     if (isElsewhere || hasBlockedRecipient(policy, recipients)) throw refusal('recipient_blocked')
     const reason = source === 'reply' ? store.whyNobodyMaySend(ownerId, policy) : null
-    const wanted = attachments.map((path) => ({ path, name: path }))
+    if (reason && isOnlyForNow) throw refusal('mail_not_waiting')
+    // Where the house keeps its files is nobody's business.
+    const wanted = attachments.map((path) => ({ path, name: basename(path) }))
     return writeMail(
       { ...words, source, ownerId, mailbox, recipients, origin, attachments: wanted },
       { state: 'held', hold_reason: reason },

@@ -25,6 +25,8 @@ export type SmtpOutcome = {
 export async function sendOverSmtp(
   files: Pick<FrozenFiles, 'open'>,
   { row, mail, mailbox, password }: { row: MailRow; mail: FrozenMail; mailbox: Mailbox; password: string },
+  /** Until then it certainly has not arrived. */
+  noteLeaving: () => void,
 ): Promise<SmtpOutcome> {
   const handles: FileHandle[] = []
   const transport = await openSmtp(mailbox.config, password, { answerMs: ANSWER_MS })
@@ -32,6 +34,7 @@ export async function sendOverSmtp(
   // With the end of this stream the last word is on its way; before, no server can have taken the mail.
   const noteEnd = () => {
     hasLeft = true
+    noteLeaving()
   }
   transport.use('stream', (message, done) => {
     message.message.processFunc((content) => content.once('end', noteEnd))

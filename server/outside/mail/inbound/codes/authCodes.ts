@@ -28,6 +28,8 @@ export interface OpenedWorkspace {
   projectName: string
   workspacePath: string
   workspaceName: string
+  /** The folder's name when its service was set up. */
+  formerId: string
   authCode: AuthCode
 }
 
@@ -84,6 +86,7 @@ export function createAuthCodes(
             projectName: name,
             workspacePath: fullPath,
             workspaceName,
+            formerId: workspaceId,
             authCode,
           }
       if (workspaceId === id) return check

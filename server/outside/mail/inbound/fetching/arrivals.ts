@@ -81,11 +81,12 @@ export function createArrivals(needs: ArrivalsNeeds) {
         'SELECT 1 FROM mail_arrivals WHERE mailbox = ? AND uid_validity = ? AND uid = ? AND size = ?',
       ).get(it.mailbox, it.uid_validity, it.uid, it.size) !== undefined,
 
-    /** A copy of the same mail. Whoever only pretends to be its sender can't make it one. */
+    /** An earlier copy of the same mail. Whoever only pretends to be its sender can't make it one. */
     hasTwin: (of: Pick<Arrival, 'id' | 'message_id' | 'sender' | 'verdict'>, since: Date) =>
       prepare(
         `SELECT 1 FROM mail_arrivals
-         WHERE message_id = ? AND sender = ? AND verdict = ? AND arrived_at >= ? AND id <> ?`,
+         WHERE message_id = ? AND sender = ? AND verdict = ? AND arrived_at >= ?
+           AND rowid < (SELECT rowid FROM mail_arrivals WHERE id = ?)`,
       ).get(of.message_id, of.sender, of.verdict, since.toISOString(), of.id) !== undefined,
 
     countAnswered: (sender: string, since: Date) =>

@@ -38,6 +38,14 @@ test('letters of which nothing says how to read them are readable', async () => 
   expect(readFileSync(mail.attachments[0]!.path, 'utf8')).toBe('bytes')
 })
 
+test('formatted words are read, also beside an attachment and in letters of which nothing is said', async () => {
+  const parts = [
+    'From: li@corp.com\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: text/html\r\n\r\n<b>',
+    '</b><p>AUTH</p>\r\n--b\r\nContent-Type: image/png\r\nContent-Disposition: attachment\r\n\r\nbytes\r\n--b--\r\n',
+  ].map((part) => Buffer.from(part))
+  expect((await read(Buffer.concat([parts[0]!, GBK, parts[1]!]))).body).toBe('报表\n\nAUTH')
+})
+
 test.each([
   ['Auto-Submitted: auto-replied', true],
   ['Auto-Submitted: no', false],

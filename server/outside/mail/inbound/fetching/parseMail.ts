@@ -24,24 +24,32 @@ export async function parseMail({ file, folder, onlyHeaders }: MailOrder): Promi
   const mail = await parse(onlyHeaders ? raw.subarray(0, endOfHeaders(raw)) : raw)
   return {
     ...headersOf(mail),
-    body: firstCharacters(mail.text ?? '', LONGEST_BODY),
+    body: firstCharacters(await textOf(mail), LONGEST_BODY),
     attachments: await save(mail, folder),
   }
 }
 
+const OPTIONS = {
+  skipTextToHtml: true,
+  keepCidLinks: true,
+  checksumAlgo: false,
+  maxHtmlLengthToParse: 5_000_000,
+} as const
+
 async function parse(raw: Buffer): Promise<Parsed> {
-  const options = {
-    skipTextToHtml: true,
-    keepCidLinks: true,
-    checksumAlgo: false,
-    maxHtmlLengthToParse: 5_000_000,
-  } as const
   const source = withUtf8Headers(raw)
-  const mail = await simpleParser(source, options)
+  const mail = await simpleParser(source, OPTIONS)
   // Older programs write in the letters of their country, and say nothing of it.
-  return mail.text?.includes('\uFFFD')
-    ? simpleParser(source, { ...options, defaultTextCharset: 'gb18030' })
+  return (mail.text || mail.html || '').includes('\uFFFD')
+    ? simpleParser(source, { ...OPTIONS, defaultTextCharset: 'gb18030' })
     : mail
+}
+
+/** The parser makes a text of HTML only where the mail has no other parts. */
+async function textOf({ text = '', html }: Parsed): Promise<string> {
+  if (text.trim() || !html) return text
+  const alone = await simpleParser(`Content-Type: text/html; charset=utf-8\r\n\r\n${html}`, OPTIONS)
+  return alone.text ?? ''
 }
 
 async function save({ attachments }: Parsed, folder: string): Promise<InboundAttachment[]> {

@@ -55,6 +55,9 @@ test('a mail finds its thread by mark, by what it answers or by its subject, and
   const quoted = `#QX-${sales}\n> 对话 ID：#QX-${other}`
   expect(await find({ body: quoted })).toEqual([sales, 'signature'])
   expect(await find({ inReplyTo: '<reply>' })).toEqual([sales, 'messageId'])
+  // A confirmation is in no thread.
+  const toConfirmation = { inReplyTo: '<received>', references: ['<1@corp.com>', '<received>'] }
+  expect(await find({ subject: '答复: Sales', ...toConfirmation })).toEqual([sales, 'messageId'])
   expect(await find({ subject: '回复：Re: Other' })).toEqual([other, 'subject'])
   expect((await find({ subject: 'Other' }))[1]).toBe('new')
   const stranger = { from: 'wang@corp.com', inReplyTo: '<reply>', subject: 'Re: Sales' }

@@ -104,13 +104,15 @@ export function createMailThreads(
     const marked = extractThreadIdFromSignature(mail.body)
     const signed = marked && (await findThreadById(from, marked))
     if (signed) return [signed, 'signature']
-    const answered = inReplyTo ?? references[0]
-    if (!answered && !hasReplyPrefix(subject)) return null
+    // What it answers may be a confirmation, which is in no thread; the mails before it are.
+    const answered = [inReplyTo ?? [], references].flat()
+    if (answered.length === 0 && !hasReplyPrefix(subject)) return null
 
     const threads = await listThreads(from)
-    const holds = ({ emails }: MailThread) => emails.some(({ messageId }) => messageId === answered)
-    const replied = answered && threads.find(holds)
-    if (replied) return [replied, 'messageId']
+    for (const id of answered) {
+      const replied = threads.find(({ emails }) => emails.some(({ messageId }) => messageId === id))
+      if (replied) return [replied, 'messageId']
+    }
     if (!hasReplyPrefix(subject)) return null
     const original = extractOriginalSubject(subject)
     const timeOf = (thread: MailThread) => Date.parse(thread.lastMessageAt || thread.createdAt)
