@@ -1,12 +1,15 @@
 import {
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openBrowser } from './kit/browser.ts'
@@ -15,6 +18,7 @@ import { callsAsTold } from './kit/delegatingHouse.ts'
 import { startScriptedCloud } from './kit/scriptedCloud.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
 import { type RunningServer, startServer } from './kit/startServer.ts'
+import { toolCaller } from './kit/toolCaller.ts'
 
 /** Somebody opens the program for the first time. */
 
@@ -22,10 +26,17 @@ let model: ScriptedModel
 let server: RunningServer
 /** The key of the assistant's workspace. */
 let mivo: string
+/** What the organisation provides. */
+let cloudPlaybooks: string
 
 beforeAll(async () => {
-  model = await startScriptedModel(callsAsTold)
+  model = await startScriptedModel((request) => {
+    const isPreview = request.toolResults[0]?.text.includes('confirmationPlanId')
+    return isPreview ? toolCaller(request) : callsAsTold(request)
+  })
+  cloudPlaybooks = mkdtempSync(join(tmpdir(), 'cloud-playbooks-'))
   server = await startServer({
+    MIVO_CLOUD_PLAYBOOKS_DIR: cloudPlaybooks,
     ANTHROPIC_BASE_URL: model.url,
     ANTHROPIC_API_KEY: 'any key',
     KAVRO_LOCAL_ROUTINES: '1',
@@ -241,6 +252,118 @@ test('a colleague gives the lesson, and each step is the user’s own', async ()
   })
 })
 
+test('the assistant builds a team after one yes, and one of them gives the lesson', async () => {
+  await server.json('POST', '/api/academy/triage/reset')
+  const { landing } = (await ask('POST', '/api/academy/triage', { choice: 'fresh' })).data
+  expect(landing.kind).toBe('mivo')
+  const socket = await server.openSocket()
+  const talk = openConversation(socket, mivo)
+  await talk.say('开始吧').ended
+  expect(givenFor('开始吧')).toContain('【首航·带我从零开始】')
+  const playbook = JSON.stringify({ playbookId: 'starter-daily-assistant' })
+  const turn = talk.say(`mcp__workspace-admin__apply_org_playbook ${playbook}`)
+  await talk.answer(await turn.card(), { decision: 'allow_once' })
+  await turn.ended
+  const { handoff } = JSON.parse(turn.reply()).data
+  expect(handoff).toMatchObject({ teacherName: '许文', workspaceDisplayName: '日常事务' })
+
+  const { workspaceId, teacherEmployeeId: employeeId } = handoff
+  const teacher = async () => (await server.json('GET', '/api/academy/lessons')).data.lessons[0].binding
+  expect(await teacher()).toMatchObject({ workspaceId, teacherEmployeeId: employeeId, courseReady: true })
+  await openConversation(socket, workspaceId).say('开始上课', { employeeId }).ended
+  expect(givenFor('开始上课')).toContain('## 当前课堂约定')
+  expect(givenFor('开始上课')).toContain('onboarding-tour')
+}, 60_000)
+
+const improvement = { label: '按日期排', directive: '待办按日期排列。' }
+
+/** A playbook of the organisation with a person in each room, and something small to begin with. */
+function provideFirstTask(id: string, version: string, rooms: string[]): void {
+  const task = {
+    id: 'todo',
+    label: '整理待办',
+    instruction: '把材料整理成待办，存为「待办.md」。',
+    improvements: [improvement],
+  }
+  const manifest = {
+    meta: { id, name: '前台小组', version, tagline: '有人接待' },
+    workspaces: rooms.map((displayName, at) => ({ id: `r-${at}`, name: `front-${at}`, displayName })),
+    employees: rooms.map((room, at) => ({ id: `e-${at}`, name: `${room}的人` })),
+    assignments: rooms.map((_, at) => ({ employee: `e-${at}`, workspace: `r-${at}` })),
+    teaching: { spotlight: 'e-0', firstTasks: [task] },
+  }
+  const folder = join(cloudPlaybooks, id)
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'playbook.json'), JSON.stringify(manifest))
+}
+const offer = async () => (await ask('GET', '/api/voyage/first-tasks')).data
+const pick = ({ confirmation: { planId, manifestHash } }: Awaited<ReturnType<typeof offer>>) =>
+  ask('POST', '/api/voyage/first-task', { taskId: 'todo', planId, manifestHash, ownMaterial: '周一开会' })
+/** How much of it is done. */
+function countSteps(id: string): number {
+  const state = join(server.workspaceRoot, `mivo/playbooks/state/${id}.json`)
+  return existsSync(state) ? Object.keys(JSON.parse(readFileSync(state, 'utf8')).steps).length : 0
+}
+
+test('a first task is done by a colleague who is made for it once, and who learns', async () => {
+  const rooms = ['前台', '后院', '仓库']
+  const listRooms = async () => {
+    const workspaces: { displayName: string; fullPath: string }[] = await server.json('GET', '/api/projects')
+    return workspaces.filter(({ displayName }) => rooms.includes(displayName))
+  }
+
+  provideFirstTask('front-office', '1.0.0', rooms)
+  const old = await offer()
+  expect(old).toMatchObject({ playbookName: '前台小组', confirmation: { mode: 'build', needsBuild: true } })
+  provideFirstTask('front-office', '1.0.1', rooms)
+  expect(await pick(old)).toMatchObject({ status: 409, error: { code: 'FIRST_TASK_PLAN_STALE' } })
+  expect(await listRooms()).toEqual([])
+
+  const cutOff = pick(await offer()).catch(() => null)
+  await expect
+    .poll(() => countSteps('front-office'), { interval: 1, timeout: 20_000 })
+    .toBeGreaterThanOrEqual(4)
+  await server.kill()
+  expect(await cutOff).toBeNull()
+  server = await server.restart()
+  await server.signIn()
+  const { data: begun } = await pick(await offer())
+  expect(begun.landing).toMatchObject({ kind: 'task', taskId: 'todo' })
+  expect(begun.opener).toContain('【我的材料】\n周一开会')
+  const built = await listRooms()
+  expect(built.map(({ displayName }) => displayName).sort()).toEqual([...rooms].sort())
+  const staff: { name: string }[] = (await server.json('GET', '/api/mivo/employees')).data
+  expect(staff.filter(({ name }) => name.endsWith('的人'))).toHaveLength(3)
+
+  const taught = { kind: 'option', index: 0, content: improvement.directive }
+  const step = (name: string, body = {}) => ask('POST', `/api/voyage/first-task/${name}`, body)
+  expect(await step('retry')).toMatchObject({ status: 400, error: { code: 'FIRST_TASK_NOT_IMPROVED' } })
+  expect(await step('improve', taught)).toMatchObject({ status: 200, data: { label: '按日期排' } })
+  const { workspaceId, employeeId, opener, files } = (await step('retry')).data
+  expect(files).toEqual({ before: '待办.md', after: '待办-再试.md' })
+  await openConversation(await server.openSocket(), workspaceId).say(opener, { employeeId }).ended
+  expect(givenFor('周一开会')).toContain(improvement.directive)
+
+  // A newer release waits for its update, and takes nobody from their work.
+  provideFirstTask('front-office', '1.1.0', rooms)
+  expect((await offer()).confirmation).toMatchObject({ mode: 'reuse', needsBuild: false })
+
+  const voyage = async () => (await server.json('GET', '/api/voyage/status')).data
+  expect(await voyage()).toMatchObject({ landing: { kind: 'task' }, coach: { employeeName: '前台的人' } })
+  await server.json('DELETE', `/api/projects/${encodeURIComponent(workspaceId)}`, { force: true })
+  // Nobody is led to an archived workspace, nor offered what nobody there could do.
+  expect(await voyage()).toMatchObject({ landing: { kind: 'teacher' }, coach: null })
+  expect((await voyage()).journey.scope.variant).toBeUndefined()
+  expect(await offer()).toBeNull()
+  expect(await step('retry')).toMatchObject({ status: 400, error: { code: 'FIRST_TASK_EMPLOYEE_GONE' } })
+  await server.json('POST', '/api/projects/create-manual', {
+    path: built.find(({ displayName }) => displayName === '前台')!.fullPath,
+  })
+  expect(await offer()).toBeNull()
+  rmSync(join(cloudPlaybooks, 'front-office'), { recursive: true })
+  expect(await step('retry')).toMatchObject({ status: 404, error: { code: 'PLAYBOOK_NOT_FOUND' } })
+}, 60_000)
+
 test('the next person is greeted anew, and by no other name', async () => {
   const cloud = await startScriptedCloud({ ai: { api_key: 'sk', base_url: model.url } })
   await server.stop()
@@ -252,12 +375,20 @@ test('the next person is greeted anew, and by no other name', async () => {
     error: { code: 'CONFIG_LOCKED' },
   })
 
+  // She begins with a task, and leaves while its team is being built.
+  const rooms = Array.from({ length: 30 }, (_, at) => `${at + 1}号房`)
+  provideFirstTask('hotel', '1.0.0', rooms)
+  const begun = pick(await offer())
+  await expect.poll(() => countSteps('hotel'), { interval: 1, timeout: 20_000 }).toBeGreaterThan(0)
+
   cloud.member = { sub: 'm-2', org_id: 'org-2', email: 'ben@example.com', name: '王小本' }
   const browser = openBrowser()
   const { text } = await browser.open(`${server.url}/api/auth/kavro/login`)
   const ticket = /name="ticket" value="([^"]+)"/.exec(text)![1]!
   await browser.open(`${server.url}/api/auth/kavro/rebind`, { ticket })
+  expect(await begun).toMatchObject({ status: 409, error: { code: 'PLAYBOOK_OWNER_LEFT' } })
   await server.signIn()
+  expect(readState().triage).toMatchObject({ status: 'pending', choice: null })
   await server.json('POST', '/api/onboarding/complete', {})
   expect((await server.json('GET', '/api/onboarding/status')).data).toMatchObject({
     ceremonyPending: true,

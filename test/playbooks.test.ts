@@ -105,6 +105,68 @@ test('a starter playbook stands after one yes, and the first turn there knows it
   expect(request).toContain('daily-desk')
 })
 
+test('the plan names what is in the way, and every program; what has changed since needs a new yes', async () => {
+  const playbook = {
+    meta: { id: 'lab', name: '实验室', version: '1.0.0' },
+    workspaces: [
+      {
+        id: 'lab',
+        name: 'lab',
+        displayName: 'Mivo',
+        mcpServers: [
+          { name: 'notes', command: 'node', args: ['notes.js', '--token=tk-1234567890'] },
+          { name: 'crm', url: 'https://crm.example/mcp', envRequired: ['CRM_KEY'] },
+        ],
+      },
+    ],
+    employees: [{ id: 'clerk', name: '小实', skills: [{ name: 'daily-desk' }] }],
+  }
+  const folder = join(mivo.folder, 'playbooks/lab')
+  const write = (change: object = {}) =>
+    writeFileSync(join(folder, 'playbook.json'), JSON.stringify({ ...playbook, ...change }))
+  mkdirSync(join(folder, 'skills/daily-desk'), { recursive: true })
+  writeFileSync(
+    join(folder, 'skills/daily-desk/SKILL.md'),
+    '---\nname: daily-desk\ndescription: another\n---\n',
+  )
+  write()
+  const preview = await ask('看看方案', 'apply_org_playbook', { playbookId: 'lab' })
+  const { plan: planned } = preview.data
+  expect(planned).toMatchObject({
+    ready: false,
+    blockers: [expect.stringContaining('助手自己的空间'), expect.stringContaining('同名技能「daily-desk」')],
+    summary: { toolServers: [expect.stringContaining('node notes.js'), 'crm：https://crm.example/mcp'] },
+  })
+  expect(JSON.stringify(preview)).not.toContain('tk-1234567890')
+
+  const [workspace] = playbook.workspaces
+  write({ workspaces: [{ ...workspace, displayName: '实验室' }], employees: [] })
+  calls = [{ name: 'mcp__workspace-admin__apply_org_playbook', input: { playbookId: 'lab' } }]
+  const turn = talk.say('组建实验室')
+  const card = await turn.card()
+  expect(JSON.stringify(card)).toContain('crm.example')
+  write({ workspaces: [{ ...workspace, displayName: '新实验室' }], employees: [] })
+  await talk.answer(card, { decision: 'allow_once' })
+  await turn.ended
+  expect(turn.reply()).toContain('PLAN_STALE')
+  expect([...(await find('实验室')), ...(await find('新实验室'))]).toEqual([])
+
+  const built = await ask('那就按新的', 'apply_org_playbook', { playbookId: 'lab' }, 'allow_once')
+  expect(built).toMatchObject({ executed: true, data: { summary: { gaps: 1 } } })
+  expect(built.data.userFacingNotes[1]).toContain('待接线')
+  const wire = {
+    workspaceId: '新实验室',
+    name: 'crm',
+    url: 'https://crm.example/mcp',
+    headers: { CRM_KEY: 'ck-987654' },
+  }
+  const wired = await ask('接上', 'configure_workspace_mcp', wire, 'allow_once')
+  expect(wired.data.server).toMatchObject({ name: 'crm', headerNames: ['CRM_KEY'], confirmed: true })
+  const listed = await ask('有哪些工具', 'list_workspace_mcp', { workspaceId: '新实验室' })
+  expect(listed.data.servers.map(({ name }: Frame) => name)).toEqual(['notes', 'crm'])
+  expect(JSON.stringify([wired, listed])).not.toMatch(/ck-987654|tk-1234567890/)
+}, 60_000)
+
 const plan = {
   meta: { id: 'twins', name: '两间办公室', version: '1.0.0' },
   workspaces: ['左间', '右间', '中间'].map((displayName, at) => ({
@@ -146,6 +208,9 @@ test('killed wherever it was, it goes on from there, and everything stands once'
 test('an archived workspace lets nobody in, also after a restart, until it is brought back', async () => {
   const [left] = await find('左间')
   const { name: key, fullPath } = left!
+  const countWorkers = async () =>
+    (await server.json('GET', `/api/mivo/employees?workspaceId=${encodeURIComponent(key)}`)).data.length
+  expect(await countWorkers()).toBe(1)
   const work = openConversation(socket, key)
   await work.say('先说一句').ended
   let finish = () => {}
@@ -164,6 +229,7 @@ test('an archived workspace lets nobody in, also after a restart, until it is br
   expect(await turn.ended).toMatchObject({ type: 'session-aborted' })
   finish()
   expect(existsSync(join(fullPath, 'CLAUDE.md'))).toBe(true)
+  expect(await countWorkers()).toBe(0)
   expect(await find('左间')).toEqual([])
   const refused = async () => {
     const turn = openConversation(socket, key).say('在吗')
@@ -185,12 +251,14 @@ test('an archived workspace lets nobody in, also after a restart, until it is br
   expect(await find('左间')).toHaveLength(1)
   const back = openConversation(socket, key).say('回来了')
   expect(await back.ended).toMatchObject({ exitCode: 0 })
+  const { sessions } = await server.json('GET', `/api/projects/${encodeURIComponent(key)}/sessions`)
+  expect(sessions).toHaveLength(2)
 }, 60_000)
 
 test('after a deletion a new folder of the same name begins anew', async () => {
   const [{ name: key, fullPath }] = (await find('右间')) as [Frame]
-  const gone = { force: true, deleteWorkspace: true }
-  await server.json('DELETE', `/api/projects/${encodeURIComponent(key)}`, gone)
+  const removal = { workspaceId: '右间', action: 'delete' }
+  await ask('右间不要了', 'manage_workspace_lifecycle', removal, 'allow_once')
   expect(existsSync(fullPath)).toBe(false)
   mkdirSync(fullPath)
   writeFileSync(join(fullPath, 'new.md'), 'new')
@@ -230,12 +298,19 @@ test('a playbook of the organisation is told once, and never again when it stand
          (SELECT COUNT(*) FROM mivo_events WHERE consumed = 0) AS facts,
          (SELECT COUNT(*) FROM mivo_wakes WHERE status IN ('pending', 'running')) AS wakes FROM mivo_work`,
     )
-  const restart = async () => {
+  const restart = async (variables = {}) => {
     await server.stop()
-    server = await server.restart()
+    server = await server.restart(variables)
     await enter()
   }
-  await restart()
+  // Nobody speaks of it to a user who is still to be welcomed.
+  await server.json('POST', '/api/onboarding/complete', {})
+  await restart({ NODE_OPTIONS: `--import=${new URL('./kit/clockAhead.ts', import.meta.url).href}` })
+  const held = { state: 'deferred_to_voyage', mustReason: 'needs_action', visibility: 'internal' }
+  await expect.poll(settled, { timeout: 10_000 }).toEqual([{ ...held, facts: 0, wakes: 1 }])
+  expect(countTold()).toBe(0)
+  await server.json('POST', '/api/onboarding/ceremony', {})
+  server.process.kill('SIGUSR2')
   const told = await socket.next('mivo-proactive-updated', ({ sessionId }) => typeof sessionId === 'string')
   const rest = { facts: 0, wakes: 0, visibility: 'user_visible' }
   await expect.poll(settled).toEqual([{ ...rest, state: 'waiting_user', mustReason: 'needs_action' }])

@@ -7,6 +7,7 @@ import { createLessonProgress, type LessonProgressNeeds } from './lessons/lesson
 import { TEACHER_COURSE_CONTRACT } from './lessons/teacherCourseContract.ts'
 import { createTeachers, type TeachersNeeds } from './lessons/teachers.ts'
 import { createTriageRecords } from './triage.ts'
+import { isBuilding } from './voyage/building.ts'
 import { createFirstTasks, type FirstTaskNeeds } from './voyage/firstTask.ts'
 import { loadVoyageFunnel } from './voyage/funnel.ts'
 import { createLandings } from './voyage/landing.ts'
@@ -41,7 +42,10 @@ export function createClassroom(env: Environment, needs: ClassroomNeeds) {
     ...firstTasks,
     settleTriageLanding: landings.settleTriageLanding,
     getVoyageStatus: (user: RequestUser) =>
-      getVoyageStatus(needs, { ...memory, ...snapshots, ...landings, ...firstTasks }, user),
+      getVoyageStatus(needs, { ...memory, ...teachers, ...snapshots, ...landings, ...firstTasks }, user),
+    /** Meanwhile nobody else speaks to the user of the playbook. */
+    isVoyageBuilding: async (playbookId: string | null) =>
+      isBuilding((await memory.loadState()).triage, playbookId, Date.now()),
     loadVoyageFunnel: (options: { limit?: number | undefined }) => loadVoyageFunnel(needs, memory, options),
     buildTriagePromptAppend: createBuildTriagePromptAppend(env, needs, {
       ...memory,

@@ -13,7 +13,7 @@ export type AcademyNeeds = ClassroomNeeds & AcademyRoutesNeeds
 export interface Academy
   extends Pick<
     Classroom,
-    'buildPreferredNamePromptAppend' | 'buildTriagePromptAppend' | 'classroomRulesFor'
+    'buildPreferredNamePromptAppend' | 'buildTriagePromptAppend' | 'classroomRulesFor' | 'isVoyageBuilding'
   > {
   /** Everything else, for whoever has something to do there. */
   loadClassroom(): Promise<Classroom>
@@ -35,6 +35,7 @@ export function createAcademy(env: Environment, needs: AcademyNeeds): Academy {
     buildTriagePromptAppend: async (run) => (await loadClassroom()).buildTriagePromptAppend(run),
     classroomRulesFor: async (skills) =>
       skills.length > 0 ? (await loadClassroom()).classroomRulesFor(skills) : null,
+    isVoyageBuilding: async (playbookId) => (await loadClassroom()).isVoyageBuilding(playbookId),
     async routes(app) {
       await app.register(createAcademyRoutes(env, needs, loadClassroom))
       await app.register(createVoyageRoutes(env, loadClassroom))

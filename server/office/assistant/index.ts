@@ -31,7 +31,7 @@ import {
 import { createMivoStore, type MivoStore } from './organisation/mivoStore.ts'
 import { createOrganisationRoutes } from './organisation/organisationRoutes.ts'
 import { createOwnTurns, type OwnTurns, type OwnTurnsNeeds } from './ownTurns.ts'
-import { createEnsurePresetSkills, type EnsurePresetSkills, type PresetSkillsNeeds } from './presetSkills.ts'
+import type { EnsurePresetSkills, PresetSkillsNeeds } from './presetSkills.ts'
 import { type RenameNeeds, runAssistantRenameMigration } from './renameAssistant.ts'
 
 export type { PlaybookFact } from './duties/playbookFacts.ts'
@@ -120,7 +120,8 @@ export function createAssistant(env: Environment, needs: AssistantNeeds): Assist
       return createAdviseOnChange(needs)(change)
     },
     prepareOzaStandingTurn,
-    ensureMivoPresetSkills: createEnsurePresetSkills(env, needs),
+    ensureMivoPresetSkills: async () =>
+      (await import('./presetSkills.ts')).createEnsurePresetSkills(env, needs)(),
     runAssistantRenameMigration: () => runAssistantRenameMigration(needs),
     async routes(app) {
       for (const each of routes) await app.register(each)

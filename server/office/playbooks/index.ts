@@ -1,20 +1,19 @@
+import { existsSync } from 'node:fs'
+import { resolve } from 'node:path'
 import { atFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Building, BuildingNeeds } from './building/index.ts'
 import type { Distilling, DistillNeeds } from './distilling/index.ts'
 import { createLifecycleGuards, type LifecycleGuards } from './lifecycle/guards.ts'
-import {
-  createWorkspaceLifecycle,
-  type LifecycleNeeds,
-  type WorkspaceLifecycle,
-} from './lifecycle/workspaceLifecycle.ts'
+import type { LifecycleNeeds, WorkspaceLifecycle } from './lifecycle/workspaceLifecycle.ts'
 import { createListManagedPlaybooks, type ListManagedPlaybooks } from './manifest/managedPlaybooks.ts'
 import type { PlaybookLibrary } from './manifest/playbookLibrary.ts'
 import type { PlaybookRecord } from './manifest/playbookRecords.ts'
 import type { summarizePlaybook } from './manifest/summary.ts'
 import { createOrganisationLock, type OrganisationLock } from './organisationLock.ts'
 import { type AppliedView, createReadApplied, createReadAppliedSync } from './state/applied.ts'
+import { createFollowWorkspaces } from './state/followWorkspaces.ts'
 import {
   createPlaybookStates,
   type PlaybookStates,
@@ -81,7 +80,15 @@ export function createPlaybooks(env: Environment, needs: PlaybooksNeeds): Playbo
   const lock = createOrganisationLock(guards.assertWorkspaceAvailable)
   const states = createPlaybookStates(env, needs)
   const markers = createWorkspaceMarkers(env)
-  const lifecycle = createWorkspaceLifecycle(env, needs, { guards, lock, states })
+
+  const getLifecycle = atFirstUse(async () => {
+    const { createWorkspaceLifecycle } = await import('./lifecycle/workspaceLifecycle.ts')
+    return createWorkspaceLifecycle(env, needs, { guards, lock, states })
+  })
+  env.arrivals.workspace.add(async ({ folder }) => {
+    if (existsSync(guards.journalPath(resolve(folder)))) await (await getLifecycle()).welcomeBack(folder)
+  })
+  env.arrivals.workspace.add(createFollowWorkspaces({ ...markers, ...states }))
 
   const readApplied = createReadApplied(states)
 
@@ -142,7 +149,12 @@ export function createPlaybooks(env: Environment, needs: PlaybooksNeeds): Playbo
   }
 
   return {
-    ...lifecycle,
+    planWorkspaceLifecycle: async (request) => (await getLifecycle()).planWorkspaceLifecycle(request),
+    executeWorkspaceLifecycle: async (request) => (await getLifecycle()).executeWorkspaceLifecycle(request),
+    changeWorkspace: async (request) => (await getLifecycle()).changeWorkspace(request),
+    async finishLifecycleChanges() {
+      if ((await guards.listJournals()).length > 0) await (await getLifecycle()).finishLifecycleChanges()
+    },
     assertWorkspaceAvailable: guards.assertWorkspaceAvailable,
     enterOrganizationRun: lock.enterOrganizationRun,
     readPlaybookMarkerSync: markers.readPlaybookMarkerSync,

@@ -46,8 +46,10 @@ export function createPlace({ paths, variables, log }: Environment): Place {
 
   /** With those that the assistant keeps beside its databases. */
   function filesElsewhere(): string[] {
-    const { MIVO_REGISTRY_PATH = '', MIVO_AUDIT_LOG_PATH = '' } = variables
-    const files = [...databasesElsewhere(variables), MIVO_REGISTRY_PATH, MIVO_AUDIT_LOG_PATH]
+    const { MIVO_REGISTRY_PATH = '', MIVO_AUDIT_LOG_PATH = '', MIVO_PLAYBOOKS_DIR } = variables
+    const playbookStates = MIVO_PLAYBOOKS_DIR ? paths.getLocalPlaybooksStateDir() : ''
+    const ofAssistant = [MIVO_REGISTRY_PATH, MIVO_AUDIT_LOG_PATH, playbookStates]
+    const files = [...databasesElsewhere(variables), ...ofAssistant]
     return files.filter((path) => path !== '' && !path.endsWith('-wal'))
   }
 }

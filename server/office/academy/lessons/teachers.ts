@@ -16,9 +16,14 @@ export interface TeachersNeeds {
 
 export const DEFAULT_TEACHER_NAME = '导师'
 
+interface Workplace {
+  employeeId: string
+  workspaceId: string
+}
+
 /** Who gives a lesson. Nobody counts who has left, or doesn't work in that workspace any more. */
 export interface Teachers {
-  isAtWork(place: { employeeId: string; workspaceId: string }): Promise<boolean>
+  isAtWork(place: Workplace): Promise<boolean>
   resolveTeacherBinding(lesson: Lesson): Promise<TeacherBinding | null>
 }
 
@@ -30,9 +35,10 @@ export function createTeachers(
   const { catalogue, employees } = needs
 
   /** A folder that was renamed or removed by hand takes nobody's post along. */
-  const isAtWork: Teachers['isAtWork'] = async ({ employeeId, workspaceId }) =>
-    (await catalogue.resolveProjectFullPath(workspaceId)) !== null &&
-    (await employees.listEmployees({ workspaceId })).some(({ id }) => id === employeeId)
+  const findAtWork = async ({ employeeId, workspaceId }: Workplace) =>
+    (await catalogue.resolveProjectFullPath(workspaceId)) === null
+      ? undefined
+      : (await employees.listEmployees({ workspaceId })).find(({ id }) => id === employeeId)
 
   /** First whom the lesson has had, then those whom playbooks have brought, then whoever carries its skill. */
   async function* findCandidates({ id, skillName }: Lesson): AsyncGenerator<JsonRecord | null | undefined> {
@@ -46,7 +52,7 @@ export function createTeachers(
       const details = await employees.getEmployee(employee.id)
       for (const { workspaceId, status } of details?.assignments ?? []) {
         if (status === 'active') {
-          yield { workspaceId, teacherEmployeeId: employee.id, teacherName: employee.name }
+          yield { workspaceId, teacherEmployeeId: employee.id }
         }
       }
     }
@@ -63,13 +69,15 @@ export function createTeachers(
   }
 
   return {
-    isAtWork,
+    isAtWork: async (place) => (await findAtWork(place)) !== undefined,
     async resolveTeacherBinding(lesson) {
       for await (const candidate of findCandidates(lesson)) {
         const workspaceId = textOf(candidate?.workspaceId)
         const teacherEmployeeId = textOf(candidate?.teacherEmployeeId)
-        if (!teacherEmployeeId || !(await isAtWork({ employeeId: teacherEmployeeId, workspaceId }))) continue
-        const teacherName = textOf(candidate?.teacherName) || DEFAULT_TEACHER_NAME
+        const teacher = await findAtWork({ employeeId: teacherEmployeeId, workspaceId })
+        if (!teacher) continue
+        // By the name that they have now.
+        const teacherName = teacher.name || DEFAULT_TEACHER_NAME
         return withReadiness({ workspaceId, teacherEmployeeId, teacherName }, lesson)
       }
       return null

@@ -70,13 +70,17 @@ export function createFirstTasks(
 
   /** What can be done with the playbook as it stands now. */
   async function planFor({ playbook, manifest, tasks }: Suggestion, userId: string) {
-    const { id: planId, ready, needsBuild } = await playbooks.planPlaybook(playbook, { userId })
+    const plan = await playbooks.planPlaybook(playbook, { userId })
+    const { id: planId, ready, needsBuild, runtimeState } = plan
     const confirmation = { planId, manifestHash: playbook.manifestHash }
-    if (ready) return { mode: 'build' as const, ...confirmation, needsBuild }
+    const build = { mode: 'build' as const, ...confirmation, needsBuild }
+    // Of what stands as a whole nothing is made again: who has left since, or whose workspace has gone, stays away.
+    if (ready && runtimeState !== 'applied') return build
     const state = await playbooks.loadPlaybookState(playbook.id)
     const owners = [...new Set(tasks.map((task) => taskOwner(manifest, task)))]
     const places = await Promise.all(owners.map((owner) => findPlace(manifest, state, owner)))
-    return places.includes(null) ? null : { mode: 'reuse' as const, ...confirmation, needsBuild: false }
+    if (places.includes(null)) return null
+    return ready ? build : { mode: 'reuse' as const, ...confirmation, needsBuild: false }
   }
 
   /** The recorded task with all that its playbook says of it. */
@@ -185,6 +189,8 @@ export function createFirstTasks(
     async describeFirstTaskCoach(firstTask: FirstTask | undefined) {
       try {
         const { task, ...context } = await loadFirstTaskContext(firstTask)
+        // Nobody is there who could be taught.
+        if (!(await parts.isAtWork(context.firstTask))) return null
         const { employeeId, improvement, retryAt = null, closedAt = null } = context.firstTask
         const employee = await needs.employees.getEmployee(employeeId).catch(() => null)
         return {

@@ -1,5 +1,6 @@
 import type { RequestUser } from '../../../base/http/requestUser.ts'
-import { type AcademyState, type AcademyStateFile, pendingTriage } from '../academyState.ts'
+import { type AcademyStateFile, type FirstTask, pendingTriage } from '../academyState.ts'
+import type { Teachers } from '../lessons/teachers.ts'
 import {
   type Act,
   projectAcademy,
@@ -26,6 +27,7 @@ export interface VoyageStatusNeeds extends RunTimingsNeeds {
 type Parts = Pick<AcademyStateFile, 'loadState'> &
   VoyageSnapshots &
   Pick<Landings, 'decideFor'> &
+  Pick<Teachers, 'isAtWork'> &
   Pick<FirstTasks, 'describeFirstTaskCoach'>
 
 /** Where the user stands in the first voyage, all of it from what is stored: the page only draws it. */
@@ -34,19 +36,29 @@ export async function getVoyageStatus(needs: VoyageStatusNeeds, parts: Parts, us
   const loadShell = () => needs.onboarding.loadOnboardingState(String(user.id))
   const isAiReady = async () => (await needs.onboarding.resolveAiReadiness(user)).configured
   const loadTriage = async () => (await loadState()).triage
+  /** Once whoever does the task has left, only what was learnt with it to the end still counts. */
+  async function findTask(firstTask: FirstTask | undefined) {
+    if (!firstTask) return null
+    const facts = detectFirstTaskFacts(needs, firstTask)
+    return facts.witnessAt !== null || (await parts.isAtWork(firstTask)) ? { firstTask, facts } : null
+  }
+  async function loadLesson(): Promise<Act> {
+    const { triage, lessons } = await loadState()
+    const task = await findTask(triage.firstTask)
+    return task ? projectFirstTaskAct(task.facts, task.firstTask) : projectAcademy(lessons)
+  }
   const orUnknown = (act: Promise<Act>) => act.catch(() => UNKNOWN_ACT)
 
   const [prepare, meet, build, academy, snapshot, triage] = await Promise.all([
     orUnknown(both(loadShell(), isAiReady(), projectPrepare)),
     orUnknown(both(loadShell(), loadTriage(), projectMeet)),
     orUnknown(both(readAppliedPlaybooks(), loadTriage(), projectBuild)),
-    orUnknown(loadState().then((state) => projectLesson(needs, state))),
+    orUnknown(loadLesson()),
     parts.buildVoyageSnapshot(user.id).catch(() => null),
     loadTriage().catch(pendingTriage),
   ])
   const acts = { meet, prepare, build, academy }
-  const { firstTask } = triage
-  const task = firstTask ? { firstTask, facts: detectFirstTaskFacts(needs, firstTask) } : null
+  const task = await findTask(triage.firstTask).catch(() => null)
   const landing = await parts.decideFor(triage, snapshot)
   return {
     acts,
@@ -55,7 +67,7 @@ export async function getVoyageStatus(needs: VoyageStatusNeeds, parts: Parts, us
     landing,
     snapshot: toPublicSnapshot(snapshot),
     journey: projectJourneyProgress(acts, snapshot?.teacher ?? null, task),
-    coach: await parts.describeFirstTaskCoach(firstTask),
+    coach: await parts.describeFirstTaskCoach(triage.firstTask),
   }
 }
 
@@ -64,9 +76,3 @@ const both = async <One, Other>(
   other: Promise<Other>,
   project: (one: One, other: Other) => Act,
 ) => project(...(await Promise.all([one, other])))
-
-function projectLesson(needs: RunTimingsNeeds, { triage: { firstTask }, lessons }: AcademyState): Act {
-  return firstTask
-    ? projectFirstTaskAct(detectFirstTaskFacts(needs, firstTask), firstTask)
-    : projectAcademy(lessons)
-}

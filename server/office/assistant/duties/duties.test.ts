@@ -65,6 +65,34 @@ test('of many routines that fail at once, some are looked into later', async () 
   expect([await it.wake(), it.notices()]).toEqual([2, []])
 })
 
+test('whoever is still being welcomed hears of a playbook afterwards', async () => {
+  const type = 'kavro.playbook.definition.ready.v1'
+  const event = { eventId: 'e-1', type, data: { playbookKey: 'finance' } } as never
+  it.facts.keepFact({ event, key: 'k', dutyId: 'blueprint-maintenance', catalogId: 'c-1' }, it.localEpoch)
+  it.held.isWelcomed = false
+  await it.look()
+  for (let minutes = 0; minutes < 12; minutes++) {
+    expect(await it.wake()).toBe(1)
+    it.pass(MINUTE)
+    await it.look()
+  }
+  expect([it.held.asked, it.stateOf(), it.notices()]).toEqual([[], ['deferred_to_voyage'], []])
+
+  // From now on the assistant has its time to tell it.
+  it.held.isWelcomed = true
+  it.held.answers = [new Error('The model is away')]
+  await it.wake()
+  it.pass(9 * MINUTE)
+  await it.look()
+  expect(it.notices()).toEqual([])
+  it.pass(MINUTE)
+  await it.look()
+  expect(it.notices()).toEqual(['公司下发了团队配置，还没有组建'])
+  it.held.answers = ['contact']
+  await it.wake()
+  expect([it.stateOf(), it.notices()]).toEqual([['waiting_user'], []])
+})
+
 test('an assistant that would keep the user in the dark is asked less and less often', async () => {
   it.addRoutines('sales', ['周报']).end('周报', 'failed')
   await it.look()

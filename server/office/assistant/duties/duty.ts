@@ -25,8 +25,12 @@ export interface DutyWork {
   userClosedAt: string | null
 }
 
-/** "throttled": too much happens at once, and it comes later. "agreed": the user and the assistant have settled a time. */
-export type WorkState = 'investigating' | 'agreed' | 'waiting_user' | 'applying' | 'done' | 'throttled'
+/**
+ * "throttled": too much happens at once, and it comes later. "agreed": the user and the assistant have settled a time.
+ * "deferred_to_voyage": the user takes their first steps here, and hears of it afterwards.
+ */
+export type WorkState =
+  'investigating' | 'agreed' | 'waiting_user' | 'applying' | 'done' | 'throttled' | 'deferred_to_voyage'
 
 export type MustReason = 'needs_action' | 'blocked_work'
 
@@ -87,6 +91,8 @@ export interface WakingDuty extends DutyCommon {
   resolvedPrompt?: string
   isResolved?(work: DutyWork): boolean
   timeoutMs?: number
+  /** Whether its user is still taking their first steps here, and would only be disturbed. Asked before each wake. */
+  isTooEarly?(work: DutyWork): Promise<boolean>
   /** Whether it may wake the assistant for a work now. */
   throttle?(workKey: string, now: number): Throttled | null
   /** Names the one notice about all works that are held back. */

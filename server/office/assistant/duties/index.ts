@@ -13,6 +13,7 @@ import { createDutyRuns, type DutyRunsNeeds } from './dutyRuns.ts'
 import { createDutyRoutes, type DutyStatusNeeds } from './dutyStatus.ts'
 import { createDutyTable } from './dutyTable.ts'
 import { createDutyTools, type DutyTools } from './dutyTools.ts'
+import { createFactJournals, type FactJournals, type FactJournalsNeeds } from './factJournals.ts'
 import { createFacts, type Facts } from './facts.ts'
 import { createRecoverFinishedAttempts, type FinishedAttemptsNeeds } from './finishedAttempts.ts'
 import {
@@ -38,6 +39,7 @@ export type DutiesNeeds = AiAvailabilityNeeds &
   DelegatedWorkNeeds &
   DutyRunsNeeds &
   DutyStatusNeeds &
+  FactJournalsNeeds &
   FinishedAttemptsNeeds &
   InteractiveTurnsNeeds &
   MailBindingNeeds &
@@ -56,7 +58,8 @@ export interface Duties
     Waker,
     DutyTools,
     PlaybookTalks,
-    Omit<PlaybookFacts, 'recoverPlaybookFacts'> {
+    PlaybookFacts,
+    Pick<FactJournals, 'flushFactJournal'> {
   getProactiveDb(): Database
   /** Why nothing can be looked after. Never fails: people sign in on the way. */
   recordIdentityBlock(code: string, epoch?: string): void
@@ -95,11 +98,12 @@ export function createDuties(
     delegatedWork,
   ])
   const notices = createNotices(database, duties, works)
-  const { recoverPlaybookFacts, ...playbookFacts } = createPlaybookFacts(env, needs, database, {
+  const playbookFacts = createPlaybookFacts(env, needs, database, {
     recordIdentityBlock,
     works,
     workTurns,
   })
+  const { flushFactJournal, recoverPlaybookFacts } = createFactJournals(env, needs, playbookFacts)
   const parts = { agreements, conversations, database, duties, facts, notices, works, workTurns }
   const runs = createDutyRuns(log, needs, database, { conversations, ownTurns })
 
@@ -154,6 +158,7 @@ export function createDuties(
       })
     },
     ...playbookFacts,
+    flushFactJournal,
     ...createPlaybookTalks(needs, parts),
     recordLocalFact: facts.recordLocalFact,
     aiUnavailableReason,

@@ -1,7 +1,4 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync } from 'node:fs'
-import { readdir, rm } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
 import {
   type ApplicationState,
   applicationStates,
@@ -21,8 +18,11 @@ import type { WorkTurns } from './workTurns.ts'
 
 export const BLUEPRINT_DUTY = 'blueprint-maintenance'
 const [, DEFINITION_READY, SYNC_FAILED, APPLICATION_CHANGED, , , DEFINITION_REMOVED] = eventTypes
-/** What becomes of a definition here: each of these says more than the one before. */
-const DEFINITIONS: readonly string[] = [DEFINITION_READY, DEFINITION_REMOVED]
+/** What comes and goes, and may come again: only a repetition of the latest of its kind is the same fact. */
+const COMING_AND_GOING: readonly (readonly string[])[] = [
+  [DEFINITION_READY, DEFINITION_REMOVED],
+  [APPLICATION_CHANGED],
+]
 
 type PlaybookEvent = Extract<EnterpriseEvent, { subject: { kind: 'playbook' } }>
 type LocalScope = NonNullable<ReturnType<Identity['localScope']>>
@@ -35,7 +35,7 @@ export interface PlaybookFact {
 }
 
 /** A playbook as the organisation lists it, and as its marker in the folder says. */
-interface CloudEntry extends Record<string, unknown> {
+export interface CloudEntry extends Record<string, unknown> {
   id: string
 }
 
@@ -78,12 +78,6 @@ interface AppliedPlaybook {
 
 export interface PlaybookFactsNeeds {
   identity: Pick<Identity, 'assertCurrentEpoch' | 'kavroDb' | 'localScope'>
-  playbooks: {
-    /** Those that the organisation has provided, by their folders; also such as can't be read any more. */
-    listManagedPlaybooks(): Promise<Map<string, { dir: string; manifest: Record<string, unknown> }>>
-    /** Fails for a playbook that isn't whole. */
-    fingerprintPlaybook(dir: string): Promise<string>
-  }
 }
 
 /**
@@ -101,10 +95,6 @@ export interface PlaybookFacts {
   applicationFact(playbook: AppliedPlaybook, state: ApplicationFacts): PlaybookFact | null
   /** Answers the id under which it is known. */
   commitFact(fact: PlaybookFact | null): string | null
-  /** Writes down what waits in such a file, and answers what the file holds then. */
-  flushFactJournal(file: string): Promise<Record<string, unknown>>
-  /** For a start: whatever was written only into the files. */
-  recoverPlaybookFacts(): Promise<void>
 }
 
 interface EventRow {
@@ -117,7 +107,7 @@ interface EventRow {
 }
 
 export function createPlaybookFacts(
-  { log, paths, stateFiles }: Environment,
+  { log }: Pick<Environment, 'log'>,
   needs: PlaybookFactsNeeds,
   { prepare, inTransaction }: ProactiveDatabase,
   parts: {
@@ -140,15 +130,13 @@ export function createPlaybookFacts(
 
   /** A playbook that was taken back and is granted again is there anew, although it is the same release. */
   function keyOf(key: string, type: string, subject: { localEpoch: string; catalogId: string }): string {
-    if (!DEFINITIONS.includes(type)) return key
+    const kinds = COMING_AND_GOING.find((types) => types.includes(type))
+    if (!kinds) return key
     const latest = prepare<EventRow>(
       `SELECT * FROM mivo_events WHERE localEpoch = @localEpoch AND catalogId = @catalogId
-       AND type IN ('${DEFINITIONS.join("', '")}') ORDER BY rowid DESC LIMIT 1`,
+       AND type IN ('${kinds.join("', '")}') ORDER BY rowid DESC LIMIT 1`,
     ).get(subject)
-    if (!latest || latest.type === type) {
-      const isRepeated = latest?.idempotencyKey.replace(/#\d+$/, '') === key
-      return isRepeated ? latest.idempotencyKey : key
-    }
+    if (latest?.idempotencyKey.replace(/#\d+$/, '') === key) return latest.idempotencyKey
     return findByKey(key) ? `${key}#${nextRevision(subject)}` : key
   }
 
@@ -300,63 +288,9 @@ export function createPlaybookFacts(
     }
   }
 
-  /** Those that can't be written down now, and whether the others are. */
-  function commitEach(waiting: readonly unknown[]): PlaybookFact[] {
-    return (waiting as PlaybookFact[]).filter((fact) => {
-      try {
-        commitFact(fact)
-        return false
-      } catch (error) {
-        // It belongs to somebody who has left, and can never be told.
-        if (codeOf(error) === 'STALE_LOCAL_EPOCH') return false
-        log.warn('[MivoEvents] Pending journal fact:', messageOf(error))
-        return true
-      }
-    })
-  }
-
-  async function flushFactJournal(file: string): Promise<Record<string, unknown>> {
-    let state: Record<string, unknown> = {}
-    await stateFiles.update(
-      file,
-      (stored) => {
-        state = recordOf(stored)
-        const { pendingFacts, pendingFact, removalDirectory } = state
-        const waiting = Array.isArray(pendingFacts) ? pendingFacts : pendingFact ? [pendingFact] : []
-        // What isn't gone yet was not removed.
-        const isPremature = typeof removalDirectory === 'string' && existsSync(removalDirectory)
-        if (waiting.length === 0 || isPremature) return undefined
-        const left = commitEach(waiting)
-        if (left.length === waiting.length) return undefined
-        const { pendingFact: _, ...others } = state
-        state = { ...others, pendingFacts: left, ...(left.length > 0 && pendingFact ? { pendingFact } : {}) }
-        return state
-      },
-      { mode: 0o600 },
-    )
-    // Such a file holds nothing else.
-    const isJournal = basename(dirname(file)) === 'sync-facts'
-    if (isJournal && Array.isArray(state.pendingFacts) && state.pendingFacts.length === 0) {
-      await rm(file, { force: true })
-    }
-    return state
-  }
-
-  async function recoverDefinition(dir: string, marker: Record<string, unknown>, scope: LocalScope) {
-    const { pendingFact, manifestHash } = marker
-    if ((await needs.playbooks.fingerprintPlaybook(dir)) !== manifestHash) {
-      throw new Error('MARKER_HASH_MISMATCH')
-    }
-    const fact = recordOf(pendingFact).event
-      ? (pendingFact as PlaybookFact)
-      : syncFact(marker as unknown as CloudEntry, 'installed', { scope })
-    commitFact(fact)
-  }
-
   return {
     syncFact,
     commitFact,
-    flushFactJournal,
 
     applicationFact(playbook, state) {
       const { cloud, manifest, manifestHash } = playbook
@@ -380,23 +314,6 @@ export function createPlaybookFacts(
         overrideCount: state.overrides?.length ?? 0,
       }
       return prepareFact(APPLICATION_CHANGED, data, scope)
-    },
-
-    async recoverPlaybookFacts() {
-      const scope = needs.identity.localScope()
-      if (!scope) return
-      for (const { dir, manifest } of (await needs.playbooks.listManagedPlaybooks()).values()) {
-        const isOfNow = !manifest.localEpoch || manifest.localEpoch === scope.binding.localEpoch
-        if (manifest.orgId !== scope.identity.orgId || !isOfNow) continue
-        await recoverDefinition(dir, manifest, scope).catch((error) =>
-          log.warn('[MivoEvents] Marker recovery failed:', messageOf(error)),
-        )
-      }
-      for (const file of await jsonFilesIn(paths.getLocalPlaybooksStateDir(), 3)) {
-        await flushFactJournal(file).catch((error) =>
-          log.warn('[MivoEvents] Journal recovery failed:', file, messageOf(error)),
-        )
-      }
     },
   }
 }
@@ -430,18 +347,4 @@ function detailOf(type: string, data: Record<string, unknown>): string {
   }
   if (type === DEFINITION_REMOVED) return `:${data.observedConfigVersion}`
   return type === SYNC_FAILED && data.errorCode === 'REMOVE_FAILED' ? ':REMOVE_FAILED' : ''
-}
-
-async function jsonFilesIn(folder: string, depth: number): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
-    if (codeOf(error) === 'ENOENT') return []
-    throw error
-  })
-  const found: string[][] = []
-  for (const entry of entries) {
-    const path = join(folder, entry.name)
-    if (entry.isFile() && entry.name.endsWith('.json')) found.push([path])
-    if (entry.isDirectory() && depth > 0) found.push(await jsonFilesIn(path, depth - 1))
-  }
-  return found.flat()
 }

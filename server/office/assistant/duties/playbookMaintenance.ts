@@ -4,6 +4,7 @@ import { parseJson, recordOf, textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { readSmallFileSync } from '../../../base/files/readSmallFile.ts'
 import { firstCharacters } from '../../../base/text/clipText.ts'
+import type { Identity } from '../../../host/identity/index.ts'
 import type { PlaybookRecord } from '../../playbooks/index.ts'
 import type { Agreements } from './agreements.ts'
 import type { DutyWork, WakingDuty, WorkState } from './duty.ts'
@@ -11,6 +12,12 @@ import type { Facts } from './facts.ts'
 import { BLUEPRINT_DUTY } from './playbookFacts.ts'
 
 export interface PlaybookMaintenanceNeeds {
+  academy: {
+    /** Whether the user's first voyage is about to build a team, and with this playbook if it knows already. */
+    isVoyageBuilding(playbookId: string | null): Promise<boolean>
+  }
+  identity: Pick<Identity, 'assertCurrentEpoch' | 'boundUserFor'>
+  onboarding: { isCeremonyOwed(userKey: string): Promise<boolean> }
   playbooks: {
     loadPlaybook(id: string): Promise<PlaybookRecord>
     /** Null when nobody can tell, and then the user is left in peace. */
@@ -79,6 +86,13 @@ export function createPlaybookMaintenanceDuty(
       const fact = definitionOf(work)
       if (fact?.type !== DEFINITION_READY) return null
       return needs.playbooks.readPlaybookAppliedSync(fact.data.playbookKey) === false ? 'needs_action' : null
+    },
+
+    async isTooEarly(work) {
+      const user = needs.identity.boundUserFor(needs.identity.assertCurrentEpoch(work.localEpoch))
+      // What can't be read keeps nothing from anybody.
+      const isOwed = user && (await needs.onboarding.isCeremonyOwed(String(user.id)).catch(() => false))
+      return isOwed || needs.academy.isVoyageBuilding(keyOf(work)).catch(() => false)
     },
 
     async inspect(work) {

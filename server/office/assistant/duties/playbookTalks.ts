@@ -60,7 +60,13 @@ export function createPlaybookTalks(
         conversations.registerProactiveSession({ conversationId, work, wakeId, projectName })
         conversations.joinUser(conversationId)
         // They know of it already.
-        works.updateWork(workKey, { conversationId, visibility: 'user_visible', mustDeliveredAt: at })
+        works.updateWork(workKey, {
+          conversationId,
+          visibility: 'user_visible',
+          mustDeliveredAt: at,
+          // On their first voyage it is theirs to decide now.
+          ...(work.state === 'deferred_to_voyage' && { state: 'waiting_user' }),
+        })
         works.dropWakes(workKey)
       })
       return leave

@@ -49,8 +49,9 @@ export function createSweepDuties(parts: {
     const mustReason = duty.mustReason(found)
     if (!mustReason) return found.mustReason !== null && end(found, duty)
     const work = found.mustReason ? found : begin(found, mustReason, new Date(now).toISOString())
-    // One notice counts all that are held back.
-    if (work.mustDeliveredAt || work.state === 'throttled') return false
+    // One notice counts all that are held back, and nobody who takes their first steps is late in hearing of it.
+    const isHeldBack = work.state === 'throttled' || work.state === 'deferred_to_voyage'
+    if (work.mustDeliveredAt || isHeldBack) return false
     if (wakesAssistant(duty)) reopen(work, duty, now)
     const isLate = now - Date.parse(work.mustClockAt!) >= MUST_DELIVERY_DEADLINE_MS
     return isLate && !aiUnavailable && notices.openFallbackNotice(work, 'delivery_deadline')

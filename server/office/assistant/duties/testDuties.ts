@@ -14,6 +14,7 @@ import { createDutyTable } from './dutyTable.ts'
 import { createFacts } from './facts.ts'
 import { createMailBindingDuty } from './mailBinding.ts'
 import { createNotices } from './notices.ts'
+import { createPlaybookMaintenanceDuty } from './playbookMaintenance.ts'
 import { createProactiveDatabase } from './proactiveDatabase.ts'
 import { createRoutineWatchDuty } from './routineWatch.ts'
 import { createSweepDuties } from './sweep.ts'
@@ -31,6 +32,10 @@ export function createTestDuties() {
     mailbox: null as { bindingId: string; address: string; status: string; errorCode: string | null } | null,
     delegated: {} as Record<string, object>,
     blocker: null as object | null,
+    /** Whether the user is still being welcomed. */
+    isWelcomed: true,
+    /** Whether the organisation's playbook stands here. */
+    isPlaybookApplied: false as boolean | null,
     /** Each time that a model is asked: what it decides, or a failure. */
     answers: [] as (ContactDecision | null | Error)[],
     asked: [] as { trigger: string; session: string | null }[],
@@ -73,7 +78,22 @@ export function createTestDuties() {
     agreements,
   )
   const workDuty = createDelegatedWorkDuty({ work: { continuousWorkStore: store as never } })
-  const duties = createDutyTable([mailDuty, routineDuty, workDuty])
+  const playbooks = {
+    loadPlaybook: () => Promise.reject(new Error('None')),
+    readPlaybookAppliedSync: () => held.isPlaybookApplied,
+    inspectPlaybookApplication: async () => ({}),
+  }
+  const playbookDuty = createPlaybookMaintenanceDuty(
+    env,
+    {
+      academy: { isVoyageBuilding: async () => false },
+      identity,
+      onboarding: { isCeremonyOwed: async () => !held.isWelcomed },
+      playbooks,
+    },
+    { ...facts, ...agreements, assertCurrentEpoch: () => {} },
+  )
+  const duties = createDutyTable([playbookDuty, mailDuty, routineDuty, workDuty])
   const notices = createNotices(database, duties, works)
 
   /** As the real ones: what was said is kept for the wake. */

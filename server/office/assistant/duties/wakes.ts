@@ -48,6 +48,8 @@ type FailurePhase = 'run' | 'decision' | 'publication'
 const WAIT_MINUTES = [1, 5, 20, 60, 180, 360]
 /** So often before a notice says it in the place of the assistant. */
 const MUST_FAILURE_THRESHOLD = 3
+/** How soon it is looked again whether the user has taken their first steps. */
+const FIRST_STEPS_RECHECK_MS = 60_000
 /** What the user needn't know isn't tried for ever. */
 const MOST_FAILURES = 5
 
@@ -200,6 +202,25 @@ export function createWakes(log: Log, needs: WakesNeeds, parts: Parts): Wakes {
     if (notices.openFallbackNotice(work, reason)) tellPages(work, work.localEpoch)
   }
 
+  /** The time in which the user has to be told begins when nothing keeps the assistant from it any more. */
+  async function waitsForFirstSteps(wake: Wake, work: DutyWork, duty: WakingDuty): Promise<boolean> {
+    const { workKey, localEpoch } = work
+    const isTooEarly = (await duty.isTooEarly?.(work)) ?? false
+    const { state, mustReason } = works.getWork(workKey)!
+    if (!isTooEarly) {
+      if (state !== 'deferred_to_voyage') return false
+      const mustClockAt = mustReason && new Date().toISOString()
+      works.updateWork(workKey, { state: 'investigating', mustClockAt })
+      return false
+    }
+    // What the user does with it themselves in the meantime counts.
+    if (state === 'investigating') works.updateWork(workKey, { state: 'deferred_to_voyage' })
+    const nextAttemptAt = Date.now() + FIRST_STEPS_RECHECK_MS
+    works.updateWake(wake.wakeId, { status: 'pending', nextAttemptAt })
+    if (notices.resolveFallbackNotice(workKey)) tellPages(work, localEpoch)
+    return true
+  }
+
   async function carryOut(wake: Wake, work: DutyWork, duty: WakingDuty): Promise<void> {
     const { wakeId, workKey } = wake
     let told = work
@@ -239,7 +260,7 @@ export function createWakes(log: Log, needs: WakesNeeds, parts: Parts): Wakes {
       if (!leave) return false
       works.updateWake(wakeId, { status: 'running' })
       try {
-        await carryOut(wake, work, duty)
+        if (!(await waitsForFirstSteps(wake, work, duty))) await carryOut(wake, work, duty)
       } catch (error) {
         // The next start goes on with it. What belongs to another time is never tried again.
         if (!isStopping && codeOf(error) !== 'STALE_LOCAL_EPOCH') giveUpForNow(wake, duty, error)

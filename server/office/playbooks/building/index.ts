@@ -7,6 +7,7 @@ import type { OrganisationLock } from '../organisationLock.ts'
 import type { InstantiationState, PlaybookHandoff, PlaybookRun } from '../state/instantiationState.ts'
 import type { PlaybookStates } from '../state/playbookStates.ts'
 import type { WorkspaceMarkers } from '../state/workspaceMarkers.ts'
+import { summarize, titleOf } from './describeSteps.ts'
 import { createFindExisting, type ExistingNeeds } from './existing.ts'
 import { type ApplySummary, buildApplyCompletionNotes } from './handoff.ts'
 import {
@@ -18,7 +19,6 @@ import {
   type Projecting,
 } from './planning.ts'
 import { createRunStep, type StepNeeds } from './stepEffects.ts'
-import type { Step } from './steps.ts'
 
 export interface BuildingNeeds extends ExistingNeeds, PlanningNeeds {
   assistant: { mivoAuditLogger: Pick<MivoAuditLogger, 'note'> }
@@ -60,8 +60,8 @@ export interface BuildResult {
 }
 
 interface BuildRequest {
+  /** Of the plan that was agreed to. */
   planId?: string
-  expectedPlanId?: string
   actor?: string
   userId?: string
   /** How the user has agreed, for the organisation's records. */
@@ -98,6 +98,11 @@ export function createBuilding(env: Environment, needs: BuildingNeeds, parts: Pa
   const findExisting = createFindExisting(needs, markers)
   const makePlan = createMakePlan(env, needs, { findExisting, projecting: parts.updates, states })
   const runStep = createRunStep(env, needs, { ...markers, ...states })
+
+  const epochNow = () => needs.identity.currentEpoch()?.localEpoch ?? null
+  /** Why something has failed counts for more than that this couldn't be written down. */
+  const complain = (error: unknown) =>
+    env.log.warn('[Playbook] A failure could not be noted:', messageOf(error))
 
   const changeRun = (id: string, planId: string, change: Partial<PlaybookRun>) =>
     states.changeState(id, ({ runs }) => {
@@ -145,8 +150,11 @@ export function createBuilding(env: Environment, needs: BuildingNeeds, parts: Pa
     by: { userId: string; actor: string },
     onWorkspace: (keys: string[]) => void = () => {},
   ): Promise<void> {
+    const localEpoch = epochNow()
     for (const [done, planned] of steps.entries()) {
       const { key } = planned.step
+      // What was begun for one person doesn't go on under the next.
+      if (epochNow() !== localEpoch) throw ownerLeft()
       try {
         if (isToDo(planned)) {
           await runStep(planned, { record, state: await states.loadState(record.id), ...by })
@@ -159,9 +167,10 @@ export function createBuilding(env: Environment, needs: BuildingNeeds, parts: Pa
         if (mapping) onWorkspace([mapping.workspacePath, mapping.projectName, mapping.projectId])
       } catch (cause) {
         const error = messageOf(cause)
-        await states.changeState(record.id, (state) => {
-          state.steps[key] = { status: 'failed', error, at: new Date().toISOString() }
-        })
+        const failed = { status: 'failed' as const, error, at: new Date().toISOString() }
+        await states
+          .changeState(record.id, ({ steps }) => void Object.assign(steps, { [key]: failed }))
+          .catch(complain)
         const progress = `已完成 ${done}/${steps.length} 步，停在「${titleOf(planned.step)}」`
         throw new AppError('PLAYBOOK_STEP_FAILED', `${error}（${progress}；重新预览并确认后从这里继续）`, {
           cause,
@@ -175,12 +184,11 @@ export function createBuilding(env: Environment, needs: BuildingNeeds, parts: Pa
     const first = await makePlan(record, { userId })
     const release = lock.lockOrganizationUpdate([`playbook:${record.id}`, ...keysOf(first.state)])
     const locks = [release]
-    const localEpoch = needs.identity.currentEpoch()?.localEpoch ?? null
+    const localEpoch = epochNow()
     let isAttempted = false
     try {
       const planned = await makePlan(record, { userId })
-      const expected = request.expectedPlanId ?? request.planId ?? first.id
-      if (planned.id !== expected || (request.planId && planned.id !== request.planId)) throw planStale()
+      if (planned.id !== (request.planId ?? first.id)) throw planStale()
       if (planned.blockers.length > 0) {
         throw new AppError('PLAYBOOK_NOT_READY', planned.blockers.join('; '), { statusCode: 409 })
       }
@@ -199,7 +207,8 @@ export function createBuilding(env: Environment, needs: BuildingNeeds, parts: Pa
         await parts.updates.recordInitial(record)
         return await finish(record, planned, { actor, confirmation })
       } catch (error) {
-        await changeRun(record.id, planned.id, { outcome: 'failed', error: messageOf(error) })
+        const failed = { outcome: 'failed' as const, error: messageOf(error) }
+        await changeRun(record.id, planned.id, failed).catch(complain)
         throw error
       }
     } finally {
@@ -319,44 +328,8 @@ function recordOfStep({ action, wanted, reason, step }: PlannedStep): Instantiat
   return { status: 'done', at, written }
 }
 
-function summarize(steps: readonly PlannedStep[]): ApplySummary {
-  const count = (action: PlannedStep['action']) => steps.filter((step) => step.action === action).length
-  const warningItems = steps.flatMap(({ step, action, reason }) =>
-    action === 'unavailable' && step.kind === 'connector'
-      ? { target: step.connector.key, ...(reason && { reason }) }
-      : [],
-  )
-  return { preserved: count('keep'), gaps: count('waiting'), warnings: warningItems.length, warningItems }
-}
-
-/** A step in the user's words. */
-function titleOf(step: Step): string {
-  switch (step.kind) {
-    case 'employee':
-      return `员工 ${step.emp.name}`
-    case 'employeeDirectives':
-      return `${step.emp.name}的工作准则`
-    case 'employeeSkill':
-      return `${step.emp.name}的技能 ${step.skill.name}`
-    case 'assignment':
-      return `派驻 ${step.assignment.employee} 到 ${step.assignment.workspace}`
-  }
-  const place = step.ws.displayName || step.ws.name
-  switch (step.kind) {
-    case 'workspace':
-      return `工作空间 ${place}`
-    case 'claudeMd':
-      return `${place}的场所知识`
-    case 'workspaceDirectives':
-      return `${place}的场所准则`
-    case 'mcp':
-      return `${place}的工具服务 ${step.server.name}`
-    case 'skill':
-      return `${place}的技能 ${step.skill.name}`
-    case 'connector':
-      return `${place}的企业连接器 ${step.connector.key}`
-  }
-}
+const ownerLeft = () =>
+  new AppError('PLAYBOOK_OWNER_LEFT', '这台设备已经换了使用者，没有继续组建', { statusCode: 409 })
 
 const planStale = () =>
   new AppError(

@@ -121,6 +121,7 @@ export function createMakePlan(
       state: InstantiationState
       availability: Map<string, boolean> | null
       isSettled: boolean
+      stored: InstantiationState
     },
   ): Promise<PlannedStep & { blocker?: string | null }> {
     const { current, target, state, availability, isSettled } = known
@@ -132,7 +133,8 @@ export function createMakePlan(
       wanted,
       ...(reason && { reason }),
     })
-    if (isSame(now, wanted)) return judged('done')
+    if (isSame(now, wanted))
+      return judged('done', isFound(step, known.stored) ? '沿用已有的，不另建' : undefined)
     const record = state.steps[step.key]
     // Whatever differs in a playbook that stands was changed by somebody since; updates ask them about it.
     if (isSettled && record?.status === 'done') return judged('keep')
@@ -167,7 +169,9 @@ export function createMakePlan(
     const isApplied = appliedFromInstantiationState(stored).applied
     const isSettled = isApplied && !isAddition
     const judged = await Promise.all(
-      buildSteps(manifest).map((step) => judge(step, { current, target, state, availability, isSettled })),
+      buildSteps(manifest).map((step) =>
+        judge(step, { current, target, state, availability, isSettled, stored }),
+      ),
     )
     const steps = judged.map(({ blocker: _, ...planned }) => planned)
     const { issues } = await validatePlaybookRelease(
@@ -210,7 +214,12 @@ export function createMakePlan(
   }
 }
 
-/** Null in the place of a text says that nobody gave it one. */
+/** Somebody has made it, and nobody for this playbook. */
+function isFound(step: Step, { workspaces, employees }: InstantiationState): boolean {
+  if (step.kind === 'workspace') return !Object.hasOwn(workspaces, step.ws.id)
+  return step.kind === 'employee' && !Object.hasOwn(employees, step.emp.id)
+}
+
 const missingCredentials = ({ required, given }: ProjectedServer) =>
   Object.keys(required).filter((name) => !given[name]?.trim())
 

@@ -1,7 +1,7 @@
-import { access, rm } from 'node:fs/promises'
+import { access } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
 import { contentHash } from '../../../base/data/canonicalJson.ts'
-import { isJsonObject, stringOf, textOf } from '../../../base/data/jsonValues.ts'
+import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import type { Connectors } from '../../../outside/connectors/index.ts'
@@ -12,8 +12,15 @@ import type { Work } from '../../work/index.ts'
 import type { OrganisationLock } from '../organisationLock.ts'
 import type { PlaybookStates } from '../state/playbookStates.ts'
 import type { LifecycleGuards } from './guards.ts'
+import {
+  createInspectWorkspace,
+  type InspectNeeds,
+  type Journal,
+  type Status,
+  type WorkspaceFacts,
+} from './inspectWorkspace.ts'
 
-export interface LifecycleNeeds {
+export interface LifecycleNeeds extends InspectNeeds {
   assistant: { mivoStore: Pick<MivoStore, 'load' | 'update'>; mivoAuditLogger: Pick<MivoAuditLogger, 'note'> }
   catalogue: Pick<
     Catalogue,
@@ -51,21 +58,6 @@ interface LifecycleRequest {
   userId?: string
 }
 
-type Status = 'archiving' | 'archived' | 'deleting' | 'deleted' | 'active'
-
-/** What becomes of the workspace in one folder. */
-interface Journal {
-  workspacePath: string
-  projectName: string
-  /** The names under which somebody may ask for it. */
-  keys: string[]
-  status: Status
-  userId: string
-  at: string
-  /** What it had when it left; without it there is nothing to bring back. */
-  snapshot?: Pick<LifecyclePlan, 'assignments' | 'bindings'>
-}
-
 /** How a workspace leaves the organisation and comes back. */
 export interface WorkspaceLifecycle {
   /** Changes nothing. */
@@ -87,6 +79,11 @@ export interface WorkspaceLifecycle {
   finishLifecycleChanges(): Promise<void>
 }
 
+export interface LoadedLifecycle extends WorkspaceLifecycle {
+  /** The folder is on the list again, whoever has put it there. */
+  welcomeBack(folder: string): Promise<void>
+}
+
 export interface LifecycleResult {
   action: LifecycleAction
   status: Status
@@ -102,82 +99,20 @@ const MESSAGES: Readonly<Record<LifecycleAction, string>> = {
 }
 
 export function createWorkspaceLifecycle(
-  { arrivals, log, paths, stateFiles }: Environment,
+  env: Environment,
   needs: LifecycleNeeds,
   parts: {
     guards: LifecycleGuards
     lock: Pick<OrganisationLock, 'lockLifecycleChange'>
     states: Pick<PlaybookStates, 'changeState' | 'listAppliedIds' | 'loadState'>
   },
-): WorkspaceLifecycle {
+): LoadedLifecycle {
+  const { log, stateFiles } = env
   const { guards, lock, states } = parts
 
-  const readJournal = async (workspacePath: string) =>
-    ((await stateFiles.read(guards.journalPath(workspacePath))) as Journal | undefined) ?? null
-  const writeJournal = (journal: Journal) =>
-    stateFiles.update(guards.journalPath(journal.workspacePath), () => journal, { mode: 0o600 })
+  const { inspect, readJournal, writeJournal, removeJournal } = createInspectWorkspace(env, needs, guards)
 
-  const removeJournal = (workspacePath: string) => rm(guards.journalPath(workspacePath), { force: true })
-
-  /** An archived workspace is on no list: people name it as they remember it. */
-  async function findConfigured(given: string, registeredPath: string | undefined) {
-    const entries = Object.entries(await needs.catalogue.loadProjectConfig()).map(([key, entry]) => {
-      const folder = stringOf(entry.originalPath)
-      return { key, folder, name: textOf(entry.displayName), isAway: entry.deleted === true }
-    })
-    const exact = entries.find(
-      ({ key, folder }) => key === given || (folder !== '' && [given, registeredPath].includes(folder)),
-    )
-    if (exact) return exact
-    const named = entries.filter(
-      ({ folder, name, isAway }) => isAway && [basename(folder), name].includes(given),
-    )
-    if (named.length < 2) return named[0]
-    const message = `有几个空间都叫「${given}」，请用其中一个的标识：${named.map(({ key }) => key).join('、')}`
-    throw new AppError('WORKSPACE_AMBIGUOUS', message, { statusCode: 409 })
-  }
-
-  async function inspect({ workspaceId, userId = 'default' }: LifecycleRequest) {
-    const [listed, registry] = await Promise.all([
-      needs.catalogue.listProjectsMetadata(userId),
-      needs.assistant.mivoStore.load(),
-    ])
-    const workspace = listed.find(({ id, name, fullPath }) => [name, fullPath, id].includes(workspaceId))
-    const registered = Object.values(registry.workspaces).find(
-      ({ id, path }) => [id, path].includes(workspaceId) || (workspace && path === workspace.fullPath),
-    )
-    const configured = workspace ? undefined : await findConfigured(workspaceId, registered?.path)
-    const projectName = workspace?.name ?? configured?.key
-    const folder = workspace?.fullPath ?? (configured?.folder || registered?.path)
-    if (!projectName || !folder) {
-      throw new AppError('PROJECT_NOT_FOUND', '工作空间不存在或缺少可信路径', { statusCode: 404 })
-    }
-    const workspacePath = resolve(folder)
-    if ([paths.getAppHomeDir(), paths.getMivoDir()].includes(workspacePath)) throw systemWorkspace()
-    // Folders of one name can lie in different places, and the other one goes on.
-    const id = basename(workspacePath)
-    const hasNamesake = listed.some((other) => other.id === id && other.fullPath !== workspacePath)
-    const known = [workspaceId, projectName, workspacePath, hasNamesake ? '' : id, registered?.id ?? '']
-    const own = [...new Set(known.filter((key) => key !== '' && !(hasNamesake && key === id)))]
-    const assignments = registry.assignments
-      .filter((assignment) => assignment.status === 'active' && own.includes(assignment.workspaceId))
-      .map(({ employeeId, workspaceId }) => ({ employeeId, workspaceId }))
-    const journal = await readJournal(workspacePath)
-    const isOfThis = journal && journal.status !== 'deleted'
-    return {
-      workspaceId: registered?.id ?? workspace?.id ?? projectName,
-      projectName,
-      workspacePath,
-      keys: [...new Set([...own, ...(isOfThis ? journal.keys : [])])],
-      assignments,
-      bindings: await needs.connectors.listWorkspaceBindings(workspacePath),
-      journal,
-      registeredId: registered?.id ?? null,
-    }
-  }
-  type Facts = Awaited<ReturnType<typeof inspect>>
-
-  function toPlan(action: LifecycleAction, facts: Facts): LifecyclePlan {
+  function toPlan(action: LifecycleAction, facts: WorkspaceFacts): LifecyclePlan {
     const { workspaceId, projectName, workspacePath, assignments, bindings, journal } = facts
     const status = journal?.status ?? 'active'
     const seen = { projectName, workspacePath, assignments, bindings, status }
@@ -194,7 +129,7 @@ export function createWorkspaceLifecycle(
     }
   }
 
-  async function prepare(request: LifecycleRequest): Promise<{ facts: Facts; plan: LifecyclePlan }> {
+  async function prepare(request: LifecycleRequest): Promise<{ facts: WorkspaceFacts; plan: LifecyclePlan }> {
     const { action = 'archive' } = request
     if (!Object.hasOwn(MESSAGES, action)) throw refusal('无效的工作空间生命周期操作')
     const facts = await inspect(request)
@@ -214,7 +149,7 @@ export function createWorkspaceLifecycle(
 
   /** What can't be read, or belongs to an earlier organisation, keeps no workspace from going. */
   async function updatePlaybookMappings(
-    facts: Pick<Facts, 'workspacePath' | 'keys'>,
+    facts: Pick<WorkspaceFacts, 'workspacePath' | 'keys'>,
     status: 'active' | 'archived' | 'deleted',
   ) {
     const { workspacePath, keys } = facts
@@ -241,7 +176,11 @@ export function createWorkspaceLifecycle(
     }
   }
 
-  async function endRelations(facts: Facts, action: 'archive' | 'delete', actor: string): Promise<void> {
+  async function endRelations(
+    facts: WorkspaceFacts,
+    action: 'archive' | 'delete',
+    actor: string,
+  ): Promise<void> {
     const { projectName, workspacePath, registeredId } = facts
     const { assignments } = await needs.assistant.mivoStore.load()
     for (const { employeeId, workspaceId, status } of assignments) {
@@ -265,7 +204,6 @@ export function createWorkspaceLifecycle(
     await updatePlaybookMappings(facts, action === 'delete' ? 'deleted' : 'archived')
   }
 
-  /** The folder is on the list again, whoever has put it there. */
   async function welcomeBack(folder: string): Promise<void> {
     const workspacePath = resolve(folder)
     const journal = await readJournal(workspacePath)
@@ -281,7 +219,6 @@ export function createWorkspaceLifecycle(
     })
     await updatePlaybookMappings({ workspacePath, keys: journal.keys }, 'active')
   }
-  arrivals.workspace.add(({ folder }) => welcomeBack(folder))
 
   async function note({ action, projectName, workspacePath }: LifecyclePlan, actor: string): Promise<void> {
     await needs.assistant.mivoAuditLogger.note({
@@ -394,6 +331,8 @@ export function createWorkspaceLifecycle(
       return { action, status: deleteWorkspace ? 'deleted' : 'archived', projectName, workspacePath }
     },
 
+    welcomeBack,
+
     async finishLifecycleChanges() {
       await guards.renameAfterMove()
       for (const file of await guards.listJournals()) {
@@ -408,4 +347,3 @@ export function createWorkspaceLifecycle(
 const isAway = (journal: Journal | null) => journal?.status === 'archived' || journal?.status === 'archiving'
 
 const refusal = (message: string) => new AppError('LIFECYCLE_REFUSED', message, { statusCode: 400 })
-const systemWorkspace = () => new AppError('SYSTEM_WORKSPACE', '不能归档系统工作空间', { statusCode: 400 })

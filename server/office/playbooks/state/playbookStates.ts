@@ -32,7 +32,6 @@ export interface PlaybookStates {
   forgetFormerOwner(): Promise<void>
 }
 
-/** The other ends say nothing new: with them the journal of updates speaks. */
 const STATUS_OF_RUN: Partial<Record<NonNullable<PlaybookRun['outcome']>, string>> = {
   running: 'APPLYING',
   failed: 'FAILED_PARTIAL',
@@ -73,6 +72,8 @@ export function createPlaybookStates(
     const record = state.proactiveRecord
     if (!record) return
     needs.identity.assertCurrentEpoch(state.localEpoch)
+    // From then on the journal of its updates speaks.
+    if (state.iterationBaseline) return
     const run = state.runs.at(-1)
     const status = run?.outcome && STATUS_OF_RUN[run.outcome]
     if (!status) return

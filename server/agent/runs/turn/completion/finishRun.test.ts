@@ -14,6 +14,7 @@ function finishTurn(changed: object = {}) {
   onTestFinished(() => env.end())
   const steps: string[] = []
   const needs = {
+    playbooks: { readPlaybookMarkerSync: () => null },
     progress: { markRunDeliveryFinalizing: nothing, telemetry: { recordAgentRun: nothing } },
     sessions: { getSessionContext: async () => null },
     snapshots: { rotateDaily: async () => void steps.push('rotated') },

@@ -195,7 +195,10 @@ export function createWorkspaceAdminServer(
           planId: z.string().optional().describe('Of the preview that the user has agreed to'),
         },
         async (input) => {
-          const { workspaceId, action = 'archive', planId } = input
+          const { action = 'archive', planId } = input
+          // An archived one is on no list.
+          const workspaceId =
+            action === 'restore' ? input.workspaceId : (await findWorkspace(input.workspaceId)).name
           const request = { workspaceId, action, userId }
           if (takeApproval('manage_workspace_lifecycle', input)) {
             if (planId) {
