@@ -26,7 +26,10 @@ let mail: TestMailServer
 let server: RunningServer
 
 const pack = (files: Record<string, string>) =>
-  zipSync(Object.fromEntries(Object.entries(files).map(([path, text]) => [path, Buffer.from(text)])))
+  zipSync(Object.fromEntries(Object.entries(files).map(([path, text]) => [path, Buffer.from(text)])), {
+    // The same contents have the same sum.
+    mtime: '2027-01-01',
+  })
 const skillText = (name: string, version: string) => markdown(`name: ${name}\nversion: ${version}`)
 
 const skill = (id: string, version: string, more = {}) => ({

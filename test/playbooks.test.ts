@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { PROACTIVE_SOURCE_MARKER } from '../contracts/conversation/injectedPromptContext.ts'
 import {
@@ -267,64 +268,126 @@ test('after a deletion a new folder of the same name begins anew', async () => {
   expect(JSON.stringify(await listStaff())).toContain('小右')
 }, 60_000)
 
-test('a playbook of the organisation is told once, and never again when it stands', async () => {
+/** As the cloud delivers it. */
+function release(version: string, more: object = {}) {
   const manifest = validatePlaybookManifest({
-    ...plan,
-    meta: { id: 'finance', name: '财务小组', version: '2.0.0' },
-    workspaces: [{ id: 'books', name: 'books', displayName: '账房' }],
-    employees: [],
-    assignments: [],
+    meta: { id: 'finance', name: '财务小组', version },
+    workspaces: [{ id: 'books', name: 'books', displayName: '账房', claudeMd: `# ${version}` }],
   })
-  const folder = join(mivo.folder, 'playbooks-cloud/finance')
-  mkdirSync(folder, { recursive: true })
-  writeFileSync(join(folder, 'playbook.json'), JSON.stringify(manifest))
-  const marker = {
-    managedBy: 'kavro-cloud',
+  const bundle = zipSync({ 'playbook.json': Buffer.from(JSON.stringify(manifest)) })
+  return {
     id: 'finance',
-    orgId: 'org-1',
+    version,
     catalog_id: 'catalog-1',
-    owner_company_id: null,
-    version: '2.0.0',
-    manifestHash: fingerprintManifest(manifest),
-    checksum: `sha256:${'a'.repeat(64)}`,
-    locked: true,
+    manifest_hash: fingerprintManifest(manifest),
+    ...cloud.bundle(`finance-${version}`, bundle),
+    ...more,
   }
-  writeFileSync(join(folder, '.kavro-cloud.json'), JSON.stringify(marker))
-  const countTold = () => model.requests.filter(({ said }) => said.startsWith(PROACTIVE_SOURCE_MARKER)).length
-  const settled = () =>
-    rows(
-      join(server.workspaceRoot, '.sorvane/proactive.db'),
-      `SELECT state, mustReason, visibility,
-         (SELECT COUNT(*) FROM mivo_events WHERE consumed = 0) AS facts,
-         (SELECT COUNT(*) FROM mivo_wakes WHERE status IN ('pending', 'running')) AS wakes FROM mivo_work`,
-    )
-  const restart = async (variables = {}) => {
-    await server.stop()
-    server = await server.restart(variables)
-    await enter()
-  }
-  // Nobody speaks of it to a user who is still to be welcomed.
+}
+const definition = () => join(mivo.folder, 'playbooks-cloud/finance/playbook.json')
+const deliveredVersion = () => JSON.parse(readFileSync(definition(), 'utf8')).meta.version
+const readDuties = (sql: string) => rows(join(server.workspaceRoot, '.sorvane/proactive.db'), sql) as Frame[]
+/** What the assistant makes of the playbook; each time in an organisation is another work. */
+const followed = () =>
+  readDuties(`SELECT state, mustReason, (SELECT COUNT(*) FROM mivo_work) AS works,
+      (SELECT COUNT(*) FROM mivo_events WHERE consumed = 0 AND localEpoch = mivo_work.localEpoch) AS facts,
+      (SELECT COUNT(*) FROM mivo_wakes WHERE workKey = mivo_work.workKey AND status IN ('pending', 'running')) AS wakes
+    FROM mivo_work ORDER BY rowid DESC LIMIT 1`)[0]
+const REST = { facts: 0, wakes: 0 }
+const READY = 'kavro.playbook.definition.ready.v1'
+const factsOf = (orgId: string) =>
+  readDuties('SELECT payload FROM mivo_events ORDER BY rowid')
+    .map(({ payload }) => JSON.parse(payload))
+    .filter(({ scope }) => scope.identity.orgId === orgId)
+const countTold = () => model.requests.filter(({ said }) => said.startsWith(PROACTIVE_SOURCE_MARKER)).length
+const receipts = () => cloud.requests.filter(({ what }) => what.endsWith('/playbook-applications/catalog-1'))
+async function restart() {
+  await server.stop()
+  server = await server.restart()
+  await enter()
+}
+/** The assistant goes on with it only where its user has heard of it. */
+async function changePlaybook(tool: 'apply_org_playbook' | 'update_org_playbook') {
+  const [work] = readDuties('SELECT conversationId FROM mivo_work ORDER BY rowid DESC LIMIT 1')
+  talk = openConversation(socket, mivo.key, work!.conversationId)
+  return ask('好，就这样办', tool, { playbookId: 'finance' }, 'allow_once')
+}
+
+test('a playbook that the organisation delivers is told once, and never again when it stands', async () => {
   await server.json('POST', '/api/onboarding/complete', {})
-  await restart({ NODE_OPTIONS: `--import=${new URL('./kit/clockAhead.ts', import.meta.url).href}` })
-  const held = { state: 'deferred_to_voyage', mustReason: 'needs_action', visibility: 'internal' }
-  await expect.poll(settled, { timeout: 10_000 }).toEqual([{ ...held, facts: 0, wakes: 1 }])
+  cloud.configuration.playbooks = [release('1.0.0')]
+  const isBegun = () =>
+    rows(join(server.workspaceRoot, '.sorvane/auth.db'), 'SELECT key FROM kavro_deliveries').length > 0
+  for (const isOnTheWay of [isBegun, () => existsSync(definition())]) {
+    const signingIn = server.signIn().catch(() => {})
+    await expect.poll(isOnTheWay, { interval: 1 }).toBe(true)
+    await server.kill()
+    await signingIn
+    server = await server.restart({
+      NODE_OPTIONS: `--import=${new URL('./kit/clockAhead.ts', import.meta.url).href}`,
+    })
+  }
+  await enter()
+  // Nobody speaks of it to a user who is still to be welcomed.
+  const held = { facts: 0, wakes: 1, works: 1, state: 'deferred_to_voyage', mustReason: 'needs_action' }
+  await expect.poll(followed, { timeout: 10_000 }).toEqual(held)
   expect(countTold()).toBe(0)
   await server.json('POST', '/api/onboarding/ceremony', {})
   server.process.kill('SIGUSR2')
-  const told = await socket.next('mivo-proactive-updated', ({ sessionId }) => typeof sessionId === 'string')
-  const rest = { facts: 0, wakes: 0, visibility: 'user_visible' }
-  await expect.poll(settled).toEqual([{ ...rest, state: 'waiting_user', mustReason: 'needs_action' }])
+  const told = { ...REST, works: 1, state: 'waiting_user', mustReason: 'needs_action' }
+  await expect.poll(followed, { timeout: 10_000 }).toEqual(told)
+  expect(factsOf('org-1').map(({ type }) => type)).toEqual([READY])
   const times = countTold()
   await restart()
-  await expect.poll(settled).toEqual([{ ...rest, state: 'waiting_user', mustReason: 'needs_action' }])
+  await expect.poll(followed).toEqual(told)
 
-  talk = openConversation(socket, mivo.key, told.sessionId)
-  expect(await ask('组建', 'apply_org_playbook', { playbookId: 'finance' }, 'allow_once')).toMatchObject({
-    executed: true,
-  })
-  expect(await find('账房')).toHaveLength(1)
-  await expect.poll(settled, { timeout: 10_000 }).toEqual([{ ...rest, state: 'done', mustReason: null }])
+  cloud.isDown = true
+  expect(await changePlaybook('apply_org_playbook')).toMatchObject({ executed: true })
+  await server.kill()
+  cloud.isDown = false
+  server = await server.restart()
+  await enter()
+  await expect.poll(followed, { timeout: 10_000 }).toEqual({ ...told, state: 'done', mustReason: null })
+  await expect.poll(receipts).toHaveLength(1)
+  expect(receipts()[0]!.body).toMatchObject({ status: 'APPLIED', applied: { version: '1.0.0' } })
   await restart()
-  await expect.poll(settled).toEqual([{ ...rest, state: 'done', mustReason: null }])
-  expect(countTold()).toBe(times)
+  expect([countTold(), receipts().length]).toEqual([times, 1])
+
+  cloud.configuration.playbooks = [release('2.0.0', { checksum: 'f'.repeat(64) })]
+  await server.signIn()
+  await expect.poll(() => factsOf('org-1').at(-1)!.data.errorCode).toBe('BUNDLE_CHECKSUM_MISMATCH')
+  expect(deliveredVersion()).toBe('1.0.0')
+  // The assistant may keep a new release to itself: the page has to tell it.
+  cloud.configuration.playbooks = [release('2.0.0')]
+  await server.signIn()
+  const { data } = await socket.next('config-change-applied')
+  expect(data).toMatchObject({ owned: false, items: [{ key: 'finance', detail: { toVersion: '2.0.0' } }] })
+}, 60_000)
+
+test('another organisation’s playbook of the same name begins anew, and the former one goes on when it is back', async () => {
+  const { member } = cloud
+  cloud.member = { ...member!, org_id: 'org-2' }
+  cloud.configuration.playbooks = [release('1.0.0')]
+  await enter()
+  const told = { ...REST, works: 2, state: 'waiting_user', mustReason: 'needs_action' }
+  await expect.poll(followed, { timeout: 10_000 }).toEqual(told)
+  expect(factsOf('org-2').map(({ type }) => type)).toEqual([READY])
+
+  cloud.member = member
+  cloud.configuration.playbooks = [release('3.0.0')]
+  await enter()
+  await expect.poll(followed, { timeout: 10_000 }).toEqual({
+    ...told,
+    works: 3,
+    mustReason: null,
+  })
+  const { playbooks } = cloud.configuration
+  cloud.configuration.playbooks = []
+  expect(await changePlaybook('update_org_playbook')).toMatchObject({
+    reply: expect.stringContaining('PLAYBOOK_PLAN_STALE'),
+  })
+  cloud.configuration.playbooks = playbooks
+  const updated = await changePlaybook('update_org_playbook')
+  expect(updated).toMatchObject({ executed: true, data: { status: 'APPLIED', appliedVersion: '3.0.0' } })
+  expect(await find('账房')).toHaveLength(1)
 }, 60_000)

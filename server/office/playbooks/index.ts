@@ -14,6 +14,7 @@ import type { summarizePlaybook } from './manifest/summary.ts'
 import { createOrganisationLock, type OrganisationLock } from './organisationLock.ts'
 import { type AppliedView, createReadApplied, createReadAppliedSync } from './state/applied.ts'
 import { createFollowWorkspaces } from './state/followWorkspaces.ts'
+import { createFormerOwners, type FormerOwners } from './state/formerOwners.ts'
 import {
   createPlaybookStates,
   type PlaybookStates,
@@ -50,6 +51,7 @@ export interface Playbooks
     Pick<OrganisationLock, 'enterOrganizationRun'>,
     Pick<LifecycleGuards, 'assertWorkspaceAvailable'>,
     Pick<WorkspaceMarkers, 'readPlaybookMarkerSync'>,
+    Pick<FormerOwners, 'settleOrganisation'>,
     Distilling,
     WorkspaceLifecycle {
   listManagedPlaybooks: ListManagedPlaybooks
@@ -108,13 +110,9 @@ export function createPlaybooks(env: Environment, needs: PlaybooksNeeds): Playbo
     return { building, updates }
   })
 
-  /** Without one there is nothing to forget. */
   const hasPlaybooks = async () => (await states.listAppliedIds()).length > 0
-  env.departures.owner.add(async () => {
-    if (!(await hasPlaybooks())) return
-    await (await getOffice()).updates.forgetFormerOwner()
-    await states.forgetFormerOwner()
-  })
+  const { forgetFormerOwner, settleOrganisation } = createFormerOwners(env)
+  env.departures.owner.add(forgetFormerOwner)
 
   const getDistilling = atFirstUse(async () => {
     const [{ createDistilling }, library] = await Promise.all([import('./distilling/index.ts'), getLibrary()])
@@ -142,9 +140,12 @@ export function createPlaybooks(env: Environment, needs: PlaybooksNeeds): Playbo
   async function noteCutOff(id: string): Promise<void> {
     const failed = { outcome: 'failed', finishedAt: new Date().toISOString(), error: '服务中断，没有完成' }
     await states
-      .changeState(id, ({ runs }) => {
-        if (runs.at(-1)?.outcome === 'running') Object.assign(runs.at(-1)!, failed)
-      })
+      .enterPresentEpoch(id)
+      .then(() =>
+        states.changeState(id, ({ runs }) => {
+          if (runs.at(-1)?.outcome === 'running') Object.assign(runs.at(-1)!, failed)
+        }),
+      )
       .catch((error) => env.log.warn('[Playbook] What was cut off could not be noted:', id, messageOf(error)))
   }
 
@@ -158,6 +159,7 @@ export function createPlaybooks(env: Environment, needs: PlaybooksNeeds): Playbo
     assertWorkspaceAvailable: guards.assertWorkspaceAvailable,
     enterOrganizationRun: lock.enterOrganizationRun,
     readPlaybookMarkerSync: markers.readPlaybookMarkerSync,
+    settleOrganisation,
     listManagedPlaybooks: createListManagedPlaybooks(env),
     listPlaybooks: async () => (await getLibrary()).listPlaybooks(),
     loadPlaybook: async (id) => (await getLibrary()).loadPlaybook(id),

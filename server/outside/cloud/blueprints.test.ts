@@ -21,6 +21,7 @@ const definitionAt = (id: string) => join(folder, id, 'playbook.json')
 const playbooks = asNeighbours<CloudNeeds['playbooks']>({
   listManagedPlaybooks: () => createListManagedPlaybooks(t.env)(),
   fingerprintPlaybook: async () => HASH,
+  settleOrganisation: async () => {},
   loadPlaybook: async (id) => ({ id, manifestHash: HASH, cloud: MARK }),
   readApplicationJournal: async () => ({
     status,

@@ -74,6 +74,7 @@ export async function createTestCloud(
     playbooks: {
       fingerprintPlaybook: notHere,
       listManagedPlaybooks: async () => new Map(),
+      settleOrganisation: async () => {},
       loadPlaybook: notHere,
       loadPlaybookState: notHere,
       readApplicationJournal: notHere,

@@ -28,40 +28,48 @@ type SyncFact = Extract<
   }
 >
 
+type KnownFact = SyncFact & { recordedAt: string }
+
 export function createChangeOwnership(
   needs: ChangeOwnershipNeeds,
   { prepare }: Pick<ProactiveDatabase, 'prepare'>,
   { duties, works }: { duties: DutyTable; works: Pick<Works, 'getWork'> },
 ): ChangeOwnership {
-  function listSyncFacts(localEpoch: string): SyncFact[] {
-    return prepare<{ payload: string }>(
-      `SELECT payload FROM mivo_events WHERE localEpoch = ? AND dutyId = ? AND status = 'committed' AND type IN
+  function listSyncFacts(localEpoch: string): KnownFact[] {
+    return prepare<{ payload: string; recordedAt: string }>(
+      `SELECT payload, recordedAt FROM mivo_events WHERE localEpoch = ? AND dutyId = ? AND status = 'committed' AND type IN
          ('kavro.playbook.definition.ready.v1', 'kavro.playbook.sync.failed.v1', 'kavro.playbook.definition.removed.v1')`,
     )
       .all(localEpoch, DUTY)
-      .map(({ payload }) => JSON.parse(payload) as SyncFact)
+      .map(({ payload, recordedAt }) => ({ ...(JSON.parse(payload) as SyncFact), recordedAt }))
   }
 
-  function willTell(localEpoch: string, catalogId: string): boolean {
+  /** An earlier word about the same playbook says nothing of what is new: the assistant may keep that to itself. */
+  function willTell(localEpoch: string, { data: { catalogId }, recordedAt }: KnownFact): boolean {
     const work = works.getWork(`${localEpoch}/${catalogId}/${DUTY}`)
-    if (work?.visibility === 'user_visible') return true
-    const about = work ?? ({ localEpoch, catalogId } as DutyWork)
+    if (work?.visibility === 'user_visible' && (work.mustDeliveredAt ?? '') >= recordedAt) return true
+    const isClosed = (work?.userClosedAt ?? '') > recordedAt
+    const about = {
+      ...(work ?? { localEpoch, catalogId }),
+      ...(!isClosed && { userClosedAt: null }),
+    } as DutyWork
     return Boolean(duties.getDuty(DUTY)?.mustReason(about))
   }
 
-  function isOwned(item: unknown, localEpoch: string, facts: readonly SyncFact[]): boolean {
+  function isOwned(item: unknown, localEpoch: string, facts: readonly KnownFact[]): boolean {
     const { channel, key, change, detail } = recordOf(item)
     if (channel !== 'playbook') return false
     const isRemoval = change === 'removed'
     const { fromVersion, toVersion } = recordOf(detail)
     const version = isRemoval ? fromVersion : toVersion
-    return facts.some(({ data }) => {
+    return facts.some((fact) => {
+      const { data } = fact
       const isOfRemoval =
         'previousRelease' in data || ('errorCode' in data && data.errorCode === 'REMOVE_FAILED')
       const release = releaseOf(data)
       const isSameRelease = version === release.version || version === release.manifestHash
       const isMeant = data.playbookKey === key && isOfRemoval === isRemoval && isSameRelease
-      return isMeant && willTell(localEpoch, data.catalogId)
+      return isMeant && willTell(localEpoch, fact)
     })
   }
 

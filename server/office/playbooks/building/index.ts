@@ -114,7 +114,7 @@ export function createBuilding(env: Environment, needs: BuildingNeeds, parts: Pa
   async function begin(record: PlaybookRecord, planned: Planned, localEpoch: string | null): Promise<void> {
     const { id, manifest, manifestHash, source, cloud } = record
     const { version } = manifest.meta
-    await states.changeState(id, (state) => {
+    const start = (state: InstantiationState) => {
       Object.assign(state.workspaces, planned.state.workspaces)
       Object.assign(state.employees, planned.state.employees)
       if (source === 'cloud' && localEpoch) {
@@ -131,7 +131,8 @@ export function createBuilding(env: Environment, needs: BuildingNeeds, parts: Pa
       const startedAt = new Date().toISOString()
       const run: PlaybookRun = { planId: planned.id, outcome: 'running', startedAt, version, manifestHash }
       state.runs = [...state.runs, run].slice(-KEPT_RUNS)
-    })
+    }
+    await states.changeState(id, start, { mayBegin: true })
     for (const [workspaceSlug, { workspacePath, detached }] of Object.entries(planned.state.workspaces)) {
       if (detached) continue
       await markers.writePlaybookMarker(workspacePath, {

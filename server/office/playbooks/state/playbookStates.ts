@@ -1,4 +1,4 @@
-import { mkdir, readdir, rename } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { listOf, recordOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
@@ -9,7 +9,7 @@ import type { InstantiationState, PlaybookRun } from './instantiationState.ts'
 
 export interface PlaybookStatesNeeds {
   assistant: Pick<Assistant, 'applicationFact' | 'flushFactJournal'>
-  identity: Pick<Identity, 'assertCurrentEpoch'>
+  identity: Pick<Identity, 'assertCurrentEpoch' | 'currentEpoch'>
 }
 
 /** The files that say what each playbook has made here. */
@@ -19,17 +19,21 @@ export interface PlaybookStates {
   loadState(playbookId: string): Promise<InstantiationState>
   /**
    * Each change is made to what the one before has written, and the answer is what stands there now. With the state goes
-   * what the assistant has to know of it, except when the playbook itself isn't concerned.
+   * what the assistant has to know of it, except when the playbook itself isn't concerned. Only who begins to build may
+   * find nothing: from everybody else the installation has been taken meanwhile, and they go no further.
    */
   changeState(
     playbookId: string,
     change: (state: InstantiationState) => unknown,
-    options?: { isAboutPlaybook?: boolean },
+    options?: { isAboutPlaybook?: boolean; mayBegin?: boolean },
   ): Promise<InstantiationState>
   /** The ids of the playbooks that were applied here, or tried to be. */
   listAppliedIds(): Promise<string[]>
-  /** What the organisation's playbooks have made says nothing about those of the next one, which may be the same. */
-  forgetFormerOwner(): Promise<void>
+  /**
+   * For whoever begins something with a playbook: its organisation may have bound the installation anew since the last
+   * time, and then what waits to be told is never told.
+   */
+  enterPresentEpoch(playbookId: string): Promise<void>
 }
 
 const STATUS_OF_RUN: Partial<Record<NonNullable<PlaybookRun['outcome']>, string>> = {
@@ -83,54 +87,62 @@ export function createPlaybookStates(
     state.pendingFacts = [...others, fact]
   }
 
+  const loadState: PlaybookStates['loadState'] = async (playbookId) => {
+    try {
+      return toState(await stateFiles.read(statePath(playbookId)))
+    } catch (error) {
+      throw unreadable(playbookId, error)
+    }
+  }
+
+  const changeState: PlaybookStates['changeState'] = async (
+    playbookId,
+    change,
+    { isAboutPlaybook = true, mayBegin = false } = {},
+  ) => {
+    const path = statePath(playbookId)
+    let state = toState(undefined)
+    const replace = async (stored: unknown) => {
+      if (stored === undefined && !mayBegin) throw stateGone(playbookId)
+      state = toState(stored)
+      await change(state)
+      if (isAboutPlaybook) noteFact(state)
+      return state
+    }
+    await stateFiles.update(path, replace, { mode: 0o600 }).catch((error: unknown) => {
+      throw codeOf(error) === 'STATE_FILE_DAMAGED' ? unreadable(playbookId, error) : error
+    })
+    if (!state.pendingFacts?.length) return state
+    try {
+      return toState(await needs.assistant.flushFactJournal(path))
+    } catch (error) {
+      // They stay in the file, and the next change or start goes on with them.
+      log.warn('[MivoEvents] Pending instantiation fact:', messageOf(error))
+      return state
+    }
+  }
+
   return {
     statePath,
-
-    async loadState(playbookId) {
-      try {
-        return toState(await stateFiles.read(statePath(playbookId)))
-      } catch (error) {
-        throw unreadable(playbookId, error)
-      }
-    },
-
-    async changeState(playbookId, change, { isAboutPlaybook = true } = {}) {
-      const path = statePath(playbookId)
-      let state = toState(undefined)
-      const replace = async (stored: unknown) => {
-        state = toState(stored)
-        await change(state)
-        if (isAboutPlaybook) noteFact(state)
-        return state
-      }
-      await stateFiles.update(path, replace, { mode: 0o600 }).catch((error: unknown) => {
-        throw codeOf(error) === 'STATE_FILE_DAMAGED' ? unreadable(playbookId, error) : error
-      })
-      if (!state.pendingFacts?.length) return state
-      try {
-        return toState(await needs.assistant.flushFactJournal(path))
-      } catch (error) {
-        // They stay in the file, and the next change or start goes on with them.
-        log.warn('[MivoEvents] Pending instantiation fact:', messageOf(error))
-        return state
-      }
-    },
-
+    loadState,
+    changeState,
     listAppliedIds,
 
-    async forgetFormerOwner() {
-      const time = new Date().toISOString().replaceAll(/[:.]/g, '-')
-      const folder = join(paths.getLocalPlaybooksStateDir(), 'former-owners')
-      for (const id of await listAppliedIds()) {
-        const path = statePath(id)
-        const { proactiveRecord } = recordOf(await stateFiles.read(path).catch(() => null))
-        if (!proactiveRecord) continue
-        await mkdir(folder, { recursive: true })
-        await stateFiles.inTurn(path, () => rename(path, join(folder, `${id}-${time}.json`)))
-      }
+    async enterPresentEpoch(playbookId) {
+      const present = needs.identity.currentEpoch()?.localEpoch
+      const { proactiveRecord, localEpoch } = await loadState(playbookId)
+      if (!present || !proactiveRecord || localEpoch === present) return
+      const enter = (state: InstantiationState) =>
+        Object.assign(state, { localEpoch: present, pendingFacts: [] })
+      await changeState(playbookId, enter, { isAboutPlaybook: false })
     },
   }
 }
+
+const stateGone = (playbookId: string) =>
+  new AppError('PLAYBOOK_STATE_GONE', `本机已换组织或成员，蓝图「${playbookId}」不再继续`, {
+    statusCode: 409,
+  })
 
 function toState(stored: unknown): InstantiationState {
   const { workspaces, employees, steps, runs, handoff = null, ...others } = recordOf(stored)

@@ -88,8 +88,6 @@ export interface PlaybookUpdates {
   releaseTransition: typeof releaseTransition
   /** For a start: an update that a kill has cut off has failed. */
   settleInterruptedUpdates(): Promise<void>
-  /** For an installation that changes hands. */
-  forgetFormerOwner(): Promise<void>
 }
 
 export function createPlaybookUpdates(
@@ -219,7 +217,6 @@ export function createPlaybookUpdates(
     },
 
     settleInterruptedUpdates: operations.settleInterruptedUpdates,
-    forgetFormerOwner: journals.setAsideOfCloud,
   }
 }
 

@@ -1,7 +1,7 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { PlaybookRecord } from '../manifest/playbookRecords.ts'
-import type { PlaybookRun } from '../state/instantiationState.ts'
+import type { InstantiationState, PlaybookRun } from '../state/instantiationState.ts'
 import type { PlaybookStates } from '../state/playbookStates.ts'
 import type { Applying } from './applying/applyChanges.ts'
 import type { Capture } from './capture.ts'
@@ -12,7 +12,7 @@ import type { Planned } from './updatePlan.ts'
 
 interface Parts {
   journals: UpdateJournals
-  states: Pick<PlaybookStates, 'changeState' | 'loadState'>
+  states: Pick<PlaybookStates, 'changeState' | 'enterPresentEpoch' | 'loadState'>
   applying: Applying
   capture: Capture
   commit: CommitApplication
@@ -44,19 +44,24 @@ export function createOperations(
     playbookId: string,
     { planId, ...change }: Partial<PlaybookRun> & { planId: string },
   ): Promise<void> {
-    await states.changeState(playbookId, (state) => {
+    const isBeginning = change.outcome === 'running'
+    const note = (state: InstantiationState) => {
       const now = new Date().toISOString()
       const known = state.runs.find((run) => run.planId === planId) ?? { planId, startedAt: now }
-      const isOver = change.outcome !== 'running'
-      const run: PlaybookRun = { ...known, ...change, ...(isOver && { finishedAt: now }) }
+      const run: PlaybookRun = { ...known, ...change, ...(!isBeginning && { finishedAt: now }) }
       state.runs = [...state.runs.filter((each) => each.planId !== planId), run]
-    })
+    }
+    await states.changeState(playbookId, note, { mayBegin: isBeginning })
   }
 
   /** The journal as it is: what is at work for nobody has failed. */
   async function readJournal(identity: string): Promise<UpdateJournal | null> {
+    if (atWork.has(identity)) return journals.read(identity)
+    await journals.enterPresentEpoch(identity)
     const journal = await journals.read(identity)
-    if (journal?.status !== 'APPLYING' || atWork.has(identity)) return journal
+    if (!journal) return null
+    await states.enterPresentEpoch(journal.playbook.id)
+    if (journal.status !== 'APPLYING') return journal
     return fail(identity, '更新被中断')
   }
 

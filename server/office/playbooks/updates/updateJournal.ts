@@ -1,8 +1,9 @@
-import { readdir, rename } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isJsonObject } from '../../../base/data/jsonValues.ts'
+import { isJsonObject, recordOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
+import type { Identity } from '../../../host/identity/index.ts'
 import type { Assistant, PlaybookFact } from '../../assistant/index.ts'
 import type { PlaybookRecord } from '../manifest/playbookRecords.ts'
 import { contentHashOf, type PlaybookChange, type PlaybookOverride } from './mergePlaybook.ts'
@@ -55,6 +56,7 @@ export interface UpdateJournal {
 
 export interface JournalNeeds {
   assistant: Pick<Assistant, 'applicationFact' | 'flushFactJournal'>
+  identity: Pick<Identity, 'currentEpoch'>
 }
 
 export type UpdateJournals = ReturnType<typeof createUpdateJournals>
@@ -138,14 +140,15 @@ export function createUpdateJournals(
       }
     },
 
-    /** What was applied for one organisation says nothing to the next owner, who may get the same playbook. */
-    async setAsideOfCloud(): Promise<void> {
-      const time = new Date().toISOString().replace(/[:.]/g, '-')
-      for (const { identity, playbook } of await list()) {
-        if (playbook.source !== 'cloud') continue
-        const path = pathOf(identity)
-        await stateFiles.inTurn(path, () => rename(path, `${path}.former-${time}`))
+    /** As `enterPresentEpoch` of the states. */
+    async enterPresentEpoch(identity: string): Promise<void> {
+      const present = needs.identity.currentEpoch()?.localEpoch
+      const enter = (stored: unknown) => {
+        const { localEpoch } = recordOf(stored)
+        if (!present || !localEpoch || localEpoch === present) return undefined
+        return { ...recordOf(stored), localEpoch: present, pendingFacts: [] }
       }
+      await stateFiles.update(pathOf(identity), enter, { mode: 0o600 })
     },
 
     list,

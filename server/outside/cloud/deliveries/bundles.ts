@@ -30,14 +30,14 @@ export function readBundle({ bundle_url, bundle_uri, checksum }: Record<string, 
 }
 
 /**
- * Fetches an archive and hands over its path. It is code that will run here: only what has the right sum, or comes
+ * Fetches an archive and hands over its path and its sum. It is code that will run here: only what has the right sum, or comes
  * from where it was asked for, is ever unpacked. The address opens it for everybody, and is never repeated in words.
  */
 export async function withBundle<T>(
   { paths }: Pick<Environment, 'paths'>,
   { url, sum }: Bundle,
   signal: AbortSignal,
-  work: (archive: string) => Promise<T>,
+  work: (archive: string, sum: string) => Promise<T>,
 ): Promise<T> {
   const assertProven = (address: string) => {
     if (sum || /^https:/i.test(address)) return
@@ -58,10 +58,11 @@ export async function withBundle<T>(
       },
       createWriteStream(file, { mode: 0o600 }),
     )
-    if (sum && digest.digest('hex') !== sum) {
+    const found = digest.digest('hex')
+    if (sum && found !== sum) {
       throw refuse('BUNDLE_CHECKSUM_MISMATCH', '安装包校验失败：内容与企业登记的校验值不一致')
     }
-    return work(await nameByKind(file))
+    return work(await nameByKind(file), found)
   })
 }
 

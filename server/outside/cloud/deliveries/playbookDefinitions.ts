@@ -18,7 +18,7 @@ import type { Delivery } from './deliveryLists.ts'
 
 export interface PlaybookDefinitionsNeeds {
   identity: Pick<Identity, 'currentEpoch'>
-  playbooks: Pick<Playbooks, 'fingerprintPlaybook' | 'listManagedPlaybooks'>
+  playbooks: Pick<Playbooks, 'fingerprintPlaybook' | 'listManagedPlaybooks' | 'settleOrganisation'>
   /** A fact becomes true when it is committed. */
   assistant: Pick<Assistant, 'commitFact' | 'flushFactJournal' | 'syncFact'>
 }
@@ -72,15 +72,15 @@ export function createPlaybookDefinitions(
       const target = join(folder, key)
       const bundle = readBundle(delivery.entry)
       const entry = { ...delivery.entry, id: key } as Record<string, unknown> & { id: string }
-      const place = (source: string, manifestHash: string) =>
+      const place = (source: string, manifestHash: string, sum: string) =>
         putInPlace(async () => {
           const action = (await pathExists(target)) ? 'updated' : 'installed'
           const targetEvidenceByCatalog = findEvidence()
-          const fact = assistant.syncFact({ ...entry, checksum: bundle.sum }, action, {
+          const fact = assistant.syncFact({ ...entry, checksum: sum }, action, {
             manifestHash,
             targetEvidenceByCatalog,
           })
-          const checksum = bundle.sum && `sha256:${bundle.sum}`
+          const checksum = `sha256:${sum}`
           await replaceFolder(target, async (staging) => {
             await cp(source, staging, { recursive: true })
             await writeJsonFileAtomic(join(staging, CLOUD_MANIFEST_FILE), {
@@ -96,7 +96,7 @@ export function createPlaybookDefinitions(
               checksum,
               manifestHash,
               bundleUri: entry.bundle_uri ?? null,
-              fingerprint: checksum ?? version,
+              fingerprint: checksum,
               locked: entry.locked === true,
               installedAt: new Date().toISOString(),
             })
@@ -104,16 +104,17 @@ export function createPlaybookDefinitions(
           assistant.commitFact(fact)
         })
       try {
-        await withBundle(env, bundle, signal, (archive) =>
+        await withBundle(env, bundle, signal, (archive, sum) =>
           withStaging(join(paths.getCacheDir(), 'playbook'), async (unpacked) => {
             const { extractArchiveTo } = await import('../../../base/archives/extractArchiveTo.ts')
             await extractArchiveTo(archive, unpacked)
             const source = await findRoot(unpacked)
-            await place(source, await readDefinition(delivery, source))
+            await place(source, await readDefinition(delivery, source), sum)
           }),
         )
       } catch (error) {
-        if (!signal.aborted) await tellFailure(entry, factCodeOf(error))
+        // Whoever has the installation by now has nothing to do with it.
+        await putInPlace(() => tellFailure(entry, factCodeOf(error))).catch(() => {})
         throw error
       }
     },
@@ -137,6 +138,7 @@ export function createPlaybookDefinitions(
       for (const { dir, manifest } of (await playbooks.listManagedPlaybooks()).values()) {
         if (manifest.orgId !== presentOrgId) await removeFolder(dir)
       }
+      if (presentOrgId) await playbooks.settleOrganisation(presentOrgId)
     },
   }
 }
