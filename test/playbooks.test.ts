@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -254,6 +254,15 @@ test('an archived workspace lets nobody in, also after a restart, until it is br
   expect(await back.ended).toMatchObject({ exitCode: 0 })
   const { sessions } = await server.json('GET', `/api/projects/${encodeURIComponent(key)}/sessions`)
   expect(sessions).toHaveLength(2)
+
+  // Somebody changes their mind while it is still leaving.
+  const leaving = server.json('DELETE', `/api/projects/${encodeURIComponent(key)}`, { force: true })
+  const bringBack = async () =>
+    (await server.request('POST', '/api/projects/create-manual', { path: fullPath })).ok
+  await expect.poll(bringBack, { interval: 1 }).toBe(true)
+  await leaving
+  const stays = openConversation(socket, key).say('还是留下')
+  expect(await stays.ended).toMatchObject({ exitCode: 0 })
 }, 60_000)
 
 test('after a deletion a new folder of the same name begins anew', async () => {
@@ -266,6 +275,24 @@ test('after a deletion a new folder of the same name begins anew', async () => {
   const turn = openConversation(socket, key).say('这里是新的')
   expect(await turn.ended).toMatchObject({ exitCode: 0 })
   expect(JSON.stringify(await listStaff())).toContain('小右')
+
+  // Nor does the playbook take it for the one that it has made.
+  const workspaces = plan.workspaces.map((each) => ({ ...each, claudeMd: '# 新的一版' }))
+  const next = { ...plan, meta: { ...plan.meta, version: '1.1.0' }, workspaces }
+  writeFileSync(join(mivo.folder, 'playbooks/twins/playbook.json'), JSON.stringify(next))
+  const { data } = await ask('更新', 'update_org_playbook', { playbookId: 'twins' })
+  expect(data.plan.conflicts).toMatchObject([{ path: '/workspaces/room-1', local: null }])
+}, 60_000)
+
+test('a folder that people rename keeps its people, and stays its playbook’s', async () => {
+  const [{ fullPath }] = (await find('中间')) as [Frame]
+  const renamed = join(server.workspaceRoot, '改了名')
+  renameSync(fullPath, renamed)
+  const known = () => readFileSync(join(mivo.folder, 'playbooks/state/twins.json'), 'utf8')
+  await expect.poll(known).toContain(renamed)
+  const { name } = (await listWorkspaces()).find((workspace) => workspace.fullPath === renamed)!
+  const staff = await server.json('GET', `/api/mivo/employees?workspaceId=${encodeURIComponent(name)}`)
+  expect(staff.data).toMatchObject([{ name: '小中' }])
 }, 60_000)
 
 /** As the cloud delivers it. */

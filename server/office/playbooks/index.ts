@@ -13,7 +13,6 @@ import type { PlaybookRecord } from './manifest/playbookRecords.ts'
 import type { summarizePlaybook } from './manifest/summary.ts'
 import { createOrganisationLock, type OrganisationLock } from './organisationLock.ts'
 import { type AppliedView, createReadApplied, createReadAppliedSync } from './state/applied.ts'
-import { createFollowWorkspaces } from './state/followWorkspaces.ts'
 import { createFormerOwners, type FormerOwners } from './state/formerOwners.ts'
 import {
   createPlaybookStates,
@@ -90,7 +89,6 @@ export function createPlaybooks(env: Environment, needs: PlaybooksNeeds): Playbo
   env.arrivals.workspace.add(async ({ folder }) => {
     if (existsSync(guards.journalPath(resolve(folder)))) await (await getLifecycle()).welcomeBack(folder)
   })
-  env.arrivals.workspace.add(createFollowWorkspaces({ ...markers, ...states }))
 
   const readApplied = createReadApplied(states)
 
@@ -108,6 +106,12 @@ export function createPlaybooks(env: Environment, needs: PlaybooksNeeds): Playbo
     const updates: PlaybookUpdates = createPlaybookUpdates(env, needs, { ...parts, building: () => building })
     const building = createBuilding(env, needs, { ...parts, updates })
     return { building, updates }
+  })
+
+  env.arrivals.workspace.add(async ({ folder }) => {
+    const { playbookId } = (await markers.readPlaybookMarker(folder)) ?? {}
+    if (!playbookId || !(await states.listAppliedIds()).includes(playbookId)) return
+    await (await getOffice()).updates.followRenamed(playbookId)
   })
 
   const hasPlaybooks = async () => (await states.listAppliedIds()).length > 0

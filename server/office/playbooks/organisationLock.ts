@@ -21,11 +21,10 @@ export function createOrganisationLock(
   const readers = new Map<string, number>()
   const writers = new Set<string>()
 
-  function write(keys: Keys, isBusy: (key: string) => boolean): () => void {
+  function write(keys: Keys, isBusy: (key: string) => boolean, why: string): () => void {
     const taken = distinct(keys)
     if (taken.some(isBusy)) {
-      const message = 'PLAYBOOK_WORKSPACE_BUSY: 工作空间仍有任务运行，请在任务结束后确认更新'
-      throw new AppError('PLAYBOOK_WORKSPACE_BUSY', message, { statusCode: 409 })
+      throw new AppError('PLAYBOOK_WORKSPACE_BUSY', `PLAYBOOK_WORKSPACE_BUSY: ${why}`, { statusCode: 409 })
     }
     for (const key of taken) writers.add(key)
     return () => {
@@ -51,8 +50,14 @@ export function createOrganisationLock(
       }
     },
 
-    lockOrganizationUpdate: (keys) => write(keys, (key) => readers.has(key) || writers.has(key)),
-    lockLifecycleChange: (keys) => write(keys, (key) => writers.has(key)),
+    lockOrganizationUpdate: (keys) =>
+      write(
+        keys,
+        (key) => readers.has(key) || writers.has(key),
+        '工作空间仍有任务运行，请在任务结束后确认更新',
+      ),
+    lockLifecycleChange: (keys) =>
+      write(keys, (key) => writers.has(key), '这个工作空间的组织配置正在变更，请稍后再试'),
   }
 }
 

@@ -57,10 +57,15 @@ test('an archived workspace keeps its files and sessions and stays off the list'
     expect(existsSync(join(it.root, id))).toBe(true)
   }
   expect(await listed()).toEqual(['mivo'])
+  // Nor does it come back under another name.
+  renameSync(join(it.root, 'found'), join(it.root, 'renamed'))
+  expect(await listed()).toEqual(['mivo'])
+  renameSync(join(it.root, 'renamed'), join(it.root, 'found'))
   expect((await it.catalogue.loadProjectConfig())[made.name]).toEqual({
     displayName: '做好的',
     description: 'd',
     originalPath: made.fullPath,
+    folderId: expect.any(String),
     deleted: true,
     deletedAt: expect.any(String),
   })
@@ -105,6 +110,8 @@ test('no deletion removes a folder that isn’t the workspace’s own', async ()
   )
   const whole = { deleteWorkspace: true, force: true }
   await expect(it.catalogue.deleteProject(clients!.name, whole)).rejects.toThrow('a workspace of its own')
+  await it.catalogue.deleteProject(ali!.name, { force: true })
+  await expect(it.catalogue.deleteProject(clients!.name, whole)).rejects.toThrow('an archived workspace')
   await it.catalogue.deleteProject(ali!.name, whole)
   await it.catalogue.deleteProject(clients!.name, whole)
   await expect(it.catalogue.deleteProject('../users', { force: true })).rejects.toThrow(

@@ -25,6 +25,7 @@ import {
   remnantOf,
   takeAway,
 } from './remnants.ts'
+import { folderIdOf } from './renamedArchives.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 
 export interface DeletionNeeds {
@@ -120,12 +121,15 @@ export function createWorkspaceDeletion(
 
   /** Takes the workspace off the list although its folder stays, so that the next scan doesn't bring it back. */
   async function leaveDeletionMark(projectName: string, folder: string | null): Promise<void> {
+    const present = folder && (await folderIdOf(folder))
     await updateProjectConfig((config) => {
-      const { displayName, description, originalPath } = config[projectName] ?? {}
+      const { displayName, description, originalPath, folderId: before } = config[projectName] ?? {}
+      const folderId = present || stringOf(before)
       config[projectName] = {
         displayName,
         description,
         originalPath: stringOf(originalPath) || folder,
+        ...(folderId && { folderId }),
         deleted: true,
         deletedAt: new Date().toISOString(),
       }
@@ -346,6 +350,8 @@ async function assertRemovable(
   for (const entry of Object.values(config)) {
     const other = stringOf(entry.originalPath)
     const isWithin = other !== '' && other !== folder && isPathInside(folder, other)
-    if (isWithin && !entry.deleted && (await pathExists(other))) refuse(`${other} is a workspace of its own`)
+    if (!isWithin || !(await pathExists(other))) continue
+    // Nobody sees an archived one, but its files were to be kept.
+    refuse(`${other} is ${entry.deleted ? 'an archived workspace' : 'a workspace of its own'}`)
   }
 }

@@ -12,6 +12,7 @@ import type { Sessions } from '../sessions/index.ts'
 import type { EnsureMivoOutputStyles } from './outputStyles.ts'
 import { isConfigured, type ProjectConfig, type ProjectEntry, stringOf, textsOf } from './projectConfig.ts'
 import { encodeProjectKey, isSystemFolder, leadsToSystemFolder } from './projectKey.ts'
+import { isRenamedArchive } from './renamedArchives.ts'
 
 /** A workspace as the list shows it, and as every look-up answers it. */
 export interface Workspace {
@@ -89,7 +90,7 @@ export function createWorkspaceRecords(
         isLegacyMivoWorkspaceDisplayName(entry.displayName) ||
         isLegacyMivoWorkspaceDisplayName(generatedName)
       if (sideEffects && isAssistants) await ensureMivoOutputStyles(folder)
-      if (entry.deleted) return null
+      if (entry.deleted || (!config[key] && (await isRenamedArchive(folder, config)))) return null
       if (!isConfigured(entry) && !(await hasLegacyWorkspaceData(key, folder, userId))) return null
       return toRecord(key, folder, entry, generatedName)
     },

@@ -23,6 +23,23 @@ it('says what a playbook builds, by its name where one is known', () => {
   expect(what({})).toContain('按组织蓝图组建团队')
 })
 
+it('names the programs that come with an update, and says which workspace goes for good', () => {
+  const what = (tool: string, summary: object) => {
+    const plan = { summary } as unknown as ConfirmationPlan
+    return getPermissionCardCopy('mcp-config-change', { toolName: `mcp__workspace-admin__${tool}`, plan })
+  }
+  const update = { changes: [{}], toolServers: ['notes：node notes.js'] }
+  const updating = { playbook: { name: '零售门店' }, targetVersion: '2.0.0', plan: update }
+  expect(what('update_org_playbook', updating)?.what).toMatch(
+    /「零售门店」更新到 2\.0\.0.*notes：node notes\.js$/,
+  )
+  const leaving = { plan: { action: 'delete', displayName: '账房', message: '' } }
+  expect(what('manage_workspace_lifecycle', leaving)).toMatchObject({
+    what: expect.stringContaining('彻底删除工作空间「账房」'),
+    worstCase: expect.stringContaining('无法恢复'),
+  })
+})
+
 it('says of a restored protection point that it can be taken back, not that something may be lost', () => {
   const call = { toolName: 'mcp__snapshot__restore_protection_point' }
   expect(getPermissionCardCopy('mcp-high-impact', call)?.worstCase).toContain('可以再恢复回来')

@@ -20,7 +20,8 @@ export function createMcpCardLabels(needs: McpCardNeeds) {
     describeMcpPermissionTarget(toolName: string, input?: unknown, plan?: ConfirmationPlan | null) {
       const mail = mailOfPlan(plan)
       if (mail) return { kind: 'mcp' as const, label: `${mail.from} → ${recipientsOf(mail)}` }
-      const playbook = toolName === APPLY_PLAYBOOK_TOOL ? playbookNameOf(input, plan) : ''
+      const isPlaybook = toolName === APPLY_PLAYBOOK_TOOL || toolName === UPDATE_PLAYBOOK_TOOL
+      const playbook = isPlaybook ? playbookNameOf(input, plan) : ''
       // An external server bears the name that the user gave it.
       const { server = '', tool = '' } = parseMcpToolName(toolName) ?? {}
       // What it does there only its own name tells, and deleting is not listing.
@@ -31,10 +32,13 @@ export function createMcpCardLabels(needs: McpCardNeeds) {
 }
 
 export const APPLY_PLAYBOOK_TOOL = 'mcp__workspace-admin__apply_org_playbook'
+export const UPDATE_PLAYBOOK_TOOL = 'mcp__workspace-admin__update_org_playbook'
 
 /** The programs and addresses that come with a playbook, as its preview named them: the yes is for these, too. */
 export function toolServersOf(plan: ConfirmationPlan | null | undefined): string[] {
-  const { toolServers } = toToolInput(toToolInput(toToolInput(plan?.summary).plan).summary)
+  const planned = toToolInput(toToolInput(plan?.summary).plan)
+  // Of an update they stand in the plan itself.
+  const toolServers = planned.toolServers ?? toToolInput(planned.summary).toolServers
   return Array.isArray(toolServers) ? toolServers.map(String) : []
 }
 

@@ -2,6 +2,7 @@ import { toToolInput } from '../approval/toolInput.ts'
 import type { ConfirmationPlan } from '../confirmation/confirmationPlan.ts'
 import type { PermissionCategory } from '../risk/toolRiskDecision.ts'
 import { APPLY_PLAYBOOK_TOOL, playbookNameOf, toolServersOf } from './mcpCardLabels.ts'
+import { officeCopy } from './officeCards.ts'
 
 const RESTORE_TOOL = 'mcp__snapshot__restore_protection_point'
 const UPDATE_BEHAVIOR_TOOL = 'mcp__employee-admin__update_employee_behavior'
@@ -35,6 +36,8 @@ export function getPermissionCardCopy(
 ): PermissionCardCopy | null {
   if (toolName === APPLY_PLAYBOOK_TOOL) return playbookCopy(playbookNameOf(input, plan), toolServersOf(plan))
   if (toolName === RESTORE_TOOL) return RESTORE_COPY
+  const ofOffice = officeCopy(toolName, input, plan)
+  if (ofOffice) return ofOffice
   const isKnown = typeof category === 'string' && Object.hasOwn(CARD_TEXTS, category)
   const copy = isKnown ? CARD_TEXTS[category as keyof typeof CARD_TEXTS] : null
   if (copy && category === 'mcp-reversible-write' && undo?.trim()) {
@@ -76,7 +79,7 @@ function behaviorCopy(changes: unknown): PermissionCardCopy {
 }
 
 /** What a permission card says in plain words. */
-interface PermissionCardCopy {
+export interface PermissionCardCopy {
   /** What will happen. */
   what: string
   /** The worst that can come of it. */

@@ -31,6 +31,7 @@ export function createFindExisting(
     const found = new Map<string, WorkspaceMapping>()
     // One that is away, archived for instance, is still meant.
     for (const [slug, mapping] of Object.entries(state.workspaces)) {
+      if (mapping.lifecycle === 'deleted') continue
       const isThere = listed.some(({ fullPath }) => fullPath === mapping.workspacePath)
       if (isThere || mapping.lifecycle === 'archived') found.set(slug, mapping)
     }

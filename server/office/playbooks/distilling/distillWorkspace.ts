@@ -1,7 +1,9 @@
 import { realpath } from 'node:fs/promises'
+import { join } from 'node:path'
 import { recordOf, textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError } from '../../../base/errors.ts'
+import { readSmallFile } from '../../../base/files/readSmallFile.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import type { Connectors } from '../../../outside/connectors/index.ts'
 import type { Catalogue, Workspace } from '../../../workspaces/catalogue/index.ts'
@@ -21,6 +23,7 @@ import {
   listSkillFiles,
   type SkillCarry,
 } from './carriedSkills.ts'
+import { findOwnTraces } from './findOwnTraces.ts'
 import {
   type Carried,
   createReadinessReport,
@@ -122,7 +125,9 @@ export function createDistillWorkspace(env: Pick<Environment, 'paths'>, needs: D
   async function distill(request: DistillRequest): Promise<DistilledPlaybook> {
     const { userId, sinceDays } = request
     const project = await resolveProject(request.workspaceId, userId)
-    const { name: projectName, fullPath, displayName, description } = project
+    const { name: projectName, fullPath, description } = project
+    // One that nobody has named is shown by the end of its path, which says nothing elsewhere.
+    const displayName = project.isCustomName ? project.displayName : project.id
     const { claudeMd, directives } = await parts.collectWorkspaceKnowledge(fullPath)
     const { servers, excluded, envRequiredByServer, withLostSecrets } = await parts.collectWorkspaceMcp(
       fullPath,
@@ -140,6 +145,11 @@ export function createDistillWorkspace(env: Pick<Environment, 'paths'>, needs: D
     const warnings = withLostSecrets.map(
       (name) => `工具服务「${name}」的启动参数或地址里有密钥，已经去掉；在别处应用之后要重新填写`,
     )
+    const warnTraces = (place: string, text: string) => {
+      const traces = findOwnTraces(text, env.paths.getAppHomeDir())
+      if (traces.length === 0) return
+      warnings.push(`${place}里有${traces.join('、')}，会随蓝图带走：不该给别人的，请先改掉再整理`)
+    }
     const keep = async ({
       reference,
       bundled,
@@ -208,10 +218,19 @@ export function createDistillWorkspace(env: Pick<Environment, 'paths'>, needs: D
       throw refusal('INVALID_PLAYBOOK_ID', '蓝图 id 不能是 state，请另取一个')
     }
     for (const { name, sourceDir } of carried.bundledSkills) {
-      const { withheld } = await listSkillFiles(await realpath(sourceDir))
-      if (withheld.length === 0) continue
-      warnings.push(`技能「${name}」里可能存有密钥的文件留在本机：${withheld.join('、')}`)
+      const folder = await realpath(sourceDir)
+      const { files, withheld } = await listSkillFiles(folder)
+      if (withheld.length > 0) {
+        warnings.push(`技能「${name}」里可能存有密钥的文件留在本机：${withheld.join('、')}`)
+      }
+      for (const file of files) {
+        warnTraces(`技能「${name}」的 ${file}`, await readSmallFile(join(folder, file)).catch(() => ''))
+      }
     }
+    warnTraces('场所知识', claudeMd)
+    warnTraces('场所准则', JSON.stringify(directives))
+    for (const server of servers) warnTraces(`工具服务「${server.name}」`, JSON.stringify(server))
+    for (const employee of employees) warnTraces(`员工「${employee.name}」`, JSON.stringify(employee))
     const readiness = await buildReadinessReport(manifest, carried, {
       employeeIds: chosen.ids,
       projectName,

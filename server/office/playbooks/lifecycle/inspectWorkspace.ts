@@ -100,6 +100,7 @@ export function createInspectWorkspace(
     return {
       workspaceId: registered?.id ?? workspace?.id ?? projectName,
       projectName,
+      displayName: workspace?.displayName || configured?.name || id,
       workspacePath,
       keys: [...new Set([...own, ...(isOfThis ? journal.keys : [])])],
       assignments,

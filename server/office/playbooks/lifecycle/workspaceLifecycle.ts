@@ -45,6 +45,7 @@ export interface LifecyclePlan {
   action: LifecycleAction
   workspaceId: string
   projectName: string
+  displayName: string
   workspacePath: string
   assignments: { employeeId: string; workspaceId: string }[]
   bindings: { id: string; instanceId: string }[]
@@ -109,11 +110,13 @@ export function createWorkspaceLifecycle(
 ): LoadedLifecycle {
   const { log, stateFiles } = env
   const { guards, lock, states } = parts
+  /** The folders of those that are leaving at this moment. */
+  const leaving = new Set<string>()
 
   const { inspect, readJournal, writeJournal, removeJournal } = createInspectWorkspace(env, needs, guards)
 
   function toPlan(action: LifecycleAction, facts: WorkspaceFacts): LifecyclePlan {
-    const { workspaceId, projectName, workspacePath, assignments, bindings, journal } = facts
+    const { workspaceId, projectName, displayName, workspacePath, assignments, bindings, journal } = facts
     const status = journal?.status ?? 'active'
     const seen = { projectName, workspacePath, assignments, bindings, status }
     return {
@@ -121,6 +124,7 @@ export function createWorkspaceLifecycle(
       action,
       workspaceId,
       projectName,
+      displayName,
       workspacePath,
       assignments,
       bindings,
@@ -206,9 +210,11 @@ export function createWorkspaceLifecycle(
 
   async function welcomeBack(folder: string): Promise<void> {
     const workspacePath = resolve(folder)
+    // Whoever takes it off the list looks once more when that is done.
+    if (leaving.has(workspacePath)) return
     const journal = await readJournal(workspacePath)
-    const isBack = journal?.status === 'archived' || journal?.status === 'deleted'
-    if (!isBack || !(await needs.catalogue.findProjectByWorkspacePath(workspacePath))) return
+    if (!journal || (journal.status !== 'deleted' && !isAway(journal))) return
+    if (!(await needs.catalogue.findProjectByWorkspacePath(workspacePath))) return
     await guards.lift([...journal.keys, workspacePath, journal.projectName, basename(workspacePath)])
     if (journal.status === 'deleted') return
     const { snapshot: _, ...others } = journal
@@ -261,6 +267,7 @@ export function createWorkspaceLifecycle(
     const { projectName, workspacePath, keys, assignments, bindings, journal: before } = facts
     const release = lock.lockLifecycleChange(keys)
     const isArchive = action === 'archive'
+    leaving.add(workspacePath)
     try {
       const journal: Journal = {
         workspacePath,
@@ -291,7 +298,12 @@ export function createWorkspaceLifecycle(
       await note(plan, userId)
       return { action, status, projectName, workspacePath }
     } finally {
+      leaving.delete(workspacePath)
       release()
+      // Somebody may have brought it back before its people were gone.
+      await welcomeBack(workspacePath).catch((error) =>
+        log.warn('[WorkspaceLifecycle] Whoever is back waits for the next start:', messageOf(error)),
+      )
     }
   }
 

@@ -122,9 +122,11 @@ export function createCapture(
       teaching: state.teaching ?? {},
     }
     const slugs = new Map<string, string>()
-    for (const [slug, { workspacePath, projectName, detached }] of Object.entries(state.workspaces)) {
+    for (const [slug, mapping] of Object.entries(state.workspaces)) {
+      const { workspacePath, projectName, detached, lifecycle } = mapping
       const workspace = listed.find(({ fullPath }) => fullPath === workspacePath)
-      if (!workspace || (detached && !withDetached)) continue
+      // Where a deleted one was may lie another by now.
+      if (!workspace || lifecycle === 'deleted' || (detached && !withDetached)) continue
       captured.workspaces[slug] = await captureWorkspace(slug, workspace, { target, state, known })
       slugs.set(projectName, slug)
     }

@@ -163,7 +163,8 @@ export function createPlaybookTools(
             actor: userId,
           })
           const targetVersion = manifest.meta.version
-          const data = { action: 'update_org_playbook', planId: plan.id, playbookId: id, targetVersion, plan }
+          const named = { playbookId: id, playbook: { name: manifest.meta.name }, targetVersion }
+          const data = { action: 'update_org_playbook', planId: plan.id, ...named, plan }
           if (!plan.ready) {
             const notReady = { executed: false, stage: 'preview', requiresConfirmation: false }
             return toolAnswer({ ok: true, ...notReady, data: { ...data, message: NOT_READY } })

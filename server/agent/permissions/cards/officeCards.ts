@@ -1,0 +1,65 @@
+import { toToolInput } from '../approval/toolInput.ts'
+import type { ConfirmationPlan } from '../confirmation/confirmationPlan.ts'
+import { playbookNameOf, toolServersOf, UPDATE_PLAYBOOK_TOOL } from './mcpCardLabels.ts'
+import type { PermissionCardCopy } from './permissionCards.ts'
+
+const LIFECYCLE_TOOL = 'mcp__workspace-admin__manage_workspace_lifecycle'
+const DISTIL_TOOL = 'mcp__workspace-admin__distill_org_playbook'
+
+/** What becomes of workspaces and playbooks, as the preview has found it; null for other tools, or without a preview. */
+export function officeCopy(
+  toolName: string | undefined,
+  input: unknown,
+  plan: ConfirmationPlan | null | undefined,
+): PermissionCardCopy | null {
+  if (!plan) return null
+  if (toolName === UPDATE_PLAYBOOK_TOOL) return updateCopy(input, plan)
+  if (toolName === DISTIL_TOOL) return distilCopy(plan)
+  return toolName === LIFECYCLE_TOOL ? lifecycleCopy(plan) : null
+}
+
+function updateCopy(input: unknown, plan: ConfirmationPlan): PermissionCardCopy {
+  const { targetVersion, plan: planned } = plan.summary
+  const { changes, options } = toToolInput(planned)
+  const count = Array.isArray(changes) ? changes.length : 0
+  const servers = toolServersOf(plan)
+  const started =
+    servers.length > 0 ? `。会添加或改动这些工具程序，员工用到时就会运行：${servers.join('；')}` : ''
+  const name = playbookNameOf(input, plan)
+  const way = toToolInput(options).recovery
+    ? `撤回蓝图「${name}」没有完成的更新`
+    : `把蓝图「${name}」更新到 ${targetVersion}`
+  return {
+    what: `${way}，共 ${count} 处改动${started}`,
+    worstCase: '相关的工作空间和员工以后会按新的内容工作；你们自己改过的地方按预览里的选择处理',
+    ifDenied: '停在预览，什么都不会改变',
+  }
+}
+
+function distilCopy({ summary }: ConfirmationPlan): PermissionCardCopy {
+  const { summaryLine, warnings } = summary
+  const told = Array.isArray(warnings) && warnings.length > 0 ? `。请留意：${warnings.join('；')}` : ''
+  return {
+    what: `${summaryLine}，并在本机打成可以带走的包${told}`,
+    worstCase: '包里的内容，拿到它的人都看得到；包只留在本机，不会自己发出去，同名的旧蓝图会先备份',
+    ifDenied: '停在预览，什么都不会写入',
+  }
+}
+
+const LIFECYCLE_TEXTS: Readonly<Record<string, readonly [verb: string, worstCase: string]>> = {
+  archive: ['归档', '归档期间谁都不能在那里工作，例行工作也不运行；文件和会话都在，随时可以恢复'],
+  restore: ['恢复', '那里的例行工作会按原来的时间继续运行'],
+  delete: ['彻底删除', '文件夹里的全部文件、会话和保护点都会删除，无法恢复'],
+}
+
+function lifecycleCopy({ summary }: ConfirmationPlan): PermissionCardCopy | null {
+  const { action, displayName, message } = toToolInput(summary.plan)
+  const texts = LIFECYCLE_TEXTS[String(action)]
+  if (!texts) return null
+  const [verb, worstCase] = texts
+  return {
+    what: `${verb}工作空间「${displayName}」：${message}`,
+    worstCase,
+    ifDenied: '停在预览，工作空间保持原样',
+  }
+}

@@ -1,0 +1,21 @@
+import { stat } from 'node:fs/promises'
+import { pathExists } from '../../base/files/pathExists.ts'
+import { type ProjectConfig, stringOf } from './projectConfig.ts'
+
+/** What a folder keeps when people rename it; null where the disk can't tell it from a later one. */
+export async function folderIdOf(folder: string): Promise<string | null> {
+  const facts = await stat(folder).catch(() => null)
+  return facts?.birthtimeMs ? `${facts.ino}-${facts.birthtimeMs}` : null
+}
+
+/**
+ * Whether a folder that nobody has configured is an archived workspace under another name: it stays off the list until
+ * somebody adds it, or its routines would begin again.
+ */
+export async function isRenamedArchive(folder: string, config: ProjectConfig): Promise<boolean> {
+  const archived = Object.values(config).filter((entry) => entry.deleted && entry.folderId)
+  if (archived.length === 0) return false
+  const id = await folderIdOf(folder)
+  const mark = archived.find(({ folderId }) => folderId === id)
+  return mark !== undefined && !(await pathExists(stringOf(mark.originalPath)))
+}
