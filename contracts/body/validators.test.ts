@@ -3,6 +3,7 @@ import { notStrongerThan } from './declaration.ts'
 import { fileKindOf } from './fileKindOf.ts'
 import { ENVELOPE_KEYS } from './notification.ts'
 import { PUBLIC_NOW_KEYS } from './now.ts'
+import { PHONE } from './testPhone.ts'
 import {
   validateDeclaration,
   validateEnvelope,
@@ -17,22 +18,6 @@ import {
 } from './validators.ts'
 
 const at = '2026-11-14T08:30:00.000Z'
-const phone = {
-  protocol: 1,
-  kind: 'ios',
-  access: 'direct',
-  venue: 'private',
-  identity: 'strong',
-  density: 'page',
-  ceiling: 'handoff',
-  seenSignal: 'explicit',
-  wake: 'envelope_fetch',
-  contentLeavesInstance: false,
-  senses: ['text', 'voice', 'photo', 'share', 'tap'],
-  expressions: ['text', 'card', 'page', 'icon_state', 'haptic'],
-  presenceSignals: ['foreground', 'background'],
-  attached: ['watch'],
-}
 const item = {
   itemId: 'work:cw_1',
   kind: 'work',
@@ -76,13 +61,13 @@ const messagesOf = (result: { ok: boolean; issues?: { message: string }[] }) =>
 
 test('a declaration that the server may still refuse for its kind or protocol is well formed', () => {
   for (const change of [{}, { protocol: 0 }, { protocol: 9 }, { kind: 'toaster' }, { homeBase: true }]) {
-    expect(validateDeclaration({ ...phone, ...change }).ok, JSON.stringify(change)).toBe(true)
+    expect(validateDeclaration({ ...PHONE, ...change }).ok, JSON.stringify(change)).toBe(true)
   }
-  expect(validateDeclaration({ ...phone, venue: 'street' })).toMatchObject({
+  expect(validateDeclaration({ ...PHONE, venue: 'street' })).toMatchObject({
     ok: false,
     issues: [{ path: 'venue' }],
   })
-  expect(validateDeclaration({ ...phone, root: true }).ok).toBe(false)
+  expect(validateDeclaration({ ...PHONE, root: true }).ok).toBe(false)
 })
 
 test('grades are compared from the weakest to the strongest', () => {

@@ -1,24 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto'
+import { PHONE } from '../../contracts/body/testPhone.ts'
 import type { RunningServer } from './startServer.ts'
 
 const API = '/api/companion/v1'
-
-export const PHONE = {
-  protocol: 1,
-  kind: 'ios',
-  access: 'direct',
-  venue: 'private',
-  identity: 'strong',
-  density: 'page',
-  ceiling: 'handoff',
-  seenSignal: 'explicit',
-  wake: 'envelope_fetch',
-  contentLeavesInstance: false,
-  senses: ['text', 'voice', 'share'],
-  expressions: ['text', 'card', 'page'],
-  presenceSignals: ['foreground', 'background'],
-  attached: [],
-}
 
 export interface BodyEvent {
   event: string

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { PROTOCOL } from '../../../../contracts/body/bodyProtocol.ts'
 import type { BodyDeclaration } from '../../../../contracts/body/declaration.ts'
 import type { Now } from '../../../../contracts/body/now.ts'
+import { PHONE } from '../../../../contracts/body/testPhone.ts'
 import { insertRow } from '../../../base/data/preparedStatements.ts'
 import { createTestEnvironment, type TestEnvironment } from '../../../base/testEnvironment.ts'
 import { type AttentionRow, type CompanionStore, createCompanionStore, type ItemRow } from '../store/index.ts'
@@ -15,23 +15,7 @@ import { createBodyViews } from './views/index.ts'
 import { createItemsForBodies } from './views/itemsForBodies.ts'
 
 const HOUR = 3_600_000
-const claimed: BodyDeclaration = {
-  protocol: PROTOCOL,
-  kind: 'ios',
-  access: 'direct',
-  homeBase: true,
-  venue: 'private',
-  identity: 'strong',
-  density: 'page',
-  ceiling: 'handoff',
-  seenSignal: 'explicit',
-  wake: 'envelope_fetch',
-  contentLeavesInstance: false,
-  senses: ['text', 'share'],
-  expressions: ['icon_state'],
-  presenceSignals: [],
-  attached: [],
-}
+const claimed = { ...PHONE, homeBase: true, expressions: ['icon_state'] } as BodyDeclaration
 const phone = clampDeclaration(claimed)!
 const robot = clampDeclaration({ ...claimed, kind: 'robot', access: 'managed' })!
 const body = { bodyId: 'bdy_1', ownerUserId: '1', effective: phone } as BodyRecord

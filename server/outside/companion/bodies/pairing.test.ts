@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { PHONE } from '../../../../contracts/body/testPhone.ts'
 import { createTestEnvironment, type TestEnvironment } from '../../../base/testEnvironment.ts'
 import { createCompanionStore } from '../store/index.ts'
 import { createPairing } from './pairing.ts'
@@ -8,22 +9,6 @@ import { createBodyTokens } from './tokens.ts'
 
 const DAY_MS = 24 * 3_600_000
 const VERIFIER = 'v'.repeat(43)
-const PHONE = {
-  protocol: 1,
-  kind: 'ios',
-  access: 'direct',
-  venue: 'private',
-  identity: 'strong',
-  density: 'page',
-  ceiling: 'handoff',
-  seenSignal: 'explicit',
-  wake: 'envelope_fetch',
-  contentLeavesInstance: false,
-  senses: [],
-  expressions: [],
-  presenceSignals: [],
-  attached: [],
-}
 
 let env: TestEnvironment
 let nowMs: number

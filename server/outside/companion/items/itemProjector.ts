@@ -4,6 +4,7 @@ import { createTurns } from '../../../base/async/createTurns.ts'
 import { insertRow } from '../../../base/data/preparedStatements.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
+import type { Promises } from '../now/promises.ts'
 import type { AttentionRow, CompanionStore, ItemRow } from '../store/index.ts'
 import { createForgetting, FORGOTTEN, type Forgetting } from './forgetting.ts'
 import {
@@ -78,18 +79,7 @@ export interface ProjectorParts {
   presenceOf(ownerUserId: string): PresenceView
   graceMs: number
   onItemChanged(change: ItemChange): void
-  promises: {
-    /** Within the transaction that writes the item. */
-    onItemWritten(item: {
-      itemId: string
-      kind: ItemKind
-      fact: ItemFact
-      registered: boolean
-      nowMs: number
-    }): boolean
-    hasPromise(itemId: string): boolean
-    watchItem(itemId: string): void
-  }
+  promises: Pick<Promises, 'hasPromise' | 'onItemWritten' | 'watchItem'>
   log: Log
   now(): number
 }

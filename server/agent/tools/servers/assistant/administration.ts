@@ -1,4 +1,4 @@
-import type { z } from 'zod'
+import { z } from 'zod'
 import { AppError } from '../../../../base/errors.ts'
 import type { MivoAuditLogger } from '../../../../office/assistant/index.ts'
 import type { Catalogue, Workspace } from '../../../../workspaces/catalogue/index.ts'
@@ -14,6 +14,20 @@ export interface AdministrationNeeds {
 }
 
 type DeclareTool = ReturnType<Confirmations['createConfirmationTool']>
+
+/** Changes of rules, whoever is to follow them. */
+export const directiveChanges = {
+  changes: z
+    .array(
+      z.object({
+        op: z.enum(['add', 'update', 'remove']),
+        id: z.string().describe('A short name of the rule, in small letters, digits and hyphens'),
+        content: z.string().optional().describe('The rule; not for remove'),
+      }),
+    )
+    .min(1),
+  origin: z.string().optional().describe('Where the rules come from'),
+}
 
 /** What the servers share with which the assistant runs the organisation. Nobody else may use them. */
 export function createAdministration(

@@ -5,7 +5,7 @@ import type { Employees } from '../../../../office/employees/index.ts'
 import type { Skills } from '../../../../office/skills/index.ts'
 import type { MakeTools } from '../../../runs/index.ts'
 import { READ_ONLY } from '../frame/toolCallLog.ts'
-import { type AdministrationNeeds, createAdministration } from './administration.ts'
+import { type AdministrationNeeds, createAdministration, directiveChanges } from './administration.ts'
 
 export interface EmployeeServerNeeds extends AdministrationNeeds {
   employees: Pick<
@@ -189,16 +189,7 @@ export function createEmployeeServer(needs: EmployeeServerNeeds): MakeTools {
         `Train an employee: add, reword or drop rules that they take along everywhere. ${FIRST_SHOWN}`,
         {
           employeeId,
-          changes: z
-            .array(
-              z.object({
-                op: z.enum(['add', 'update', 'remove']),
-                id: z.string().describe('A short name of the rule, in small letters, digits and hyphens'),
-                content: z.string().optional().describe('The rule; not for remove'),
-              }),
-            )
-            .min(1),
-          origin: z.string().optional().describe('Where the rules come from'),
+          ...directiveChanges,
         },
         async (input) => {
           const { employeeId, changes, origin } = input

@@ -13,7 +13,7 @@ import type { Catalogue, Workspace } from '../../../../workspaces/catalogue/inde
 import type { MakeTools } from '../../../runs/index.ts'
 import { toolAnswer } from '../../builtInTool.ts'
 import { READ_ONLY } from '../frame/toolCallLog.ts'
-import { type AdministrationNeeds, createAdministration } from './administration.ts'
+import { type AdministrationNeeds, createAdministration, directiveChanges } from './administration.ts'
 import { createDistillingTool, type DistillingToolNeeds } from './distillingTool.ts'
 import { createMasterDataTools, type MasterDataToolsNeeds } from './masterDataTools.ts'
 import { createPlaybookTools, type PlaybookToolsNeeds } from './playbookTools.ts'
@@ -219,16 +219,7 @@ export function createWorkspaceAdminServer(
         `Add, reword or drop rules that everybody in a workspace follows. ${FIRST_SHOWN}`,
         {
           workspaceId,
-          changes: z
-            .array(
-              z.object({
-                op: z.enum(['add', 'update', 'remove']),
-                id: z.string().describe('A short name of the rule, in small letters, digits and hyphens'),
-                content: z.string().optional().describe('The rule; not for remove'),
-              }),
-            )
-            .min(1),
-          origin: z.string().optional().describe('Where the rules come from'),
+          ...directiveChanges,
         },
         async (input) => {
           const { changes } = input
