@@ -1,5 +1,5 @@
 import type { Environment } from '../../../base/environment.ts'
-import { AppError, messageOf } from '../../../base/errors.ts'
+import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import type { MivoAuditLogger } from '../../assistant/index.ts'
 import type { PlaybookRecord } from '../manifest/playbookRecords.ts'
@@ -167,6 +167,8 @@ export function createBuilding(env: Environment, needs: BuildingNeeds, parts: Pa
         const mapping = workspaces[planned.step.ws.id]
         if (mapping) onWorkspace([mapping.workspacePath, mapping.projectName, mapping.projectId])
       } catch (cause) {
+        // The state steps aside a moment before the installation is somebody else's.
+        if (codeOf(cause) === 'PLAYBOOK_STATE_GONE' || epochNow() !== localEpoch) throw ownerLeft()
         const error = messageOf(cause)
         const failed = { status: 'failed' as const, error, at: new Date().toISOString() }
         await states
