@@ -10,7 +10,7 @@ import { openBrowser } from './kit/browser.ts'
 import { openConversation } from './kit/conversation.ts'
 import { startMailServer, type TestMailServer } from './kit/mailServer.ts'
 import { type ScriptedCloud, startScriptedCloud } from './kit/scriptedCloud.ts'
-import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
+import { type ScriptedModel, simpleConversation, startScriptedModel } from './kit/scriptedModel.ts'
 import { type RunningServer, startServer } from './kit/startServer.ts'
 import { startToolHub, type ToolHub } from './kit/toolHub.ts'
 
@@ -55,7 +55,9 @@ const database = (key: string, name: string) => ({
 })
 
 beforeAll(async () => {
-  model = await startScriptedModel()
+  model = await startScriptedModel((request) =>
+    request.said.includes('take your time') ? () => {} : simpleConversation(request),
+  )
   hub = await startToolHub()
   mail = await startMailServer('app password')
   cloud = await startScriptedCloud()
@@ -216,16 +218,15 @@ test('with another organisation everything of the former one rests, also when th
   const { key, folder } = await server.addWorkspace('duties')
   const path = '/api/workspace-tasks/duties/tasks'
   const schedule = { type: 'daily', time: '09:00' }
-  await server.json('POST', path, {
-    id: 'greet',
-    name: 'greet',
-    schedule,
-    action: { prompt: 'good morning' },
-  })
+  for (const [id, prompt] of Object.entries({ greet: 'good morning', dawdle: 'take your time' })) {
+    await server.json('POST', path, { id, name: id, schedule, action: { prompt } })
+  }
   const isOn = () =>
     JSON.parse(readFileSync(join(folder, '.task/tasks.json'), 'utf8')).tasks[0].enabled !== false
   const delivered = { ...cloud.configuration }
   await deliver({ skills: [skill('report', '3.0.0')] }, INSTALLED)
+  await server.json('POST', `${path}/dawdle/run`)
+  const { id: waiting } = await server.json('POST', `${path}/greet/run`)
 
   cloud.member = { sub: 'm-1', org_id: 'org-2' }
   Object.assign(cloud.configuration, { skills: undefined, connectors: undefined })
@@ -241,6 +242,10 @@ test('with another organisation everything of the former one rests, also when th
     { name: 'CRM' },
   ])
   expect(isOn()).toBe(false)
+  expect(await server.json('GET', `/api/workspace-tasks/duties/runs/${waiting}`)).toMatchObject({
+    status: 'canceled',
+    cancel_reason: 'organisation-changed',
+  })
 
   // An agent puts something into the quarantine that would come back with the organisation.
   const planted = {

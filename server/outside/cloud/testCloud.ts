@@ -70,7 +70,14 @@ export async function createTestCloud(
     employees: { listEmployees: notHere, retireDefaultEmployeeIfPresent: notHere, revokeSkills: notHere },
     mail: { provisionMailTemplate: notHere },
     catalogue: { listProjectsMetadata: async () => [] },
-    routines: { listRoutines: notHere, reloadWorkspaceTasks: notHere, toggleRoutine: notHere },
+    routines: {
+      cancelTaskRun: notHere,
+      getRunStore: notHere,
+      hasRunStore: notHere,
+      listRoutines: notHere,
+      reloadWorkspaceTasks: notHere,
+      toggleRoutine: notHere,
+    },
     playbooks: {
       fingerprintPlaybook: notHere,
       listManagedPlaybooks: async () => new Map(),

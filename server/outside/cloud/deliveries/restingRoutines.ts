@@ -10,7 +10,15 @@ import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 export interface RestingRoutinesNeeds {
   accounts: { readonly db: Database }
   catalogue: Pick<Catalogue, 'listProjectsMetadata'>
-  routines: Pick<Routines, 'listRoutines' | 'reloadWorkspaceTasks' | 'toggleRoutine'>
+  routines: Pick<
+    Routines,
+    | 'cancelTaskRun'
+    | 'getRunStore'
+    | 'hasRunStore'
+    | 'listRoutines'
+    | 'reloadWorkspaceTasks'
+    | 'toggleRoutine'
+  >
 }
 
 interface Workspace {
@@ -60,9 +68,23 @@ export function createRestingRoutines({ log }: Pick<Environment, 'log'>, needs: 
     prepare('DELETE FROM kavro_resting_routines WHERE org_id = ? AND workspace_path = ?').run(place)
   }
 
+  /** Runs that still wait for their turn would begin on behalf of the organisation that is here now. */
+  async function cancelWaiting({ name, fullPath }: Workspace, presentOrgId: string): Promise<void> {
+    const resting = prepare<{ routine_id: string }>(
+      'SELECT routine_id FROM kavro_resting_routines WHERE org_id <> ? AND workspace_path = ?',
+    ).all(presentOrgId, fullPath)
+    if (resting.length === 0 || !routines.hasRunStore(fullPath)) return
+    const ids = new Set<string | null>(resting.map(({ routine_id }) => routine_id))
+    const waiting = routines.getRunStore(fullPath).listRunsByStatus('queued')
+    for (const { id: runId } of waiting.filter((run) => ids.has(run.task_id))) {
+      await routines.cancelTaskRun({ projectName: name, runId, reason: 'organisation-changed' })
+    }
+  }
+
   async function settleIn(workspace: Workspace, presentOrgId: string): Promise<void> {
     await restOthers(workspace, presentOrgId)
     await wakeOwn(workspace, presentOrgId)
+    await cancelWaiting(workspace, presentOrgId)
   }
 
   return {
