@@ -1,4 +1,4 @@
-import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, cpSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -97,6 +97,23 @@ test('everybody who was hired is there after a power cut', async () => {
   expect(hired.length).toBeGreaterThanOrEqual(10)
   expect(hired.filter((id) => !known.includes(id))).toEqual([])
   expect((await server.json('GET', `${STAFF}/${hired[0]}`)).data.profile).toMatchObject({ id: hired[0] })
+})
+
+test('whoever works in a folder stays there when people rename it, and does not follow a copy', async () => {
+  const { key, folder } = await server.addWorkspace('orders')
+  writeFileSync(join(folder, 'orders.csv'), '1')
+  const id = await hire({ name: '小陈' })
+  await server.json('POST', `${STAFF}/${id}/assign`, { workspaceId: key })
+  const staffOf = (name: string) => listed(`?workspaceId=${encodeURIComponent(key.replace(/orders$/, name))}`)
+  const place = (name: string) => join(server.workspaceRoot, name)
+  renameSync(folder, place('orders-2027'))
+  await expect.poll(() => staffOf('orders-2027')).toEqual([id])
+  expect(await staffOf('orders')).toEqual([])
+
+  cpSync(place('orders-2027'), place('copied'), { recursive: true })
+  renameSync(place('orders-2027'), folder)
+  await expect.poll(() => staffOf('orders')).toEqual([id])
+  expect(await staffOf('copied')).toEqual([])
 })
 
 test('whoever retires leaves for good, and a new workspace begins without the employees of a former one', async () => {

@@ -23,8 +23,15 @@ export interface Departures {
 }
 
 export interface Arrivals {
-  /** A workspace is new, or back from the archive, from another place or with its disk. */
-  workspace: Occasion<{ projectName: string; folder: string }>
+  /**
+   * A workspace is new, or back from the archive, from another place or with its disk. Where people have only renamed its
+   * folder, while the server ran, it is told what it was before.
+   */
+  workspace: Occasion<{
+    projectName: string
+    folder: string
+    formerly?: { projectName: string; folder: string }
+  }>
 }
 
 export const createDepartures = (): Departures => ({

@@ -77,6 +77,8 @@ export interface Staff {
   ): Promise<EmployeeRecord>
   assignEmployee(place: Place, by?: By): Promise<Assignment>
   unassignEmployee(place: Place, by?: By): Promise<Place & { status: 'inactive' }>
+  /** A workspace goes by another key from now on, and keeps those who work there. */
+  moveStaff(before: string, now: string): Promise<void>
   /** For good: the employee leaves all workspaces, and its files stay. */
   retireEmployee(employeeId: string, by?: By): Promise<EmployeeRecord>
   /** Retires the employee that older versions hired by themselves. */
@@ -105,7 +107,7 @@ export function createStaff(needs: StaffNeeds, folders: EmployeeFolders): Staff 
     })
   }
 
-  return {
+  const staff: Staff = {
     retireEmployee,
 
     async listEmployees({ workspaceId = '', includeRetired = false, withAssignment = false } = {}) {
@@ -245,6 +247,13 @@ export function createStaff(needs: StaffNeeds, folders: EmployeeFolders): Staff 
       return { employeeId, workspaceId, status: 'inactive' }
     },
 
+    async moveStaff(before, now) {
+      for (const { id: employeeId } of await staff.listEmployees({ workspaceId: before })) {
+        await staff.assignEmployee({ employeeId, workspaceId: now })
+        await staff.unassignEmployee({ employeeId, workspaceId: before })
+      }
+    },
+
     async retireDefaultEmployeeIfPresent(by = {}) {
       const { employees } = await store().load()
       const employee = Object.values(employees).find(
@@ -257,6 +266,7 @@ export function createStaff(needs: StaffNeeds, folders: EmployeeFolders): Staff 
       return { retired: true, employeeId: id }
     },
   }
+  return staff
 }
 
 function requireName(given: unknown): string {

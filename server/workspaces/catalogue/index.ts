@@ -81,7 +81,7 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
   const records = createWorkspaceRecords(env, needs, ensureMivoOutputStyles)
   const list = createWorkspaceList(env, needs, config, records)
   const services = createServiceConfigs(env)
-  const welcome = createWelcome(env)
+  const { welcome, recogniseFolder } = createWelcome(env)
   const creation = createWorkspaceCreation(env, needs, {
     ...config,
     ...list,
@@ -124,6 +124,7 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
     watchWorkspaceFolders: createWatchWorkspaceFolders(env, needs, {
       ...list,
       welcome,
+      recogniseFolder,
       broadcastProjectsUpdated,
     }),
     warmSnapshotRepoOnce,

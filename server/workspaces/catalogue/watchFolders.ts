@@ -4,7 +4,7 @@ import { createTurns } from '../../base/async/createTurns.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Routines } from '../../office/routines/index.ts'
-import type { Welcome } from './welcome.ts'
+import type { RecogniseFolder, Welcome } from './welcome.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 
 export interface WatchFoldersNeeds {
@@ -17,6 +17,7 @@ const PAUSE_MS = 300
 interface Parts extends Pick<WorkspaceList, 'collectListedProjects' | 'findUnusedFolders'> {
   broadcastProjectsUpdated(changeType: string): Promise<void>
   welcome: Welcome
+  recogniseFolder: RecogniseFolder
 }
 
 /** Lets pages and routines hear of workspaces that come and go as folders, past the server, until it ends. */
@@ -91,6 +92,7 @@ export function createWatchWorkspaceFolders(
     })
     follow(root)
     shown = await listFolders()
+    for (const folder of shown.values()) await parts.recogniseFolder(folder)
     await inTurn(look)
   }
 }

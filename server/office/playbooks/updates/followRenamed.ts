@@ -12,7 +12,7 @@ interface Parts {
 
 export interface FollowRenamedNeeds {
   catalogue: Pick<Catalogue, 'listProjectsMetadata'>
-  employees: Pick<Employees, 'assignEmployee' | 'listEmployees' | 'unassignEmployee'>
+  employees: Pick<Employees, 'moveStaff'>
 }
 
 /**
@@ -23,14 +23,6 @@ export function createFollowRenamed(
   { catalogue, employees }: FollowRenamedNeeds,
   { states, markers }: Parts,
 ) {
-  async function moveStaff(before: string, now: string): Promise<void> {
-    const by = { actor: 'system' }
-    for (const { id: employeeId } of await employees.listEmployees({ workspaceId: before })) {
-      await employees.assignEmployee({ employeeId, workspaceId: now }, by)
-      await employees.unassignEmployee({ employeeId, workspaceId: before }, by)
-    }
-  }
-
   return async (playbookId: string): Promise<void> => {
     const lost = new Set<string>()
     const { workspaces: known } = await states.loadState(playbookId)
@@ -48,7 +40,7 @@ export function createFollowRenamed(
         projectId: id,
         lifecycle: 'active' as const,
       }
-      await moveStaff(known[slug]!.projectName, name)
+      await employees.moveStaff(known[slug]!.projectName, name)
       await states.changeState(playbookId, ({ workspaces }) => Object.assign(workspaces[slug]!, place), {
         isAboutPlaybook: false,
       })

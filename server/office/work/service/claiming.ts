@@ -60,6 +60,7 @@ interface Unregistered {
 
 const TITLE_CHARS = 40
 const unavailable = (message: string) => new WorkError('WORK_CLAIM_UNAVAILABLE', message)
+const placeUnavailable = () => unavailable('这个会话所在的空间现在接不了跟进')
 
 export function createClaiming(
   log: Log,
@@ -169,7 +170,9 @@ export function createClaiming(
         )
       }
       const project = await needs.catalogue.findProjectByName(projectName, scope.ownerUserId)
-      if (!project || needs.permissions.isMivoProject(project)) {
+      // It may have been archived since the assistant took the job.
+      if (!project) throw placeUnavailable()
+      if (needs.permissions.isMivoProject(project)) {
         throw unavailable('这是 Oza 自己的会话，不用跟进；要交代工作直接说就好')
       }
       if (store.countActiveWorks(scope) >= MAX_ACTIVE_WORKS_PER_USER) throw noPlaceLeft()
@@ -191,7 +194,7 @@ export function createClaiming(
       refuseUnclearContract(input.contract)
 
       const card = await parts.directory.deriveCapabilityCard(scope.ownerUserId, projectName)
-      if (!card) throw unavailable('这个会话所在的空间现在接不了跟进')
+      if (!card) throw placeUnavailable()
       const executor = await executorOf(takeover, card)
       const pinned = await parts.resolveInputs({ inputRefs: input.contract.inputRefs, target: card })
       const unregistered = await addNamedFiles(pinned, card, texts, takeover.inboundFileRefs)

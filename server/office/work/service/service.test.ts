@@ -420,6 +420,8 @@ test('a job is claimed in the words of its user, with the files that they have n
   expect(await codeOf(service.claimSessionWork(ctx(), {}))).toBe('WORK_PERMISSION_REQUIRED')
   expect(await codeOf(claim('每月汇总费用'))).toBe('WORK_SCOPE_UNCLEAR')
   expect(await codeOf(claim('每周把费用汇总一下', 'coverage'))).toBe('WORK_SCOPE_UNCLEAR')
+  vi.spyOn(it.needs.catalogue, 'findProjectByName').mockResolvedValueOnce(null)
+  await expect(claim('每周把费用汇总一下')).rejects.toThrow('所在的空间现在接不了')
   it.active.push({ projectName: 'finance', sessionId: 's1', aliases: [] } as never)
   const receipt = await claim('每周把费用汇总一下')
   expect(receipt).toMatchObject({ status: 'claimed', phase: 'handover_pending', replayed: false })

@@ -75,6 +75,12 @@ test('only what is published can be activated, and only in workspaces that are t
   expect(await connectors.listWorkspaceActivatedConnectorKeys({ workspacePath: '/sales' })).toEqual([
     'github-mcp',
   ])
+  // People rename the folder, and make a new one in its place.
+  const formerly = { projectName: 'sales', folder: '/sales' }
+  await given.env.arrivals.workspace.tell({ projectName: 'orders', folder: '/orders', formerly })
+  expect([await planOf('/sales'), await planOf('/orders')]).toEqual([['hr'], ['github-mcp', 'hr']])
+  await connectors.activateConnector({ key: 'github-mcp', workspacePath: '/sales' })
+  expect(await planOf('/orders')).toEqual(['github-mcp', 'hr'])
   // A later workspace in the same place begins without.
   await connectors.revokeWorkspaceBindings('/sales')
   expect(await planOf('/sales')).toEqual(['hr'])
@@ -98,6 +104,11 @@ test('a database serves where it is bound, and writes only where both sides allo
   expect(await find('/sales')).toEqual([true])
   await connectors.updateDatabaseInstance(id, { policy: { mode: 'readonly' } })
   expect(await find('/sales')).toEqual([false])
+
+  await connectors.createDatabaseInstance({ ...database, scope: 'workspace', workspacePath: '/sales' })
+  const formerly = { projectName: 'sales', folder: '/sales' }
+  await env.arrivals.workspace.tell({ projectName: 'orders', folder: '/orders', formerly })
+  expect([await find('/sales'), await find('/orders')]).toEqual([[], [false, true]])
   await bind({ policy: { expiresAt: '2020-01-01T00:00:00Z' } })
   expect(await find('/other')).toEqual([false])
   await bind({ policy: { expiresAt: null }, status: 'disabled' })
