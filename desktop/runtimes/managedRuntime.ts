@@ -7,7 +7,6 @@ export interface ManagedRuntime {
   nodeBinDir: string
   pythonBinDir: string
   pythonHomeDir: string
-  mcpSeedDir: string
   nodePath: string | null
   npmPath: string | null
   pythonPath: string | null
@@ -25,7 +24,6 @@ export function resolveManagedRuntime(runtimeDir: string): ManagedRuntime | null
     nodeBinDir,
     pythonBinDir,
     pythonHomeDir,
-    mcpSeedDir: join(runtimeDir, 'mcp-servers'),
     nodePath: firstExecutable(nodeBinDir, ['node']),
     npmPath: firstExecutable(nodeBinDir, ['npm']),
     pythonPath: firstExecutable(pythonBinDir, PYTHON_NAMES),

@@ -28,7 +28,6 @@ import {
   type ParticipantMetadata,
   type RoomParticipant,
 } from './participants.ts'
-import { roomUsage } from './roomEventFields.ts'
 import { createRoomPopulationReader, type ReadRoomPopulation, summarizeRoomMetrics } from './roomMetrics.ts'
 import { createRoomResolver, type RoomResolver } from './roomResolver.ts'
 import { createReadHostCard, createRoomTimeline, type RoomTimeline } from './roomTimeline.ts'
@@ -49,7 +48,6 @@ export type { HostCardKind, RoomParty, RoomScope, RoomTakeoverKind, RoomTakeover
  */
 export interface Rooms extends RoomCatchup, WorkCardCatchup, RoomTimeline {
   sessionRoomStore: SessionRoomStore
-  sessionRoomDispatcher: SessionRoomDispatcher
   /** There are rooms whenever their database can be used; no setting turns them off. */
   isSessionRoomEnabled(): boolean
   /** Opens the database at the start, which ends the answers that the last process left streaming. */
@@ -72,7 +70,6 @@ export interface Rooms extends RoomCatchup, WorkCardCatchup, RoomTimeline {
   normalizeGuestParticipant: typeof normalizeGuestParticipant
   getRecentRoomContext: GetRecentRoomContext
   readRoomFileRefs: typeof readRoomFileRefs
-  roomUsage: typeof roomUsage
   summarizeRoomMetrics: typeof summarizeRoomMetrics
 }
 
@@ -92,7 +89,6 @@ export function createRooms(env: Environment, needs: RoomsNeeds): Rooms {
 
   return {
     sessionRoomStore: store,
-    sessionRoomDispatcher: dispatcher,
     isSessionRoomEnabled,
     initializeSessionRoomFeature: isSessionRoomEnabled,
     async handleRoomMessage(message, caller) {
@@ -118,7 +114,6 @@ export function createRooms(env: Environment, needs: RoomsNeeds): Rooms {
     normalizeGuestParticipant,
     getRecentRoomContext: createGetRecentRoomContext(needs, store),
     readRoomFileRefs,
-    roomUsage,
     summarizeRoomMetrics,
   }
 }

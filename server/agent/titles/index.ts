@@ -7,7 +7,6 @@ import {
 } from './progressWriter.ts'
 import {
   createSessionTitleGenerator,
-  generateSessionTitle,
   isSessionTitleEligibleTerminal,
   type SessionTitleGenerator,
 } from './titleWriter.ts'
@@ -17,7 +16,6 @@ export type TitlesNeeds = SessionProgressNeeds
 /** What lists of conversations say about each: its name, and how far it has come. Models write both. */
 export interface Titles extends SessionTitleGenerator, SessionProgressGenerator {
   isSessionTitleEligibleTerminal: typeof isSessionTitleEligibleTerminal
-  generateSessionTitle: typeof generateSessionTitle
   isSessionProgressEligibleTerminal: typeof isSessionProgressEligibleTerminal
 }
 
@@ -28,7 +26,6 @@ export function createTitles(
 ): Titles {
   return {
     isSessionTitleEligibleTerminal,
-    generateSessionTitle,
     ...createSessionTitleGenerator(env),
     isSessionProgressEligibleTerminal,
     ...createSessionProgressGenerator(env, needs, options),

@@ -113,7 +113,7 @@ export interface TitleResult {
 }
 
 /** Lets an agent without tools, settings and transcript name a conversation. Its process is gone afterwards. */
-export async function generateSessionTitle(run: TitleRun): Promise<TitleResult> {
+async function generateSessionTitle(run: TitleRun): Promise<TitleResult> {
   if (typeof run.query !== 'function') throw new TypeError('query must be a function')
   const prompt = buildSessionTitleInput(run.userMessage, run.assistantSummary)
   if (!prompt) return { title: null, reason: 'empty_input', durationMs: 0, usage: null }

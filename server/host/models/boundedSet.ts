@@ -1,7 +1,6 @@
 export interface BoundedSet {
   has(key: string): boolean
   add(key: string): void
-  clear(): void
 }
 
 /** A set that never outgrows its capacity: the key inserted first makes room for a new one. */
@@ -17,6 +16,5 @@ export function createBoundedSet(capacity: number): BoundedSet {
       }
       keys.add(key)
     },
-    clear: () => keys.clear(),
   }
 }

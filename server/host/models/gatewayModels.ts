@@ -12,8 +12,6 @@ export interface GatewayModels {
   rememberGatewayModels(baseUrl: string | undefined, names: readonly unknown[]): void
   /** A small model that the gateway knows, else another one, else null. */
   recallGatewayModel(baseUrl: string | undefined): string | null
-  /** Forgets every gateway, in the file too. */
-  resetGatewayModelMemo(): void
 }
 
 export function createGatewayModels(env: Environment): GatewayModels {
@@ -33,9 +31,6 @@ export function createGatewayModels(env: Environment): GatewayModels {
     recallGatewayModel(baseUrl = '') {
       const names = known.get(keyOf(baseUrl)) ?? []
       return names.find((name) => /haiku/i.test(name)) ?? names[0] ?? null
-    },
-    resetGatewayModelMemo() {
-      known.clear().catch(logFailure)
     },
   }
 }

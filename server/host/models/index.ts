@@ -3,12 +3,7 @@ import type { Routines } from '../../office/routines/index.ts'
 import type { Settings } from '../settings/index.ts'
 import { createGatewayModels, type GatewayModels } from './gatewayModels.ts'
 import { createLightChat, type LightChat } from './lightChatStream.ts'
-import {
-  type ModelChoice,
-  type ModelQuestion,
-  resolveLightChatModel,
-  resolveOneShotModel,
-} from './modelChoice.ts'
+import { type ModelChoice, type ModelQuestion, resolveOneShotModel } from './modelChoice.ts'
 import { defineOneShotGenerator, type GeneratorSpec, type OneShotGenerator } from './oneShotGenerator.ts'
 import { createOneShotMessages, type OneShotMessages } from './oneShotMessages.ts'
 import { createProviderAddress, type ProviderAddress } from './providerAddress.ts'
@@ -29,7 +24,6 @@ export interface ModelsNeeds {
 /** Short calls to a person's model without the agent: they answer in a second, and a failure is a result. */
 export interface Models extends OneShotMessages, LightChat, VisionProbe, GatewayModels, ProviderAddress {
   resolveOneShotModel(question: ModelQuestion): ModelChoice
-  resolveLightChatModel(question: ModelQuestion): string | null
   defineOneShotGenerator<Input, Value, Context = undefined>(
     spec: GeneratorSpec<Input, Value, Context>,
   ): OneShotGenerator<Input, Value>
@@ -47,7 +41,6 @@ export function createModels(env: Environment, needs: ModelsNeeds): Models {
     ...createVisionProbe(env, generatorHost),
     ...createProviderAddress(env.log),
     resolveOneShotModel: (question) => resolveOneShotModel(question, recallGatewayModel),
-    resolveLightChatModel: (question) => resolveLightChatModel(question, recallGatewayModel),
     defineOneShotGenerator: (spec) => defineOneShotGenerator(spec, generatorHost),
   }
 }

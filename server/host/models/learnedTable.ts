@@ -13,10 +13,6 @@ export interface LearnedTable<T> {
   get(key: string): T | undefined
   /** Known at once; the answer settles when it is on disk, and fails when it can't be written. */
   set(key: string, value: T): Promise<void>
-  /** Drops the copy in memory, as a restart does. */
-  reload(): void
-  /** Forgets everything, on disk too. */
-  clear(): Promise<void>
 }
 
 export function createLearnedTable<T>(
@@ -45,13 +41,6 @@ export function createLearnedTable<T>(
     get: (key) => current().entries.get(key),
     set(key, value) {
       current().entries.set(key, value)
-      return save()
-    },
-    reload() {
-      loaded = undefined
-    },
-    clear() {
-      current().entries.clear()
       return save()
     },
   }

@@ -40,7 +40,6 @@ export interface LightChatResult extends Omit<LightChatAnswer, 'ended'> {
 export interface LightChat {
   /** A streamed answer without tools. Never fails: what has arrived comes back, with the reason it ended. */
   runLightChatStream(request: LightChatRequest): Promise<LightChatResult>
-  resetLightChatEffortMemo(): void
 }
 
 export function createLightChat(
@@ -159,7 +158,7 @@ export function createLightChat(
     return post({})
   }
 
-  return { runLightChatStream, resetLightChatEffortMemo: effortRefused.clear }
+  return { runLightChatStream }
 }
 
 async function* readEvents(

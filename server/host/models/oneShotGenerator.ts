@@ -68,7 +68,6 @@ export interface OneShotGenerator<Input, Value> {
     input: Input,
     context?: GeneratorContext & { now?: () => number },
   ): Promise<GeneratorResult<Value>>
-  resetCacheForTests(): void
 }
 
 /** How much of an answer a warning quotes. */
@@ -225,11 +224,7 @@ export function defineOneShotGenerator<Input, Value, Context = undefined>(
     log.warn(`[OneShotGenerator:${scope}] ${event}`, detail)
   }
 
-  const resetCacheForTests = () => {
-    cache.clear()
-    inFlight.clear()
-  }
-  return Object.freeze({ scope, isDisabled, run, runCached, resetCacheForTests })
+  return Object.freeze({ scope, isDisabled, run, runCached })
 }
 
 interface Question<Context> {

@@ -57,8 +57,6 @@ type Usage = Record<string, unknown>
 export interface OneShotMessages {
   /** One question, one short answer. Never fails: `degraded` tells why there is no text. */
   runOneShotMessages(request: OneShotRequest): Promise<OneShotResult>
-  resetThinkingSupportMemo(): void
-  resetLightModelWarnings(): void
 }
 
 const answerSchema = z.object({
@@ -188,11 +186,7 @@ export function createOneShotMessages(
     logger.info('[OneShotLLM] 未配置轻量模型,单发任务使用其他模型', { scope, model, source, baseUrl, hint })
   }
 
-  return {
-    runOneShotMessages,
-    resetThinkingSupportMemo: thinkingRefused.clear,
-    resetLightModelWarnings: lightModelNotices.clear,
-  }
+  return { runOneShotMessages }
 }
 
 type Logger = Pick<Log, 'info' | 'warn'>

@@ -41,8 +41,6 @@ export interface VisionProbe {
   getProbedVision(target: VisionTarget): VisionVerdict | null
   /** Finds out whether the model sees pictures. Never fails; null when it can't be told now. */
   probeModelVision(request: VisionProbeRequest): Promise<VisionVerdict | null>
-  /** Drops what is in memory, as a restart does. */
-  resetVisionProbes(): void
 }
 
 const verdictSchema = z.object({
@@ -117,11 +115,6 @@ export function createVisionProbe(env: Environment, host: GeneratorHost): Vision
       return target ? recall(target, (request.now ?? Date.now)()) : null
     },
     probeModelVision,
-    resetVisionProbes() {
-      verdicts.reload()
-      inFlight.clear()
-      coolsUntil.clear()
-    },
   }
 }
 

@@ -13,11 +13,6 @@ import {
   type OrganisationProviderNeeds,
 } from './organisationProvider.ts'
 import { createProviderChanges } from './providerChanges.ts'
-import {
-  buildProviderEnv,
-  type EndpointDescription,
-  type ProviderEnvironment,
-} from './providerEnvironment.ts'
 import { type ProviderPreset, presetOfType } from './providerPresets.ts'
 import {
   type ConnectionTestResult,
@@ -26,7 +21,7 @@ import {
 } from './providerRequest.ts'
 import { createProviderSecrets } from './providerSecrets.ts'
 import { createSettingsRoutes, type SettingsRoutesNeeds } from './routes.ts'
-import { createFileSecretStore, createKeychainSecretStore, type SecretStore } from './secretStores.ts'
+import { createFileSecretStore, type SecretStore } from './secretStores.ts'
 import { createSettingsDocument } from './settingsDocument.ts'
 
 export type { ResolvedAiConfig } from './aiConfiguration.ts'
@@ -66,12 +61,10 @@ export interface Settings {
   /** Fails with `AI_SERVICE_NOT_CONFIGURED` and a sentence for the user when no run could start. */
   ensureAgentRuntimeConfigured(user?: AiUser | null): Promise<void>
   buildAgentRuntimeEnv(user?: AiUser | null): Promise<AgentRuntimeEnv>
-  buildProviderEnv(provider: EndpointDescription, token: string): ProviderEnvironment
   getRuntime30FlagSnapshot(context?: FlagContext): RuntimeFlagSnapshot
 
-  /** Secret stores for neighbours that keep secrets in places of their own. */
+  /** For neighbours that keep secrets in places of their own. */
   createFileSecretStore(path: string): SecretStore
-  createKeychainSecretStore(options?: { serviceName?: string }): SecretStore
 }
 
 export function createSettings(env: Environment, needs: SettingsNeeds): Settings {
@@ -112,10 +105,8 @@ export function createSettings(env: Environment, needs: SettingsNeeds): Settings
     getKavroAiStatus: organisation.getKavroAiStatus,
     ensureAgentRuntimeConfigured: resolver.ensureAgentRuntimeConfigured,
     buildAgentRuntimeEnv: resolver.buildAgentRuntimeEnv,
-    buildProviderEnv,
     getRuntime30FlagSnapshot,
 
     createFileSecretStore: (path) => createFileSecretStore(env, path),
-    createKeychainSecretStore: (options) => createKeychainSecretStore(env, options),
   }
 }

@@ -1,6 +1,5 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
-import type { EmployeeRecord } from '../assistant/index.ts'
 import { type Backpacks, createBackpacks } from './backpack/backpacks.ts'
 import {
   createSkillProjection,
@@ -14,7 +13,6 @@ import {
 } from './directives/workspaceBehavior.ts'
 import { createEmployeesAtWork, type EmployeesAtWork, type EmployeesAtWorkNeeds } from './employeeAtWork.ts'
 import { createEmployeeFolders, type EmployeeFiles } from './employeeFiles.ts'
-import { requireActiveEmployee } from './employeeRegistry.ts'
 import { createEmployeeRoutes } from './routes.ts'
 import { createStaff, type Staff, type StaffNeeds } from './staff.ts'
 
@@ -33,8 +31,6 @@ export interface Employees
     EmployeesAtWork,
     EmployeeFiles,
     SkillProjection {
-  /** Fails for whoever doesn't exist or has retired. */
-  requireActiveEmployee(employeeId: string): Promise<EmployeeRecord>
   /** The rules of workspaces, for whoever works there. */
   workspaceBehaviorService: WorkspaceBehaviorService
   routes: FastifyPluginAsync
@@ -52,7 +48,6 @@ export function createEmployees(env: Environment, needs: EmployeesNeeds): Employ
     readEmployeeFile,
     writeEmployeeFile,
     readDirectives,
-    requireActiveEmployee: (employeeId) => requireActiveEmployee(needs, employeeId),
     ...staff,
     ...createBackpacks(needs, folders),
     ...createTraining(env, needs, folders),

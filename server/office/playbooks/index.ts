@@ -62,7 +62,6 @@ export interface Playbooks
   loadPlaybookState: PlaybookStates['loadState']
   /** What is known of its releases; null before one was applied as a whole. */
   readApplicationJournal(record: PlaybookRecord): Promise<UpdateJournal | null>
-  readPlaybookAppliedState(playbookId: string): Promise<AppliedView>
   /** At once; null when nobody can tell. */
   readPlaybookAppliedSync(playbookId: string): boolean | null
   planPlaybook: Building['plan']
@@ -193,7 +192,6 @@ export function createPlaybooks(env: Environment, needs: PlaybooksNeeds): Playbo
       const { createUpdateJournals, identityOf } = await import('./updates/updateJournal.ts')
       return createUpdateJournals(env, needs).read(identityOf(record))
     },
-    readPlaybookAppliedState: readApplied,
     readPlaybookAppliedSync: createReadAppliedSync(env),
     planPlaybook: async (...args) => (await getOffice()).building.plan(...args),
     buildPlaybook: async (...args) => (await getOffice()).building.execute(...args),

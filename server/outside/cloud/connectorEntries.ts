@@ -1,4 +1,4 @@
-import { isJsonObject } from '../../base/data/jsonValues.ts'
+import { isJsonObject, listOf } from '../../base/data/jsonValues.ts'
 
 /** An entry of the organisation's connector lists, as the cloud delivers it. */
 type Entry = Record<string, unknown>
@@ -8,11 +8,11 @@ export function splitConnectorsByKind(entitlements: Entry): {
   mcpPresets: Entry[]
   connectorPresets: Entry[]
 } {
-  const connectors = listOf(entitlements.connectors)
+  const connectors = entriesOf(entitlements.connectors)
   const mcp = entitlements.mcp_presets ?? entitlements.mcpPresets ?? entitlements.mcp
-  const presets = listOf(entitlements.connector_presets ?? entitlements.connectorPresets)
+  const presets = entriesOf(entitlements.connector_presets ?? entitlements.connectorPresets)
   return {
-    mcpPresets: uniqueByKey([...connectors.filter(isToolServer), ...listOf(mcp)]),
+    mcpPresets: uniqueByKey([...connectors.filter(isToolServer), ...entriesOf(mcp)]),
     connectorPresets: uniqueByKey([...connectors, ...presets].filter((entry) => !isToolServer(entry))),
   }
 }
@@ -49,4 +49,4 @@ function uniqueByKey(entries: readonly Entry[]): Entry[] {
 
 const without = (entry: Entry, ...names: string[]) =>
   Object.fromEntries(Object.entries(entry).filter(([name]) => !names.includes(name)))
-const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(isJsonObject) : [])
+const entriesOf = (value: unknown) => listOf(value).filter(isJsonObject)

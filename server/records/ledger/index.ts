@@ -1,5 +1,4 @@
 import type { FastifyPluginAsync } from 'fastify'
-import { describeFactInUserWords } from '../../../contracts/records/factWording.ts'
 import type { Environment } from '../../base/environment.ts'
 import {
   type ActorNames,
@@ -98,7 +97,6 @@ export interface Ledger
     Pick<LedgerAudit, 'listLedgerAudit'>,
     PureFunctions {
   getLedgerSummary: GetLedgerSummary
-  describeFactInUserWords: typeof describeFactInUserWords
   routes: FastifyPluginAsync
 }
 
@@ -121,7 +119,6 @@ export function createLedger(env: Environment, needs: LedgerNeeds): Ledger {
     ...signerNames,
     listLedgerAudit: audit.listLedgerAudit,
     getLedgerSummary: createLedgerSummary(database),
-    describeFactInUserWords,
   }
   return { ...parts, routes: createFactRoutes(env, needs, parts) }
 }

@@ -8,11 +8,7 @@ import { type CreationNeeds, createWorkspaceCreation, type WorkspaceCreation } f
 import { createWorkspaceDeletion, type DeletionNeeds, type WorkspaceDeletion } from './deletion.ts'
 import { refusal } from './errors.ts'
 import { createInventory, type InventoryNeeds, type WorkspaceInventory } from './inventory.ts'
-import {
-  createEnsureMivoOutputStyles,
-  type EnsureMivoOutputStyles,
-  type OutputStylesNeeds,
-} from './outputStyles.ts'
+import { createEnsureMivoOutputStyles, type OutputStylesNeeds } from './outputStyles.ts'
 import { createProjectConfigFile, type ProjectConfigFile } from './projectConfig.ts'
 import {
   createBroadcastProjectsUpdated,
@@ -60,7 +56,6 @@ export interface Catalogue
   listProjectsMetadata(userId?: UserId): Promise<Workspace[]>
   /** The folder of a workspace that a client names by its path; fails for any other folder. */
   resolveAuthorizedProjectPath(input: { projectPath: unknown; userId?: UserId }): Promise<string>
-  ensureMivoOutputStyles: EnsureMivoOutputStyles
   collectDesktopWorkspaceInventory(userId?: UserId): Promise<WorkspaceInventory>
   listWorkspaceFiles(options: ListWorkspaceFilesOptions): Promise<WorkspaceFileListing>
   persistableFileDiscoveryHints(hints: unknown, options?: { at?: Date | string }): ToolPackHints | null
@@ -119,7 +114,6 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
     ...creation,
     ...deletion,
     ...services,
-    ensureMivoOutputStyles,
     broadcastProjectsUpdated,
     watchWorkspaceFolders: createWatchWorkspaceFolders(env, needs, {
       ...list,

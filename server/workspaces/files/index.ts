@@ -2,17 +2,11 @@ import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import type { AppError } from '../../base/errors.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
-import type { UserId } from '../../base/installation/userId.ts'
 import { createArrangeRoutes } from './arrangeRoutes.ts'
 import { createDeletionRoutes } from './deletionRoutes.ts'
 import { createFileIdentities, type FileIdentities, type FileIdentitiesNeeds } from './fileIdentities.ts'
 import { createFindItem, createFindReadable } from './findItem.ts'
-import {
-  type CreateAutoSnapshot,
-  createAutoSnapshots,
-  createSecureItems,
-  type ProtectionPointNeeds,
-} from './protectionPoints.ts'
+import { createAutoSnapshots, createSecureItems, type ProtectionPointNeeds } from './protectionPoints.ts'
 import { createReadRoutes, type ReadRoutesNeeds } from './readRoutes.ts'
 import { createSaveRoutes } from './saveRoutes.ts'
 import { createFileTreeScans, type FileTreeScans } from './tree/fileTreeScans.ts'
@@ -24,9 +18,6 @@ export type FilesNeeds = ReadRoutesNeeds & FileIdentitiesNeeds & ProtectionPoint
 export interface Files
   extends Pick<FileIdentities, 'trackEditedFile' | 'trackDeletedItems' | 'reconcileFilesAfterRestore'>,
     Pick<FileTreeScans, 'clearProjectFileCache'> {
-  /** The absolute path of what a client names in a workspace, confined to it by its text. */
-  resolveProjectFilePath(projectName: string, userId: UserId, itemPath: unknown): Promise<string>
-  createAutoSnapshot: CreateAutoSnapshot
   routes: FastifyPluginAsync
 }
 
@@ -39,12 +30,10 @@ export function createFiles(env: Environment, needs: FilesNeeds): Files {
   const parts = { findItem, createAutoSnapshot, secureItems, ...identities, ...trees }
 
   return {
-    createAutoSnapshot,
     trackEditedFile: identities.trackEditedFile,
     trackDeletedItems: identities.trackDeletedItems,
     reconcileFilesAfterRestore: identities.reconcileFilesAfterRestore,
     clearProjectFileCache: trees.clearProjectFileCache,
-    resolveProjectFilePath: async (...asked) => (await findItem(...asked)).path,
 
     async routes(app) {
       answerErrors(app, 'plain', env.log)

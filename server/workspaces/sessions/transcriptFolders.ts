@@ -14,9 +14,10 @@ import { readMany } from './readMany.ts'
 export interface TranscriptFolders {
   /** Everybody who may have sessions here, also whoever has none any more. */
   listSessionUsers(): Promise<string[]>
-  /** In the user's own agent home; one folder in it for each folder that the agent worked in. */
-  getScopedClaudeProjectsDir(userId?: UserId): string
-  /** The same, followed by those that belong to no account: of work without an organisation, and of earlier releases. */
+  /**
+   * The one in the user's own agent home, with a folder for each folder that the agent worked in, followed by those
+   * that belong to no account: of work without an organisation, and of earlier releases.
+   */
   getReadableClaudeProjectsDirs(userId?: UserId): string[]
   /**
    * Whose conversations a user sees: their own, and those that belong to no account. The empty name stands for an
@@ -48,7 +49,6 @@ export function createTranscriptFolders(env: Environment): TranscriptFolders {
     return own === NOBODY ? [own, EARLIER_RELEASE] : [own, NOBODY, EARLIER_RELEASE]
   }
 
-  const getScopedClaudeProjectsDir = (userId?: UserId) => projectsDirOf(userIdText(userId) ?? NOBODY)
   const getReadableClaudeProjectsDirs = (userId?: UserId) => getReadableOwners(userId).map(projectsDirOf)
 
   /** A workspace with a long name has a key that is too long for a folder. */
@@ -71,7 +71,6 @@ export function createTranscriptFolders(env: Environment): TranscriptFolders {
       return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name)
     },
 
-    getScopedClaudeProjectsDir,
     getReadableClaudeProjectsDirs,
 
     getReadableOwners,

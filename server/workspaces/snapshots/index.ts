@@ -2,15 +2,13 @@ import { resolve } from 'node:path'
 import type { Readable } from 'node:stream'
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
-import { isCommitId } from '../../base/git/safeRef.ts'
 import { openSnapshotBlobStream } from './blobStream.ts'
 import { type CaptureContext, readSnapshotCaptureContext } from './captureContext.ts'
 import { type DiffSummary, diffWorkspaceSnapshot, listSnapshotChanges } from './diff.ts'
 import { listSnapshotSteps, type SnapshotStep } from './history.ts'
 import { createMaintenance } from './maintenance.ts'
 import { readSnapshotBlobs, type StoredBlob } from './readBlobs.ts'
-import { type FileBytes, getFileBytesAtRef } from './readFiles.ts'
-import { isEarlierSnapshot, listSnapshotTree, snapshotRefExists, type TreeEntry } from './readTree.ts'
+import { isEarlierSnapshot, listSnapshotTree, type TreeEntry } from './readTree.ts'
 import { createSnapshotRepositories, getSnapshotStateDir, type SnapshotOptions } from './repository.ts'
 import { createSnapshotRoutes, type SnapshotRoutesNeeds } from './routes.ts'
 import { createSnapshotService, type ServiceNeeds, type WorkspaceSnapshotService } from './service.ts'
@@ -29,8 +27,6 @@ export type SnapshotsNeeds = ServiceNeeds & SnapshotRoutesNeeds
  * repository outside the workspace.
  */
 export interface Snapshots extends WorkspaceSnapshotService, SnapshotReads {
-  /** True for what may be used as a protection point's id when a request names it. */
-  isValidSnapshotRef(ref: unknown): ref is string
   routes: FastifyPluginAsync
 }
 
@@ -40,7 +36,6 @@ export interface Snapshots extends WorkspaceSnapshotService, SnapshotReads {
  */
 export interface SnapshotReads {
   getWorkspaceSnapshotHead(workspacePath: string, options?: SnapshotOptions): Promise<string | null>
-  snapshotRefExists(workspacePath: string, ref: string, options?: SnapshotOptions): Promise<boolean>
   /** Also true when the earlier one went with a repository that has been replaced since. */
   isEarlierSnapshot(
     workspacePath: string,
@@ -66,12 +61,6 @@ export interface SnapshotReads {
     objectIds: readonly string[],
     options?: SnapshotOptions,
   ): AsyncGenerator<StoredBlob>
-  getFileBytesAtRef(
-    workspacePath: string,
-    ref: string,
-    filePath: string,
-    options?: SnapshotOptions & { maxBytes?: number },
-  ): Promise<FileBytes>
   listSnapshotChanges(
     workspacePath: string,
     refA: string,
@@ -109,8 +98,6 @@ export function createSnapshots(env: Environment, needs: SnapshotsNeeds): Snapsh
   const reads: SnapshotReads = {
     getWorkspaceSnapshotHead: async (workspacePath, options) =>
       (await readHead(await ensureSnapshotRepo(workspacePath, options)))?.commit ?? null,
-    snapshotRefExists: async (workspacePath, ref, options) =>
-      ref !== '' && snapshotRefExists(await ensureSnapshotRepo(workspacePath, options), ref),
     isEarlierSnapshot: async (workspacePath, earlier, later, options) =>
       isEarlierSnapshot(await ensureSnapshotRepo(workspacePath, options), earlier, later),
     listSnapshotSteps: async (workspacePath, options) =>
@@ -122,8 +109,6 @@ export function createSnapshots(env: Environment, needs: SnapshotsNeeds): Snapsh
     async *readSnapshotBlobs(workspacePath, objectIds, options) {
       yield* readSnapshotBlobs(await ensureSnapshotRepo(workspacePath, options), objectIds)
     },
-    getFileBytesAtRef: async (workspacePath, ref, filePath, options) =>
-      getFileBytesAtRef(await ensureSnapshotRepo(workspacePath, options), ref, filePath, options),
     listSnapshotChanges: async (workspacePath, refA, refB, options) =>
       listSnapshotChanges(await ensureSnapshotRepo(workspacePath, options), refA, refB),
     async diffWorkspaceSnapshot(workspacePath, refA, refB, options) {
@@ -140,7 +125,6 @@ export function createSnapshots(env: Environment, needs: SnapshotsNeeds): Snapsh
   return {
     ...service,
     ...reads,
-    isValidSnapshotRef: isCommitId,
     routes: createSnapshotRoutes(env, needs, service),
   }
 }

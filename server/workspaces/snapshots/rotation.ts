@@ -15,12 +15,11 @@ import {
 import { createWorkspaceSnapshot, type TakeSnapshotOptions } from './takeSnapshot.ts'
 
 const SNAPSHOT_ARCHIVE_PREFIX = 'archived-snapshots-'
-const DAY_MS = 86_400_000
+const ARCHIVES_STAY_MS = 30 * 86_400_000
 
 export interface RotationOptions extends TakeSnapshotOptions {
   maxCommits?: number | undefined
   maxRepoBytes?: number | undefined
-  archiveKeepDays?: number | undefined
   /** Called right before the repository is moved away; a failure leaves it where it is. */
   beforeRotate?: ((at: { workspacePath: string }) => Promise<unknown>) | undefined
 }
@@ -44,7 +43,6 @@ export async function rotateSnapshotRepoIfNeeded(
   const {
     maxCommits = 500,
     maxRepoBytes = 2 * 1024 ** 3,
-    archiveKeepDays = 30,
     beforeRotate,
     snapshotStateDir,
     ...snapshot
@@ -52,7 +50,7 @@ export async function rotateSnapshotRepoIfNeeded(
   const place = snapshotStateDir === undefined ? {} : { snapshotStateDir }
   const stateDir = getSnapshotStateDir(env, workspacePath, place)
   const repoDir = getSnapshotRepoDir(stateDir)
-  const removedArchives = await removeExpiredArchives(env, workspacePath, stateDir, archiveKeepDays)
+  const removedArchives = await removeExpiredArchives(env, workspacePath, stateDir)
   const stay = { rotated: false, removedArchives } as const
   if (!(await pathExists(repoDir))) return stay
 
@@ -112,7 +110,6 @@ async function removeExpiredArchives(
   { log }: Environment,
   workspacePath: string,
   stateDir: string,
-  keepDays: number,
 ): Promise<string[]> {
   const entries = await readdir(stateDir, { withFileTypes: true }).catch(() => [])
   const removed: string[] = []
@@ -120,7 +117,7 @@ async function removeExpiredArchives(
     if (!name.startsWith(SNAPSHOT_ARCHIVE_PREFIX)) continue
     try {
       const { mtimeMs } = await stat(join(stateDir, name))
-      if (Date.now() - mtimeMs <= keepDays * DAY_MS) continue
+      if (Date.now() - mtimeMs <= ARCHIVES_STAY_MS) continue
       await rm(join(stateDir, name), { recursive: true, force: true })
       removed.push(name)
       log.info('[SnapshotRotate] removed expired archive', { workspacePath, archive: name })

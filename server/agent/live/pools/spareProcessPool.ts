@@ -48,7 +48,6 @@ export interface SpareResult {
 export interface SpareProcessPool<Prepared extends PreparedSpare = PreparedSpare> {
   readonly size: number
   readonly breakerOpen: boolean
-  readonly breakerReason: string | null
   canPrepare(owner: SpareOwner): Omit<SpareResult, 'prepared'> & { ok: boolean }
   prepare(
     owner: SpareOwner,
@@ -136,9 +135,6 @@ export function createSpareProcessPool<Prepared extends PreparedSpare = Prepared
     },
     get breakerOpen() {
       return breaker.open !== null
-    },
-    get breakerReason() {
-      return breaker.open?.reason ?? null
     },
 
     canPrepare(owner) {

@@ -13,8 +13,6 @@ export interface RegistrySettings {
   countAffordable?: () => number
   idleTtlMs?: number
   reapIntervalMs?: number
-  /** Off only for whoever reaps by hand. */
-  autoReap?: boolean
 }
 
 export interface KeptSession {
@@ -216,7 +214,6 @@ export function createSessionRuntimeRegistry<Context>(
       reaper = null
     },
     syncReaper() {
-      if (settings.autoReap === false) return
       if (entries.size > 0) registry.startReaper()
       else registry.stopReaper()
     },

@@ -38,12 +38,10 @@ export interface TaskExecutions extends Pick<TaskStops, 'handleTaskStop'> {
   recoverTaskExecutionsOnStartup(): { interrupted: number; expiredControls: number } | null
   /** Makes an engine process known, again whenever it changes, until `closeTaskProcess`. */
   registerTaskProcess(processEpoch: string, process: LiveTaskProcess): void
-  bindTaskEmitter(conversationId: string, emit: EmitTaskExecutions): void
   /** Takes a task message of the engine. Whether it changed anything; it never fails. */
   ingestTaskFact(message: unknown, scope: TaskFactScope & { emit?: EmitTaskExecutions | undefined }): boolean
   closeTaskProcess(process: ClosedProcess): void
   stopAvailabilityFor: LiveTaskProcesses['stopAvailabilityFor']
-  emitSnapshot(conversationId: string, options?: { immediate?: boolean }): void
   readTaskExecutionSnapshot(conversationId: string): TaskExecutionSnapshot
 }
 
@@ -124,7 +122,6 @@ export function createTaskExecutions(env: Environment, needs: TaskExecutionsNeed
     },
 
     registerTaskProcess: processes.add,
-    bindTaskEmitter: (conversationId, emit) => pushes.bind(canonicalId(conversationId), emit),
 
     ingestTaskFact(message, { emit, ...scope }) {
       if (!scope.conversationId || !isRecord(message)) return false
@@ -160,7 +157,6 @@ export function createTaskExecutions(env: Environment, needs: TaskExecutionsNeed
     },
 
     stopAvailabilityFor: processes.stopAvailabilityFor,
-    emitSnapshot: (conversationId, options) => pushes.push(canonicalId(conversationId), options),
     readTaskExecutionSnapshot: (conversationId) => readSnapshot(canonicalId(conversationId)),
     handleTaskStop: stops.handleTaskStop,
   }

@@ -38,7 +38,6 @@ export interface ProgressRuntimeOptions {
   contracts?: readonly { skillName: string; contract: ProgressContract }[]
   /** Names the skills that a tool call takes up. */
   detectEngagement?: (toolName: string, toolInput: unknown) => readonly string[]
-  emitBinding?: (binding: ToolBinding & { toolUseId: string }) => void
   /** How long such turns usually take; without a skill, for whoever works. */
   estimateTypical?: (skillName: string | null) => Typical | Promise<Typical>
 }
@@ -77,7 +76,7 @@ export function createProgressRuntime(
   options: ProgressRuntimeOptions,
   decisions: DecisionRuntime,
 ): ProgressRuntime {
-  const { session, workingDir, contracts = [], detectEngagement, emitBinding, estimateTypical } = options
+  const { session, workingDir, contracts = [], detectEngagement, estimateTypical } = options
   const calls = new Map<string, Call>()
   /** The tool call that launched each sub-agent. */
   const launches = new Map<string, string>()
@@ -192,8 +191,6 @@ export function createProgressRuntime(
       const parentToolUseId = parentOf(hook)
       const activity = { toolName, line, category, objectKind, object }
       session.dispatch('tool.bind', { toolUseId, parentToolUseId, ...activity })
-      const binding = entryOf(session.state.bindings, toolUseId)
-      if (binding) emitBinding?.({ toolUseId, ...binding })
       calls.set(toolUseId, { toolName, input: isRecord(toolInput) ? toolInput : {}, use, verdict })
       return additionalContext ? { allowed: true, additionalContext } : { allowed: true }
     },

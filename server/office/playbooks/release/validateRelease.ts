@@ -29,8 +29,6 @@ export interface ReleaseReport {
 export interface ReleaseOptions {
   /** Where skills that aren't carried along have to be. */
   poolDirectory?: string | null | undefined
-  /** Folders that stand for carried skills which aren't in the playbook's folder yet. */
-  bundledDirectories?: Readonly<Record<string, string>>
   /** Without it only what is there is looked at, and not whether the release is whole. */
   strict?: boolean
 }
@@ -41,9 +39,9 @@ const FIRST_TASK_MATERIAL_MAX_BYTES = 4096
 export async function findSkillSource(
   { name, source }: SkillReference,
   dir: string,
-  { poolDirectory, bundledDirectories = {} }: ReleaseOptions,
+  { poolDirectory }: ReleaseOptions,
 ): Promise<{ source: 'bundled' | 'pool'; folder: string | null }> {
-  const carried = bundledDirectories[name] ?? join(dir, 'skills', name)
+  const carried = join(dir, 'skills', name)
   const isCarried = source === 'bundled' || (!source && (await pathExists(join(carried, 'SKILL.md'))))
   if (isCarried) return { source: 'bundled', folder: carried }
   return { source: 'pool', folder: poolDirectory ? join(poolDirectory, name) : null }

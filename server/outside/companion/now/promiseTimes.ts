@@ -25,7 +25,7 @@ const DAYS_AHEAD = 14
 const SAMPLES = 5
 const WEEKDAYS = ['周一', '周二', '周三', '周四', '周五', '周六', '周日']
 
-const isoOf = (ms: number) => new Date(ms).toISOString()
+export const isoOf = (ms: number) => new Date(ms).toISOString()
 
 /** The end of this working day, or the beginning of the next one. */
 export function slotPromise(atMs: number, hours: WorkHours = OFFICE): PromisedTime {

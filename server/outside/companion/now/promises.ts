@@ -5,7 +5,7 @@ import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { ItemFact } from '../items/itemFact.ts'
 import type { CompanionStore, ItemRow, PromiseRow } from '../store/index.ts'
-import { historyPromise, laterSlot, leadMs, type PromisedTime, slotPromise } from './promiseTimes.ts'
+import { historyPromise, isoOf, laterSlot, leadMs, type PromisedTime, slotPromise } from './promiseTimes.ts'
 
 export const PROMISE_TICK_MS = 60_000
 const MAX_REVISIONS = 2
@@ -64,8 +64,6 @@ interface Parts {
 }
 
 type Watched = PromiseRow & Pick<ItemRow, 'owner_user_id' | 'phase' | 'closed_at'>
-
-const isoOf = (ms: number) => new Date(ms).toISOString()
 
 export function createPromises({ store, onLate, onChanged, log, now }: Parts): Promises {
   const { prepare } = store

@@ -6,7 +6,6 @@ export interface ArtifactTypes {
   getArtifactTypeModule(artifactType: string | null | undefined): ArtifactTypeManifest | null
   /** In the order in which they were registered. */
   listArtifactTypeModules(): ArtifactTypeManifest[]
-  listArtifactTypeNames(): string[]
   /** Changes with every type that comes or goes. */
   getArtifactTypeRegistryVersion(): number
   /** Answers what takes the type away again. */
@@ -36,7 +35,6 @@ export function createArtifactTypes(manifests: readonly ArtifactTypeManifest[]):
   return {
     getArtifactTypeModule: (artifactType) => types.get(artifactType ?? '') ?? null,
     listArtifactTypeModules: () => [...types.values()],
-    listArtifactTypeNames: () => [...types.keys()],
     getArtifactTypeRegistryVersion: () => version,
     removeArtifactType,
     registerArtifactType(manifest) {

@@ -6,7 +6,7 @@ import {
   parseRecordSourceRef,
 } from './confirmationGate.ts'
 import { createDatasetAccess, type DatasetAccess } from './datasetAccess.ts'
-import { createDescribeRecordFully, type DescribeRecordFully, type DescriptionNeeds } from './description.ts'
+import { createDescribeRecordFully, type DescriptionNeeds } from './description.ts'
 import { createOrgFacts, type OrgFacts, type OrgFactsNeeds } from './digest/index.ts'
 import {
   createDrawerConfirmation,
@@ -46,7 +46,6 @@ export interface RecordConfirmation
     RecordReferences,
     OrgFacts,
     Pick<Standings, 'resolveFactChainHead'> {
-  describeRecordFully: DescribeRecordFully
   buildRecordSourceRef: typeof buildRecordSourceRef
   parseRecordSourceRef: typeof parseRecordSourceRef
 }
@@ -73,7 +72,6 @@ export function createRecordConfirmation(
     ...references,
     ...createOrgFacts(needs, layer, references),
     resolveFactChainHead: standings.resolveFactChainHead,
-    describeRecordFully,
     buildRecordSourceRef,
     parseRecordSourceRef,
   }

@@ -63,9 +63,6 @@ export interface Packages
   readSkillLedgerFactTypes: ReadSkillLedgerFactTypes
   scanInstanceDatasetDeclarations: ScanInstanceDatasetDeclarations
   publishMasterDataDiscovery: PublishMasterDataDiscovery
-  /** Whether the skills of a workspace call for the tools of the records, and of the ledger. */
-  detectDatasetSkillRequirement(snapshot: CapabilitySnapshot | null | undefined): unknown
-  detectLedgerSkillRequirement(snapshot: CapabilitySnapshot | null | undefined): unknown
 }
 
 export function createPackages(
@@ -83,8 +80,6 @@ export function createPackages(
     const { createPackageImport } = await import('./masterData/packageImport.ts')
     return createCatalogueSync(env, needs, store, createPackageImport(log, { ...store, ...files }))
   })
-  const detector = (key: string) => (workspaceCapabilitySnapshot: CapabilitySnapshot | null | undefined) =>
-    needs.intents.resolveIntentView(key, { workspaceCapabilitySnapshot })
   return {
     ...pureFunctions,
     ...files,
@@ -96,7 +91,5 @@ export function createPackages(
     publishMasterDataDiscovery: functionAtFirstUse(async () =>
       (await import('./masterData/discoveryReceipts.ts')).createPublishMasterDataDiscovery(log, stateFiles),
     ),
-    detectDatasetSkillRequirement: detector('records'),
-    detectLedgerSkillRequirement: detector('ledger'),
   }
 }

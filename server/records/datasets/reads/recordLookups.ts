@@ -117,7 +117,6 @@ interface RecordRevision {
 export interface RecordHistory {
   /** The newest first. */
   listRecordRevisions(recordId: string, options?: { limit?: unknown }): RecordRevision[]
-  getRecordRevisionHash(recordId: string, revision: number): string | null
   /** What a pinned version has to be compared with; null when there is no such version. */
   getRecordRevisionRef(
     recordId: string,
@@ -127,15 +126,6 @@ export interface RecordHistory {
 
 export function createRecordHistory(records: RecordsDatabase): RecordHistory {
   const { prepare } = records
-
-  const getRecordRevisionRef: RecordHistory['getRecordRevisionRef'] = (recordId, revision) => {
-    if (!recordId || !Number.isInteger(revision) || !records.isOn()) return null
-    const row = prepare<{ datasetId: string; contentHash: string | null }>(
-      `SELECT dataset_id AS datasetId, NULLIF(content_hash, '') AS contentHash FROM record_revisions
-       WHERE record_id = ? AND revision = ? ORDER BY id DESC LIMIT 1`,
-    ).get(recordId, revision)
-    return row ?? null
-  }
 
   return {
     listRecordRevisions(recordId, { limit } = {}) {
@@ -151,8 +141,13 @@ export function createRecordHistory(records: RecordsDatabase): RecordHistory {
         )
         .map((row) => ({ ...row, fingerprint: toFingerprint(row.contentHash) }))
     },
-    getRecordRevisionHash: (recordId, revision) =>
-      getRecordRevisionRef(recordId, revision)?.contentHash ?? null,
-    getRecordRevisionRef,
+    getRecordRevisionRef(recordId, revision) {
+      if (!recordId || !Number.isInteger(revision) || !records.isOn()) return null
+      const row = prepare<{ datasetId: string; contentHash: string | null }>(
+        `SELECT dataset_id AS datasetId, NULLIF(content_hash, '') AS contentHash FROM record_revisions
+         WHERE record_id = ? AND revision = ? ORDER BY id DESC LIMIT 1`,
+      ).get(recordId, revision)
+      return row ?? null
+    },
   }
 }
