@@ -209,7 +209,7 @@ test('a database that was lost is filled again, and nobody hears of what is long
   await restart(() => rmSync(fileOf('touchpoints.db')))
   phone = await pair()
   await listen()
-  await untilFilled(452)
+  await untilFilled(454)
   expect(await phone.json('GET', '/now')).toMatchObject({ tier: 'quiet' })
   const before = known()
 
