@@ -230,6 +230,9 @@ test('“停下” beside the conversation of an employee who is slow to stop is
   await poll(() => existsSync(file)).toBe(true)
   const { sessionId } = (await house.work(workId)).execution
   const place = { sessionId, projectName: house.finance.key }
+  // A page opens it from the list.
+  const list = `/api/projects/${encodeURIComponent(place.projectName)}/sessions`
+  await poll(async () => JSON.stringify(await house.server.json('GET', list))).toContain(sessionId)
   /** What the assistant is told before it answers. */
   const factsFor = async (text: string, clientRequestId: string) => {
     house.socket.send({ type: 'room-send', ...place, clientRequestId, text, to: { kind: 'mivo' } })
