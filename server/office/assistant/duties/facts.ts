@@ -41,7 +41,10 @@ export interface Facts {
   recordLocalFact(fact: NewLocalFact): LocalEvent | null
   /** Does nothing when there is one of this key. */
   keepFact(
-    fact: { event: Fact; key: string; revision?: number } & Pick<Subject, 'dutyId' | 'catalogId'>,
+    fact: { event: Fact; key: string; revision?: number; status?: 'pending' | 'committed' } & Pick<
+      Subject,
+      'dutyId' | 'catalogId'
+    >,
     localEpoch: string,
   ): void
   latestFact<Kind extends Fact = Fact>(subject: Subject): Kind | null
@@ -66,7 +69,8 @@ export function createFacts(
   const latestRow = (subject: Subject) =>
     prepare<FactRow>(`SELECT * FROM mivo_events ${OF_SUBJECT}`).get(subjectOf(subject))
 
-  const keepFact: Facts['keepFact'] = ({ event, key, revision = 1, dutyId, catalogId }, localEpoch) => {
+  const keepFact: Facts['keepFact'] = (fact, localEpoch) => {
+    const { event, key, revision = 1, status = 'committed', dutyId, catalogId } = fact
     insertRow<FactRow>(
       prepare,
       'mivo_events',
@@ -79,7 +83,7 @@ export function createFacts(
         idempotencyKey: key,
         payload: JSON.stringify(event),
         recordedAt: new Date().toISOString(),
-        status: 'committed',
+        status,
         dutyId,
       },
       'INSERT OR IGNORE',

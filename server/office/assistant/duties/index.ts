@@ -100,6 +100,7 @@ export function createDuties(
   const notices = createNotices(database, duties, works)
   const playbookFacts = createPlaybookFacts(env, needs, database, {
     recordIdentityBlock,
+    facts,
     works,
     workTurns,
   })

@@ -8,10 +8,10 @@ import {
 import { parseEvent } from '../../../../contracts/events/parseEvent.ts'
 import { canonicalJson } from '../../../base/data/canonicalJson.ts'
 import { recordOf, stringOf } from '../../../base/data/jsonValues.ts'
-import { insertRow } from '../../../base/data/preparedStatements.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
+import type { Facts } from './facts.ts'
 import type { ProactiveDatabase } from './proactiveDatabase.ts'
 import type { Works } from './works.ts'
 import type { WorkTurns } from './workTurns.ts'
@@ -112,6 +112,7 @@ export function createPlaybookFacts(
   { prepare, inTransaction }: ProactiveDatabase,
   parts: {
     recordIdentityBlock(code: string, epoch: string): void
+    facts: Pick<Facts, 'keepFact'>
     works: Pick<Works, 'noteEvent'>
     workTurns: Pick<WorkTurns, 'hasUser'>
   },
@@ -142,18 +143,7 @@ export function createPlaybookFacts(
 
   function insert({ key, event }: PlaybookFact, status: 'pending' | 'committed', revision: number): void {
     const { localEpoch, catalogId } = subjectOf(event)
-    insertRow(prepare, 'mivo_events', {
-      eventId: event.eventId,
-      type: event.type,
-      localEpoch,
-      catalogId,
-      revision,
-      idempotencyKey: key,
-      payload: JSON.stringify(event),
-      recordedAt: new Date().toISOString(),
-      status,
-      dutyId: BLUEPRINT_DUTY,
-    })
+    parts.facts.keepFact({ event, key, revision, status, dutyId: BLUEPRINT_DUTY, catalogId }, localEpoch)
   }
 
   function prepareFact(
