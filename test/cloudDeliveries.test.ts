@@ -159,8 +159,14 @@ test('what people have made under the same names stays as it is', async () => {
   const remove = async (name: string) =>
     (await server.request('DELETE', `/api/mcp/cli/remove/${name}?scope=user`)).status
   expect([await remove('register'), await remove('wiki')]).toEqual([423, 200])
+  const staff = async () => (await server.json('GET', '/api/mivo/employees')).data.map(nameOf)
+  for (const isDefault of [true, false]) {
+    await server.json('POST', '/api/mivo/employees', { name: isDefault ? '助理' : '小林', isDefault })
+  }
   await deliver({ skills, connectors: delivered }, INSTALLED)
   expect(await skillVersions()).toEqual({ report: '1.0.0', notes: '0.1.0' })
+  // Only the one that older versions hired by themselves goes, also when nothing new comes.
+  expect(await staff()).toEqual(['小林'])
 })
 
 test('a bundle that is not what it should be changes nothing, and a mended one arrives', async () => {

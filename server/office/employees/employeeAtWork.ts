@@ -78,10 +78,9 @@ export function createEmployeesAtWork(
       const { name, role } = employee
       const profile: Mapping = { name, role, ...(await folders.findEmployeeFile(employeeId)) }
       const skills = normalizeBackpack(profile.skills).map(({ name }) => name)
-      const block = renderPromptBlock(profile, await folders.readDirectives(employeeId))
-      // Whoever teaches follows them whatever else there is to say of them.
       const classroomRules = await needs.academy.classroomRulesFor(skills)
-      const promptBlock = classroomRules ? `${block}\n\n${classroomRules}` : block
+      const directives = await folders.readDirectives(employeeId)
+      const promptBlock = renderPromptBlock(profile, directives, classroomRules)
       const directiveVersion = await versionOf(employee, [promptBlock, ...skills].join('\n'))
       return { employeeId, name, skills, directiveVersion, promptBlock }
     },
@@ -89,7 +88,11 @@ export function createEmployeesAtWork(
 }
 
 /** Nothing in it changes by itself, so that the prompt stays in its cache. */
-function renderPromptBlock({ name, role, persona }: Mapping, directives: string): string {
+function renderPromptBlock(
+  { name, role, persona }: Mapping,
+  directives: string,
+  classroomRules: string | null,
+): string {
   const { prompt, outputStyle } = isJsonObject(persona) ? persona : {}
   const [duty, style] = [textOf(role), textOf(outputStyle)]
   const introduction = [
@@ -97,7 +100,8 @@ function renderPromptBlock({ name, role, persona }: Mapping, directives: string)
     `你是数字员工「${textOf(name)}」${duty && `，职务是${duty}`}。在这个工作空间里，你以这个身份和用户一起工作。`,
     ...(style ? [`表达风格：${style}`] : []),
   ].join('\n')
-  const rules = renderRules(directives)
+  // Whoever teaches follows those of the classroom, whatever else there is to say.
+  const rules = [classroomRules, renderRules(directives)].filter(Boolean).join('\n\n')
   // Where there is too much, the description gives way before the rules do.
   const room = MAX_PROMPT_BLOCK_CHARS - introduction.length - rules.length - '\n\n'.length * 2
   const description = firstCharacters(textOf(prompt), Math.max(0, room))

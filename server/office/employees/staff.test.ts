@@ -91,18 +91,19 @@ test('the employee of older versions retires once', async () => {
 
 test('a description gives way before the rules do, and damaged rules still hold', async () => {
   const { employees } = it
-  const hire = { name: '小王', role: '客服', personaPrompt: `说话${'很'.repeat(7000)}慢。` }
+  const personaPrompt = `说话${'很'.repeat(7000)}慢。`
+  const hire = { name: '小王', role: '客服', personaPrompt, skills: ['lesson'] }
   const { employeeId } = await employees.hireEmployee(hire)
   await employees.assignEmployee({ employeeId, workspaceId })
   const read = async () =>
     (await employees.resolveAssignedEmployeePrompt({ employeeId, workspaceId }))!.promptBlock
-  expect(await read()).toMatch(/你是数字员工「小王」，职务是客服.*说话很+$/s)
+  expect(await read()).toMatch(/你是数字员工「小王」，职务是客服.*说话很+\n\n## 课堂$/s)
   await employees.updateDirectives(employeeId, [{ op: 'add', id: 'refunds', content: '退款先道歉。' }])
   const path = join(employees.employeeDir(employeeId), 'directives.md')
   const twice = readFileSync(path, 'utf8').replace(/<!-- .*/s, (entry) => entry + entry)
   writeFileSync(path, twice)
   const block = await read()
-  expect(block).toMatch(/说话很+\n\n## 行为准则\n\n退款先道歉。\n退款先道歉。$/)
+  expect(block).toMatch(/说话很+\n\n## 课堂\n\n## 行为准则\n\n退款先道歉。\n退款先道歉。$/)
   expect(block).toHaveLength(6000)
   expect(await read()).toBe(block)
 })

@@ -17,7 +17,7 @@ export function createTestEmployees() {
   const assistant = { mivoStore: createMivoStore(env), mivoAuditLogger: createMivoAuditLogger(env) }
   const employees = createEmployees(env, {
     assistant,
-    academy: { classroomRulesFor: async () => null },
+    academy: { classroomRulesFor: async (skills) => (skills.includes('lesson') ? '## 课堂' : null) },
     playbooks: {
       assertWorkspaceAvailable(keys) {
         if (keys.some((key) => archived.has(key)))

@@ -7,6 +7,7 @@ import { messageOf } from '../../base/errors.ts'
 import type { AccountIdentity, UserDb } from '../../host/accounts/index.ts'
 import type { Identity } from '../../host/identity/index.ts'
 import type { Assistant } from '../../office/assistant/index.ts'
+import type { Employees } from '../../office/employees/index.ts'
 import type { Memory } from '../../records/memory/index.ts'
 import type { Connectors } from '../connectors/index.ts'
 import type { ApplicationReceiptsNeeds, createApplicationReceipts } from './applicationReceipts.ts'
@@ -61,6 +62,7 @@ interface SignInNeeds {
     'adviceOwned' | 'changesetOwned' | 'recordIdentityBlock' | 'resolveIdentityBlock'
   >
   connectors: Pick<Connectors, 'clearCloudAccessState' | 'syncConnectorAvailability'>
+  employees: Pick<Employees, 'retireDefaultEmployeeIfPresent'>
   memory: Pick<Memory, 'invalidateOpenVikingServices'>
   sockets: { connectedClients: Iterable<{ close(code: number, reason: string): void }> }
   runs: Pick<Runs, 'stopRuns'>

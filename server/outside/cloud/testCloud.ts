@@ -67,7 +67,11 @@ export async function createTestCloud(
       importFromFile: notHere,
       uninstall: notHere,
     },
-    employees: { listEmployees: notHere, retireDefaultEmployeeIfPresent: notHere, revokeSkills: notHere },
+    employees: {
+      listEmployees: notHere,
+      retireDefaultEmployeeIfPresent: async () => ({ retired: false, employeeId: null }),
+      revokeSkills: notHere,
+    },
     mail: { provisionMailTemplate: notHere },
     catalogue: { listProjectsMetadata: async () => [] },
     routines: {

@@ -4,6 +4,7 @@ import { join, relative } from 'node:path'
 import { parseJson, recordOf, stringOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { acquireProcessDirectoryLock } from '../../../base/files/directoryLock.ts'
+import { entryAt } from '../../../base/files/pathExists.ts'
 import { readSmallFile } from '../../../base/files/readSmallFile.ts'
 import { isSkillName } from '../../../base/text/skillName.ts'
 import type { Skills } from '../../skills/index.ts'
@@ -68,11 +69,12 @@ export function createDraftFiles(
 
     async draftState(name) {
       assertDraftName(name)
-      await assertOwnLibrary()
       const filename = join(folderOf(name), 'SKILL.md')
+      const entry = await entryAt(filename)
+      if (!entry) throw draftRefusal(`技能不存在：${name}`)
+      await assertOwnLibrary()
       const isOwnFile =
-        (await lstat(filename)).isFile() &&
-        (await realpath(folderOf(name))) === join(await realpath(library()), name)
+        entry.isFile() && (await realpath(folderOf(name))) === join(await realpath(library()), name)
       if (!isOwnFile) throw draftRefusal('草稿必须是内部技能库中的普通文件')
       const content = await readSmallFile(filename)
       const revision = Number(needs.skills.extractFrontmatter(content).frontmatter.draft_revision)

@@ -39,6 +39,7 @@ test('a change is only made to what was seen, and can be taken back', async () =
   await expect(stale).rejects.toMatchObject({ code: 'PLAN_STALE' })
   expect(textOf()).toBe(changed)
   await expect(drafts.updateSkill(name, { version: 'soon' })).rejects.toThrow('语义化版本号')
+  await expect(drafts.evaluateSkill('none')).rejects.toThrow('技能不存在：none')
 
   const { snapshotId } = first.rollbackRef
   expect(await drafts.restoreDraft(name, snapshotId)).toMatchObject({ revision: 2 })

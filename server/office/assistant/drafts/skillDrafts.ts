@@ -198,7 +198,6 @@ export function createSkillDrafts(
     async updateSkill(name, changes, guard = {}) {
       assertDraftName(name)
       return withDraftLock(name, async () => {
-        if (!(await entryAt(folderOf(name)))) throw draftRefusal(`技能不存在：${name}`)
         const { content } = await draftState(name)
         const { frontmatter: old, body } = needs.skills.extractFrontmatter(content)
         const { description, tags, triggers, instructions, examples } = changes

@@ -15,7 +15,7 @@ import { resolveWorkspaceFile, sha256File } from '../inputs/workspaceFiles.ts'
 import { WORK_INBOX_DIR } from '../limits.ts'
 import type { TakeoverContext, WorkContext } from '../service/context.ts'
 import type { WorkStore } from '../store/index.ts'
-import type { HandoffDraft, Material, SupplementItem, Work } from '../store/records.ts'
+import type { DeliveryRef, HandoffDraft, Material, SupplementItem, Work } from '../store/records.ts'
 
 export interface HandoffMaterialsNeeds {
   catalogue: Pick<Catalogue, 'findProjectByName'>
@@ -114,6 +114,16 @@ export function createHandoffMaterials(
     return needs.deliveries.findMember(index, basename(delivery.sourceKey))
   }
 
+  /** Files that the user has named can go along all the same. */
+  function listDelivered(projectName: string, sessionId: string): DeliveryRef[] {
+    try {
+      return needs.deliveries.listSessionDeliveryRefs(projectName, sessionId, { limit: MATERIAL_LIMIT })
+    } catch (error) {
+      log.warn('[ContinuousWork] deliveries of a conversation not readable:', sessionId, messageOf(error))
+      return []
+    }
+  }
+
   async function findNamedFile(workspacePath: string, requested: string) {
     const { relativePath, realPath } = await resolveWorkspaceFile(workspacePath, requested)
     const { size } = await stat(realPath)
@@ -161,9 +171,7 @@ export function createHandoffMaterials(
         })
       }
 
-      const limit = { limit: MATERIAL_LIMIT }
-      for (const delivered of needs.deliveries.listSessionDeliveryRefs(projectName, conversationId, limit)) {
-        const { deliveryId, revision, title } = delivered
+      for (const { deliveryId, revision, title } of listDelivered(projectName, conversationId)) {
         const member = await findDeliveredFile(projectName, deliveryId, revision).catch(() => null)
         if (!member || member.sizeBytes > MATERIAL_MAX_BYTES) {
           notListed.push(title || (member ? basename(member.path) : '成果'))

@@ -85,6 +85,7 @@ export function createDelivering(env: Environment, needs: CloudNeeds, parts: Del
     const isSameBinding = parts.installation.rememberBinding()
     const { org_id, sub } = kavroDb.getBinding() ?? {}
     if (org_id !== owner.orgId || sub !== owner.sub) return
+    await retireDefaultEmployee()
     const user = needs.identity.boundUserFor(owner)
     const run = states.begin(user?.id, owner.orgId)
     try {
@@ -98,6 +99,13 @@ export function createDelivering(env: Environment, needs: CloudNeeds, parts: Del
     } finally {
       planRetry(owner.orgId)
     }
+  }
+
+  /** Older versions hired one for the skills of the organisation, which now belong to everybody. */
+  async function retireDefaultEmployee(): Promise<void> {
+    await needs.employees.retireDefaultEmployeeIfPresent({ actor: 'kavro-cloud' }).catch((error) => {
+      log.warn('[KavroCloud] The employee of an older version is still there:', messageOf(error))
+    })
   }
 
   /** What is unchanged costs the comparison of its fingerprint. */

@@ -10,7 +10,7 @@ import { readBundle, withBundle } from './bundles.ts'
 import type { Channel } from './channel.ts'
 
 export interface DeliveredSkillsNeeds {
-  employees: Pick<Employees, 'listEmployees' | 'retireDefaultEmployeeIfPresent' | 'revokeSkills'>
+  employees: Pick<Employees, 'listEmployees' | 'revokeSkills'>
   skills: Pick<Skills, 'getGlobalSkillInfo' | 'importFromFile' | 'scanDirectory' | 'uninstall'>
 }
 
@@ -46,10 +46,7 @@ export function createDeliveredSkills(env: Environment, needs: DeliveredSkillsNe
         installedAt: new Date().toISOString(),
       } as const
       await withBundle(env, bundle, signal, (archive) =>
-        putInPlace(async () => {
-          await employees.retireDefaultEmployeeIfPresent({ actor: 'kavro-cloud' })
-          await skills.importFromFile(archive, { skillName, delivery })
-        }),
+        putInPlace(() => skills.importFromFile(archive, { skillName, delivery })),
       )
     },
 
