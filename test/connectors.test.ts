@@ -289,6 +289,19 @@ test('a saved password goes to no other server, and a database that ends costs o
   expect(log).not.toContain(postgres.password)
 })
 
+test('what a conversation has read of a database goes with it, and with its last branch', async () => {
+  const sessions = `/api/projects/${encodeURIComponent(workspace.key)}/sessions`
+  const isLeft = () =>
+    readFileSync(join(server.workspaceRoot, '.system/connectors/query-results.json')).includes('Customer 999')
+  const { messages } = await server.json('GET', `${sessions}/${talk.sessionId}/messages`)
+  const fork = { upToMessageId: messages.at(-1).uuid, title: '再来' }
+  const branch = await server.json('POST', `${sessions}/${talk.sessionId}/fork`, fork)
+  await server.json('DELETE', `${sessions}/${talk.sessionId}`)
+  expect(isLeft()).toBe(true)
+  await server.json('DELETE', `${sessions}/${branch.sessionId}`)
+  expect(isLeft()).toBe(false)
+})
+
 test('whenever the server is killed, every file can be read, and no record has lost its password', async () => {
   const { config, password } = postgres
   const [{ id }] = (await server.json('GET', '/api/connectors')).data

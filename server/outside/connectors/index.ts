@@ -1,8 +1,11 @@
 import type { FastifyPluginAsync } from 'fastify'
+import { queryReference } from '../../../contracts/queryReference.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf } from '../../base/errors.ts'
+import type { Artifacts } from '../../records/artifacts/index.ts'
 import { type BindingStore, type BindingStoreNeeds, createBindingStore } from './bindings/bindingStore.ts'
 import { type BoundDatabase, createBoundDatabases } from './bindings/boundDatabases.ts'
+import type { CapabilityBinding } from './bindings/capabilityBinding.ts'
 import { type CapabilityRegistryNeeds, createCapabilityRegistry } from './bindings/capabilityRegistry.ts'
 import { createConnectorAccess } from './bindings/connectorAccess.ts'
 import { createConnectorMirror } from './bindings/connectorMirror.ts'
@@ -61,7 +64,7 @@ export type ConnectorsNeeds = ArtifactDataNeeds &
   ConnectorActivationNeeds &
   ConnectorRoutesNeeds &
   ConnectorStoreNeeds &
-  MailboxChecksNeeds
+  MailboxChecksNeeds & { artifacts: Pick<Artifacts, 'findDataReferences'> }
 
 const pureFunctions = {
   DATABASE_ARTIFACT_TYPES,
@@ -122,14 +125,14 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
       .replaceBindings({ capabilityType: 'connector', instanceId }, [], actor)
       .catch((error) => env.log.warn('[Connectors] Where a deleted connector served stays noted:', error))
   }
-  /** Nobody can use what can't be read: a workspace goes all the same. */
+  /** Nobody can use what can't be read: workspaces and conversations go all the same. */
   async function evenIfDamaged<T>(act: () => Promise<T>): Promise<T | undefined> {
     try {
       return await act()
     } catch (error) {
       if (codeOf(error) !== 'STATE_FILE_DAMAGED') throw error
       env.log.warn(
-        '[Connectors] What belongs to a workspace that is gone or renamed could not be changed:',
+        '[Connectors] What belongs to something that is gone or renamed could not be changed:',
         error,
       )
       return undefined
@@ -142,13 +145,32 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
     return found.filter((binding) => binding.workspacePath === workspacePath)
   }
 
-  async function revokeWorkspaceBindings(workspacePath: string): Promise<void> {
-    const actor = { source: 'workspace-lifecycle', workspacePath }
-    for (const { id, source } of await listWorkspaceBindings(workspacePath)) {
+  async function revoke(revoked: readonly CapabilityBinding[], actor: ConnectorActor): Promise<void> {
+    for (const { id, source } of revoked) {
       if (source === 'connector-activation') await bindings.deleteBinding(id, actor)
       // Switched off, not removed: a connector without any binding would serve everywhere.
       else await bindings.upsertBinding({ id, status: 'disabled' }, actor)
     }
+  }
+
+  async function revokeWorkspaceBindings(workspacePath: string): Promise<void> {
+    const found = await listWorkspaceBindings(workspacePath)
+    await revoke(found, { source: 'workspace-lifecycle', workspacePath })
+  }
+
+  async function forgetConversations(projectName: string, sessionIds: readonly string[]): Promise<void> {
+    // Their branches show the same tables.
+    let shown: Map<string, string> | undefined
+    await store.forgetQueryResults('sessionId', sessionIds, (queryId) => {
+      shown ??= needs.artifacts.findDataReferences(projectName, { besides: sessionIds })
+      return shown.get(queryReference(queryId))
+    })
+    const gone = new Set<string | null>(sessionIds)
+    const found = await bindings.listBindings({ scope: 'session', status: 'active' })
+    await revoke(
+      found.filter(({ sessionId }) => gone.has(sessionId)),
+      { source: 'conversation-deletion' },
+    )
   }
 
   async function forgetWorkspace(workspacePath: string): Promise<void> {
@@ -158,7 +180,7 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
         connector.scope === 'workspace' && isConnectorAvailableInWorkspace(connector, workspacePath)
       if (isOwn && !isCloudManaged(connector)) await removeConnector(connector.id, actor)
     }
-    await store.forgetQueryResults({ workspacePath })
+    await store.forgetQueryResults('workspacePath', [workspacePath])
     // Switched off, not removed: a connector without any binding would serve everywhere.
     for (const binding of await bindings.listBindings({ capabilityType: 'connector', scope: 'workspace' })) {
       if (binding.workspacePath !== workspacePath) continue
@@ -189,6 +211,9 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
     await evenIfDamaged(() => followWorkspace(before, now))
   })
   env.departures.owner.add(store.forgetConnectorPasswords)
+  env.departures.conversation.add(({ projectName, sessionIds }) =>
+    evenIfDamaged(() => forgetConversations(projectName, sessionIds)),
+  )
   env.departures.workspace.add(({ folder }) =>
     evenIfDamaged(() => forgetWorkspace(normalizeWorkspacePath(folder))),
   )

@@ -48,6 +48,7 @@ export function createTestConnectors(variables: Variables = {}) {
         listProjectsMetadata: nothing,
         resolveAuthorizedProjectPath: nothing,
       },
+      artifacts: { findDataReferences: () => new Map() },
       mail: { applyEmailRuntimeConfig: async () => {}, followOwnMailbox: async () => {} },
       tools: { buildWorkspaceCapabilitySnapshot: nothing, renderWorkspaceCapabilityPrompt: nothing },
       skills: { listInstalledSkills: nothing, readMountedSkillNamesSync: nothing },

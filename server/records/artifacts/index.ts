@@ -82,7 +82,10 @@ export interface Artifacts
     Pick<ArtifactSpecs, 'hasArtifactSpec' | 'getArtifactSpecRelativePath'>,
     Pick<ObligationTexts, 'renderObligationStopReminder'>,
     Pick<HtmlPreviews, 'describeHtmlFilePreview'>,
-    Pick<SessionArtifacts, 'listSessionArtifacts' | 'branchSessionArtifacts' | 'forgetSessionArtifacts'>,
+    Pick<
+      SessionArtifacts,
+      'branchSessionArtifacts' | 'forgetSessionArtifacts' | 'findDataReferences' | 'listSessionArtifacts'
+    >,
     ArtifactListings,
     Reviews,
     PureFunctions {
@@ -160,6 +163,7 @@ export function createArtifacts(
     renderObligationStopReminder: texts.renderObligationStopReminder,
     describeHtmlFilePreview: previews.describeHtmlFilePreview,
     listSessionArtifacts: kept.listSessionArtifacts,
+    findDataReferences: kept.findDataReferences,
     branchSessionArtifacts: kept.branchSessionArtifacts,
     forgetSessionArtifacts: kept.forgetSessionArtifacts,
     createArtifact: functionAtFirstUse(async () =>

@@ -28,6 +28,8 @@ export interface SessionArtifacts {
     projectName: string,
     branch: { from: string; to: string; transcriptFile: string },
   ): Promise<void>
+  /** Where cards have the rest of their contents, each with a conversation that shows it and is none of these. */
+  findDataReferences(projectName: string, options: { besides: readonly string[] }): Map<string, string>
   forgetSessionArtifacts(projectName: string, sessionIds: readonly string[]): void
   /** Of all sessions of a workspace that is gone. */
   removeStore(projectName: string): Promise<void>
@@ -102,6 +104,13 @@ export function createSessionArtifacts(
       } catch (error) {
         log.warn('[Artifacts] A branch has not got its cards:', to, messageOf(error))
       }
+    },
+
+    findDataReferences(projectName, { besides }) {
+      const sql = `SELECT json_extract(envelope, '$.dataRef'), session_id FROM session_artifacts
+        WHERE envelope LIKE '%"dataRef":"%' AND session_id NOT IN (SELECT value FROM json_each(?))`
+      const found = existing(projectName)?.prepare<[string], [string, string]>(sql).raw()
+      return new Map(found?.all(JSON.stringify(besides)))
     },
 
     forgetSessionArtifacts(projectName, sessionIds) {

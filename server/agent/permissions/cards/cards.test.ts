@@ -75,6 +75,20 @@ it('never shows the identifier of a tool', () => {
   ])
 })
 
+it('names whom and what a change concerns, of which the call has only the identifiers', () => {
+  const label = (tool: string, summary: object) => {
+    const plan = { summary } as unknown as ConfirmationPlan
+    return given.permissions.describeMcpPermissionTarget(`mcp__${tool}`, { employeeId: 'emp-1' }, plan).label
+  }
+  const assigning = { employeeName: '小王', workspaceDisplayName: '账房' }
+  expect(label('employee-admin__assign_employee', assigning)).toBe('派驻数字员工「小王」「账房」')
+  expect(label('employee-admin__rollback_employee_behavior', { employee: { name: '小王' } })).toMatch(
+    /「小王」$/,
+  )
+  expect(label('employee-admin__retire_employee', { name: '小王' })).toBe('让数字员工退役「小王」')
+  expect(label('mail__draft', {})).not.toContain('「」')
+})
+
 it('shows why the engine asks, without colours and not at any length', () => {
   const escalation = buildSdkEscalation({
     decisionReason: `\u001b[31m${'a'.repeat(600)}\u001b[0m`,

@@ -26,9 +26,16 @@ export function createMcpCardLabels(needs: McpCardNeeds) {
       const { server = '', tool = '' } = parseMcpToolName(toolName) ?? {}
       // What it does there only its own name tells, and deleting is not listing.
       const external = server ? `外部扩展「${server}」的「${tool.replaceAll('_', ' ')}」` : '外部扩展工具'
-      return { kind: 'mcp' as const, label: playbook || (labelOf(toolName) ?? external) }
+      return { kind: 'mcp' as const, label: playbook || (labelOf(toolName) ?? external) + concernedIn(plan) }
     },
   }
+}
+
+/** Whom and what a change concerns, as its preview named them: of many the input has only the identifiers. */
+function concernedIn(plan: ConfirmationPlan | null | undefined): string {
+  const { employee, employeeName, displayName, name, workspaceDisplayName } = toToolInput(plan?.summary)
+  const concerned = employeeName ?? toToolInput(employee).name ?? displayName ?? name
+  return [concerned, workspaceDisplayName].map((each) => (each ? `「${each}」` : '')).join('')
 }
 
 export const APPLY_PLAYBOOK_TOOL = 'mcp__workspace-admin__apply_org_playbook'

@@ -151,6 +151,7 @@ export function createDatabaseRuntime(
         databaseEngine,
         connectorName: connector.name,
         workspacePath: actor.workspacePath ?? '',
+        sessionId: actor.sessionId ?? '',
         sql: statement.sql,
         params,
         purpose,
@@ -169,7 +170,7 @@ export function createDatabaseRuntime(
       // The answer doesn't wait for the disk.
       void audit('database.query', true, { ...about, queryId, metadata: { rowCount, purpose } })
       const artifact = createDatabaseTableResultArtifact(result, { actor })
-      const { workspacePath: _, ...data } = result
+      const { workspacePath: _, sessionId: __, ...data } = result
       return {
         ok: true as const,
         data,

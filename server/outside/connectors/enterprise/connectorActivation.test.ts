@@ -58,6 +58,11 @@ test('a connector is mounted where it was activated, and nowhere else', async ()
     removed: false,
   })
   await expect(connectors.deactivateConnector({ key: 'hr', ...place })).rejects.toThrow('由公司策略常驻')
+
+  expect(await planOf('/sales', 's-1')).toEqual(['hr', 'jira-mcp'])
+  const deleted = { projectName: 'sales', sessionIds: ['s-1'], userId: '1' }
+  await given.env.departures.conversation.tell(deleted)
+  expect(await planOf('/sales', 's-1')).toEqual(['hr'])
 })
 
 test('only what is published can be activated, and only in workspaces that are there', async () => {

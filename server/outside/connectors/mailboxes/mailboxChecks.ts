@@ -100,9 +100,9 @@ export function createMailboxChecks(
         })
         return result
       } catch (error) {
-        // An incomplete configuration has reached no server.
-        if (error instanceof AppError && error.code !== 'MAIL_SERVER_FAILED') throw error
-        await store.setStatus(id, 'error', messageOf(error))
+        // Otherwise no server has been asked, as with an incomplete configuration.
+        if (!(error instanceof AppError) || error.code !== 'MAIL_SERVER_FAILED') throw error
+        await store.markEmailCredentialError(id, classifyMailError(error.cause), messageOf(error))
         await store.appendAuditEvent({ ...about, ok: false, error: messageOf(error) })
         throw error
       }

@@ -82,6 +82,8 @@ test('mailbox passwords are enciphered as soon as there is a key, and left-over 
   expect(await connectors.migrateEmailSecretsToEncryptedStore()).toEqual({ migrated: 0 })
   expect(JSON.parse(read('secrets.json'))).toEqual({})
   expect(await secretOf(id)).toBe('mail secret')
+  await connectors.markEmailCredentialError(id, 'auth_failed')
+  expect(await connectors.setStatus(id, 'connected')).not.toHaveProperty('lastErrorCode')
 
   await env.departures.owner.tell({ orgId: null, sub: null })
   expect(await connectors.getInstance(id)).not.toHaveProperty('secretRef')

@@ -173,7 +173,7 @@ export function createConnectorStore(
   async function setStatus(id: string, status: string, lastError: string | null = null) {
     const now = new Date().toISOString()
     return publicOrNull(
-      await changeInstance(id, ({ lastError: _, ...connector }) => {
+      await changeInstance(id, ({ lastError: _, lastErrorCode: __, ...connector }) => {
         return {
           ...connector,
           status,
@@ -384,7 +384,7 @@ export function createConnectorStore(
       })
       if (!found) return false
       await secrets.remove(secrets.placeOf(found))
-      await queryResults.forgetQueryResults({ connectorInstanceId: id })
+      await queryResults.forgetQueryResults('connectorInstanceId', [id])
       await audit('connector.deleted', found, { actor })
       return true
     },

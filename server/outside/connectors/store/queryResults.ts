@@ -12,6 +12,8 @@ export interface QueryResult {
   connectorInstanceId: string
   /** Where it was asked for; nobody gets it anywhere else. */
   workspacePath: string
+  /** The conversation that asked; empty when none did. */
+  sessionId: string
   databaseEngine: string
   connectorName: string
   sql: string
@@ -85,18 +87,33 @@ export function createQueryResults(
       if (!isWriting) void writeInRows()
     },
 
-    /** Of a database, or of a workspace, that is no more. */
-    async forgetQueryResults(of: { connectorInstanceId: string } | { workspacePath: string }): Promise<void> {
-      const mark = JSON.stringify(of).slice(1, -1)
-      const isKept = (line: string) => !line.includes(mark)
+    /** Of databases, workspaces or conversations that are no more. What has an heir passes to it. */
+    async forgetQueryResults(
+      of: 'connectorInstanceId' | 'sessionId' | 'workspacePath',
+      ids: readonly string[],
+      heirOf: (queryId: string) => string | undefined = () => undefined,
+    ): Promise<void> {
+      const gone = new Set(ids)
+      // The first field of this name is the result's own: what the database has answered stands behind it.
+      const pattern = new RegExp(`^"([^"]*)":.*?"${of}":("(?:[^"\\\\]|\\\\.)*")`)
       await stateFiles.inTurn(path(), async () => {
         for (const [queryId, result] of unwritten) {
-          if (!isKept(JSON.stringify(result))) unwritten.delete(queryId)
+          if (!gone.has(result[of])) continue
+          const heir = heirOf(queryId)
+          if (heir) result[of] = heir
+          else unwritten.delete(queryId)
         }
-        const before = await readLines(path())
-        if (!before?.includes(mark)) return
-        const lines = before.toString().split(/,?\n/).filter(Boolean).filter(isKept)
-        const kept = Buffer.from(lines.map((line) => `\n${line}`).join(','))
+        const lines = (await readLines(path()))?.toString().split(/,?\n/).filter(Boolean) ?? []
+        let isChanged = false
+        const left = lines.flatMap((line) => {
+          const [head = '', queryId = '', id = '""'] = pattern.exec(line) ?? []
+          if (!gone.has(JSON.parse(id))) return line
+          isChanged = true
+          const heir = heirOf(queryId)
+          return heir ? head.slice(0, -id.length) + JSON.stringify(heir) + line.slice(head.length) : []
+        })
+        if (!isChanged) return
+        const kept = Buffer.from(left.map((line) => `\n${line}`).join(','))
         await writeFileAtomic(path(), Buffer.concat([START, kept, END]), { mode: 0o600 })
       })
     },
