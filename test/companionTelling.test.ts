@@ -187,6 +187,9 @@ test('a phone that sleeps is woken once for an answer, whatever happens to the s
   cloud.wakeAnswer = null
   const { itemId } = await say('一')
   await expect.poll(() => wakesFor(itemId)).toBe(1)
+  const asNotice = { authorization: `Bearer ${phone.wakeReadToken}` }
+  const words = phone.request('GET', `/items/${itemId}/display?r=1`, undefined, asNotice)
+  expect(await (await words).json()).toMatchObject({ current: true, body: '你问的写好了。' })
   cloud.wakeAnswer = { accepted: false, retryable: true, reason: 'platform_unavailable' }
   await killAndRestart()
   await expect

@@ -132,6 +132,10 @@ test('a mail gets one confirmation and one answer, and its thread goes on in the
   expect(runs()[1]!.body.messages.length).toBeGreaterThan(2)
   const { items } = await server.json('GET', '/api/email/tasks')
   expect(items).toMatchObject([{ userEmail: 'li@corp.com', messageCount: 2 }])
+  const threads = await server.json('GET', '/api/email-monitoring/threads')
+  expect(threads.items).toMatchObject([{ threadId: items[0].id, workspaceName: NAME }])
+  const { stats } = await server.json('GET', '/api/email-monitoring/stats')
+  expect(stats).toMatchObject({ aiProcessed: 1, avgQualityScore: 100, totalOperations: 1 })
 })
 
 test('no mail makes the agent read or change what is not its sender’s', async () => {
@@ -301,6 +305,9 @@ test('where only contacts may write, a stranger needs more than the code', async
   const former = await server.addWorkspace('former')
   await server.json('POST', `${ofWorkspace('former')}/auth-code`, {})
   await server.json('PUT', '/api/contacts/workspaces/former', { enable_contact_filter: true })
+  const { id } = (await filed(`stranger [${code}]`))!
+  const assign = { emailIds: [id], workspaceId: 'former' }
+  await server.json('POST', '/api/email-monitoring/system-inbox/assign', assign)
   renameSync(former.folder, join(server.workspaceRoot, 'renamed'))
   const namesake = await server.addWorkspace(join('other', NAME))
   const deletion = { force: true, deleteWorkspace: true }
@@ -309,6 +316,9 @@ test('where only contacts may write, a stranger needs more than the code', async
     const { data } = await server.json('GET', `/api/contacts/workspaces/${encodeURIComponent(name)}`)
     expect(data.config, name).toMatchObject({ enable_contact_filter: true })
   }
+  const findMail = async () =>
+    (await server.json('GET', `/api/email-monitoring/email/${encodeURIComponent(id)}`)).email
+  await expect.poll(findMail, patience).toMatchObject({ workspaceId: 'renamed', content: { body: 'hello' } })
   await server.json('PUT', `/api/contacts/workspaces/${encodeURIComponent(NAME)}`, {
     enable_contact_filter: false,
   })

@@ -5,6 +5,7 @@ import { PHONE } from '../../../../contracts/body/testPhone.ts'
 import { insertRow } from '../../../base/data/preparedStatements.ts'
 import { createTestEnvironment, type TestEnvironment } from '../../../base/testEnvironment.ts'
 import { type AttentionRow, type CompanionStore, createCompanionStore, type ItemRow } from '../store/index.ts'
+import { addDelivery } from '../telling/deliveryStates.ts'
 import { type ActingBody, createBodyActions } from './actions.ts'
 import { fileBlocksOf } from './files/manifest.ts'
 import { allow } from './gate.ts'
@@ -193,6 +194,23 @@ test('a notice that comes too late says so, and nothing else', async () => {
   expect(await display(body, 'decision:1', 1)).toMatchObject({ ...over, revision: 1 })
   openActions().seen(body, 'decision:1', null)
   expect(await display(body, 'decision:1', null)).toMatchObject(over)
+})
+
+test('who is woken for what they wait for hears of it, also when nothing is left to do', async () => {
+  const done = { phase: 'closed', outcome: 'done', waiting_for: null, attention: 'none' } as const
+  addItem('answer:1', { ...done, closed_at: new Date(nowMs).toISOString() })
+  const { display } = openViews()
+  const isNews = async () => (await display(body, 'answer:1', 2)).current
+  const tell = (purpose: 'primary' | 'reminder') =>
+    addDelivery(store, nowMs, { item_id: 'answer:1', revision: 2, purpose, status: 'sent' })
+  expect(await isNews()).toBe(false)
+  tell('primary')
+  expect(await display(body, 'answer:1', 2)).toMatchObject({ current: true, body: '你问的写好了。' })
+  openActions().seen(body, 'answer:1', null)
+  expect(await isNews()).toBe(false)
+  nowMs += HOUR
+  tell('reminder')
+  expect(await isNews()).toBe(true)
 })
 
 test('files that a phone can’t take are named, three of them', () => {

@@ -9,14 +9,14 @@ import type { InboundMailbox } from '../../connectors/index.ts'
 import type { Arrival, Arrivals } from './fetching/arrivals.ts'
 import { type ImapMailbox, openImapMailbox, type WaitingMail } from './fetching/imapMailbox.ts'
 import { LARGEST_MAIL } from './fetching/readArrival.ts'
-import type { HandleMail } from './handleMail.ts'
+import type { HandleMail, TaskCounts } from './handleMail.ts'
 
 /** What people see of the fetching. */
 export interface CoordinatorStatus {
   isRunning: boolean
   stats: { totalEmails: number; processedEmails: number; failedEmails: number; lastCheckTime: string | null }
-  /** By their states. */
-  taskStats: Record<string, number>
+  /** Null where the operator wants no mails fetched. */
+  taskStats: TaskCounts | null
   lastCheckTime: string | null
   /** Why no mail could be fetched at the last look. */
   lastError: string | null

@@ -37,6 +37,9 @@ interface Waiting {
   threadId: string
 }
 
+/** Of the mails that are being worked on. */
+export type TaskCounts = Record<MailTask['status'] | 'total', number>
+
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
 /** In an hour a person writes no more; a machine that answers each of our answers soon does. */
@@ -223,7 +226,10 @@ export function createHandleMail(
     folderOf,
     processEmail,
     settle,
-    countTasks: () => countBy([...active.values()], ({ status }) => status),
+    countTasks(): TaskCounts {
+      const none = { pending: 0, processing: 0, completed: 0, failed: 0 }
+      return { total: active.size, ...none, ...countBy([...active.values()], ({ status }) => status) }
+    },
     /** Of what was fetched and belongs to no mail any more. */
     async removeOrphans(): Promise<void> {
       const needed = new Set(arrivals.listUnfinished().map(({ id }) => id))

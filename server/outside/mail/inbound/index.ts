@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
 import { atFirstUse } from '../../../base/async/atFirstUse.ts'
 import { createTurns } from '../../../base/async/createTurns.ts'
@@ -80,8 +81,15 @@ export function createInbound(env: Environment, needs: InboundNeeds): Inbound {
   // The last change counts, however long it took to look up the one before.
   const applyEmailRuntimeConfig = () => inTurn(followMailbox)
 
+  env.arrivals.workspace.add(async ({ folder, formerly }) => {
+    if (!formerly) return
+    const before = basename(formerly.folder)
+    // It may be that of another one elsewhere, whose mails stay.
+    const isTaken = (await needs.catalogue.listProjectsMetadata()).some(({ id }) => id === before)
+    if (!isTaken) (await loadRoad()).locations.renameWorkspace(before, basename(folder))
+  })
   departures.workspace.add(async ({ projectName, folder }) => {
-    const workspaceId = folder.split(/[\\/]/).at(-1)!
+    const workspaceId = basename(folder)
     const listed = await needs.catalogue.listProjectsMetadata()
     // What stands under the folder's name may be that of another one elsewhere, whose filter has to hold.
     if (listed.some(({ id, fullPath }) => id === workspaceId && fullPath !== folder)) {

@@ -6,6 +6,8 @@ import { contentDispositionFor } from '../../../base/http/contentDisposition.ts'
 import { answerErrors } from '../../../base/http/errorAnswers.ts'
 import { parseInput } from '../../../base/http/parseInput.ts'
 import type { Identity } from '../../../host/identity/index.ts'
+import { workspaceTitle } from '../../../office/work/reports/workNames.ts'
+import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import { refusal } from '../errors.ts'
 import type { CoordinatorStatus } from './coordinator.ts'
 import type { FindWorkspace } from './findWorkspace.ts'
@@ -14,6 +16,7 @@ import { isMailInboundEnabled } from './isMailInboundEnabled.ts'
 import type { MailboxSettings } from './mailboxSettings.ts'
 
 export interface MailRoutesNeeds {
+  catalogue: Pick<Catalogue, 'listProjectsMetadata'>
   identity: Pick<Identity, 'isOwner'>
 }
 
@@ -42,7 +45,7 @@ const DISABLED = {
 const NOT_RUNNING: CoordinatorStatus = {
   isRunning: false,
   stats: { totalEmails: 0, processedEmails: 0, failedEmails: 0, lastCheckTime: null },
-  taskStats: {},
+  taskStats: null,
   lastCheckTime: null,
   lastError: null,
 }
@@ -243,7 +246,13 @@ export function createMailRoutes(
 
     routes.get(`${PATH}/threads`, inbound, async () => {
       const { locations } = await loadRoad()
-      const items = locations.list().filter(({ location }) => location === 'workspace')
+      const workspaces = await needs.catalogue.listProjectsMetadata()
+      const titles = new Map(workspaces.map((workspace) => [workspace.id, workspaceTitle(workspace)]))
+      const items = locations
+        .list()
+        .filter(({ location }) => location === 'workspace')
+        .sort((one, other) => Date.parse(other.receivedAt) - Date.parse(one.receivedAt))
+        .map((item) => ({ ...item, workspaceName: titles.get(item.workspaceId) ?? item.workspaceId }))
       return { success: true, items, total: items.length }
     })
     routes.get(`${PATH}/system-inbox`, inbound, async ({ query }) => {

@@ -67,6 +67,8 @@ function compose(row: MailRow, mail: FrozenMail, handles: readonly FileHandle[])
     messageId: row.message_id,
     subject,
     text: body,
+    // Some programs break the lines of plain text anew.
+    ...(row.source === 'reply' && { html: preformatted(body) }),
     ...(inReplyTo && { inReplyTo }),
     ...(references && { references }),
     ...(automatic && { headers: { 'Auto-Submitted': automatic } }),
@@ -77,4 +79,9 @@ function compose(row: MailRow, mail: FrozenMail, handles: readonly FileHandle[])
     disableFileAccess: true,
     disableUrlAccess: true,
   }
+}
+
+function preformatted(text: string): string {
+  const escaped = text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
+  return `<pre style="font-family: monospace; white-space: pre-wrap;">${escaped}</pre>`
 }

@@ -1,20 +1,31 @@
 import { ASSISTANT_NAME } from '../../../../../contracts/assistantName.ts'
 import type { BodyItem } from '../../../../../contracts/body/item.ts'
 import type { NoticeDisplay } from '../../../../../contracts/body/notification.ts'
+import type { DeliveryRow } from '../../store/index.ts'
 import type { ItemForBodies } from './itemsForBodies.ts'
 import { clip, speakerLine } from './texts.ts'
 
 const BODY_CHARS = 200
 const SUBTITLE_CHARS = 80
 
+interface Told {
+  /** For what its owner was told of the item last, as it is now; null while they weren't. */
+  purpose: DeliveryRow['purpose'] | null
+  /** They haven't seen yet that it takes longer. */
+  unseenLate: boolean
+}
+
 /** The words of a notice, for the phone that has been woken. It may come when the matter is settled. */
-export function displayOf(row: ItemForBodies, card: BodyItem, requested: number | null): NoticeDisplay {
-  const { itemId, phase, attention } = card
+export function displayOf(
+  row: ItemForBodies,
+  card: BodyItem,
+  requested: number | null,
+  told: Told,
+): NoticeDisplay {
+  const { itemId } = card
   const revision = requested ?? row.revision
-  const isSeen = (row.seen_revision ?? 0) >= row.revision
-  const isOver = phase === 'closed' && attention !== 'needed'
   const title = ASSISTANT_NAME
-  if (revision !== row.revision || isSeen || isOver) {
+  if (revision !== row.revision || !isNews(row, card, told)) {
     const body = '这件事已经处理了。'
     return {
       itemId,
@@ -37,6 +48,14 @@ export function displayOf(row: ItemForBodies, card: BodyItem, requested: number 
     category: categoryOf(card),
     threadId: itemId,
   }
+}
+
+function isNews(row: ItemForBodies, { phase, attention }: BodyItem, { purpose, unseenLate }: Told): boolean {
+  // They have looked already, and want to be told again.
+  if (purpose === 'reminder' || unseenLate) return true
+  if ((row.seen_revision ?? 0) >= row.revision) return false
+  // That something was done well is news only to whoever waits for it.
+  return purpose !== null || phase !== 'closed' || attention === 'needed'
 }
 
 function categoryOf({ phase, attention }: BodyItem): NoticeDisplay['category'] {

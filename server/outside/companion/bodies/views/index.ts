@@ -139,14 +139,17 @@ export function createBodyViews({ store, items, log, ...parts }: Parts) {
 
     async display(body: BodyRecord, itemId: string, requested: number | null): Promise<NoticeDisplay> {
       if (body.effective.wake !== 'envelope_fetch') throw refusal('capability_denied')
-      const { card } = requireItem(body, itemId)
+      const { kind } = requireItem(body, itemId).card
       // The notice may come when its source has gone on.
-      const reading = parts.reconcileOne(card.kind, itemId.slice(card.kind.length + 1))
+      const reading = parts.reconcileOne(kind, itemId.slice(kind.length + 1))
       await withTimeout(reading, DISPLAY_RECONCILE_MS).catch((error) =>
         log.warn('[Touchpoints] display reconcile failed:', messageOf(error)),
       )
-      const present = requireItem(body, itemId)
-      const display = displayOf(present.row, present.card, requested)
+      const { row, card } = requireItem(body, itemId)
+      const display = displayOf(row, card, requested, {
+        purpose: items.lastPurpose(row),
+        unseenLate: parts.readPromise(row)?.unseenLate === true,
+      })
       if (!validateDisplay(display).ok) throw refusal('instance_busy')
       return display
     },

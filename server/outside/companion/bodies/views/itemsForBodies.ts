@@ -1,4 +1,5 @@
-import type { CompanionStore } from '../../store/index.ts'
+import type { CompanionStore, DeliveryRow } from '../../store/index.ts'
+import { IN_FLIGHT } from '../../telling/deliveryStates.ts'
 import { type KnownItem, selectItems } from '../../telling/itemsToTell.ts'
 
 /** An item as its owner's bodies get it. Its number grows with every change that they should fetch. */
@@ -11,6 +12,14 @@ export function createItemsForBodies({ prepare }: Pick<CompanionStore, 'prepare'
     find: (ownerUserId: string, itemId: string): ItemForBodies | null =>
       prepare<ItemForBodies>(selectItems('i.owner_user_id = ? AND i.item_id = ?')).get(ownerUserId, itemId) ??
       null,
+
+    /** For what an owner was last told of an item as it is now; what is on its way to them counts. */
+    lastPurpose: ({ item_id: itemId, revision }: ItemForBodies): DeliveryRow['purpose'] | null =>
+      prepare<Pick<DeliveryRow, 'purpose'>>(
+        `SELECT purpose FROM tp_deliveries
+         WHERE item_id = ? AND revision = ? AND (status = 'sent' OR channel_ref = '${IN_FLIGHT}')
+         ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+      ).get(itemId, revision)?.purpose ?? null,
 
     /** What has changed after that number, in the order of the changes; what closed before `closedSince` is history. */
     listAfter: (ownerUserId: string, seq: number, closedSince: string, limit: number): ItemForBodies[] =>

@@ -307,9 +307,16 @@ export function createMailLocations(
     if (own.length > 0) persistIndexAsync()
   }
 
+  /** People have renamed its folder, and the threads in it came along. */
+  function renameWorkspace(before: string, workspaceId: string): void {
+    for (const record of records.values()) if (record.workspaceId === before) record.workspaceId = workspaceId
+    persistIndexAsync()
+  }
+
   return {
     loadIndex,
     recordEmailLocation,
+    renameWorkspace,
     list: () => [...records.values()],
 
     async searchEmails({ threadIds, status, subjectContains = '', limit = 50, offset = 0 }: Search) {

@@ -13,7 +13,7 @@ import type { MailThreads } from '../threads/threads.ts'
 import { createWriteDocumentText, type DocumentTextsNeeds } from './documentTexts.ts'
 import type { MailTask, TaskAudit, TaskResult } from './mailTask.ts'
 import { filterSensitiveOutput, readTaskOutput } from './mailText.ts'
-import { evaluateRiskScore } from './risk.ts'
+import { countWarnings, evaluateRiskScore, qualityOf } from './risk.ts'
 import {
   createRunMailTask,
   getPermissionMode,
@@ -178,7 +178,11 @@ export function createMailTasks(
           emailRequireApproval: false,
           emailAllowTakeover: false,
         },
-        risk: evaluateRiskScore(email, { attachments: attached, hasFailed }),
+        risk: evaluateRiskScore(email, {
+          attachments: attached,
+          warnings: task.result ? countWarnings(task.result) : 0,
+          hasFailed,
+        }),
         attachments: attached.map((path) => ({ filename: path.split('/').at(-1)!, relativePath: path })),
       })
       try {
@@ -221,6 +225,7 @@ export function createMailTasks(
         throw error
       }
       task.completedAt = new Date().toISOString()
+      const { result } = task
       locations.recordEmailLocation(
         {
           threadId,
@@ -234,10 +239,13 @@ export function createMailTasks(
           location: 'workspace',
           workspaceId,
           status: 'assigned',
-          aiDecisionProcess: { outcome: { completedAt: task.completedAt } },
+          aiDecisionProcess: {
+            outcome: { qualityScore: qualityOf(result), completedAt: task.completedAt },
+            processing: { aiOperationChain: result.operations },
+          },
         },
       )
-      return task.result
+      return result
     },
 
     /** Closes the record of a task once its sender was answered, or could not be. */

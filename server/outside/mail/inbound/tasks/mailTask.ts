@@ -27,6 +27,13 @@ export interface TaskResult {
   missing: string[]
   conversationId: string | null
   retryCount: number
+  /** What the agent has done, one after the other. */
+  operations: Operation[]
+}
+
+export interface Operation {
+  tool: string
+  at: string
 }
 
 /** A mail that was let in, and the work that it gives. */

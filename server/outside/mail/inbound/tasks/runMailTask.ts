@@ -14,7 +14,7 @@ import { RunEventSink } from '../../../../office/routines/execution/runEventSink
 import type { Routines } from '../../../../office/routines/index.ts'
 import type { Sessions } from '../../../../workspaces/sessions/index.ts'
 import { withoutAuthCodes } from '../codes/findAuthCodes.ts'
-import type { MailTask } from './mailTask.ts'
+import type { MailTask, Operation } from './mailTask.ts'
 
 export interface RunMailTaskNeeds {
   accounts: { userDb: Pick<Accounts['userDb'], 'getLocalAccount' | 'getUserById'> }
@@ -47,6 +47,7 @@ export type RunMailTask = (run: MailRun) => Promise<{
   lastWords: string
   conversationId: string | null
   retryCount: number
+  operations: Operation[]
 } | null>
 
 /** All that the words of a mail may use; there is no way from here to a shell, to a database or out of the house. */
@@ -112,8 +113,18 @@ export function createRunMailTask(
     for (let retryCount = 1; ; retryCount++) {
       if (signal.aborted) return null
       const runId = randomUUID()
+      const operations = new Map<unknown, Operation>()
       const sink = new RunEventSink({
         onSessionCreated: (sessionId) => void nameSession(task, sessionId, user),
+        onEvent({ type, data }) {
+          if (type !== 'claude-response') return
+          for (const { type: kind, id, name } of listOf(recordOf(recordOf(data).message).content).map(
+            recordOf,
+          )) {
+            if (kind !== 'tool_use' || operations.has(id)) continue
+            operations.set(id, { tool: stringOf(name), at: new Date().toISOString() })
+          }
+        },
       })
       sink.conversationId = resumed ?? randomUUID()
       const request: RunPayload = {
@@ -146,7 +157,10 @@ export function createRunMailTask(
       })
       if (signal.aborted) return null
       const conversationId = sink.hasSession ? sink.conversationId : null
-      if (content !== null) return { content, lastWords: sink.finalText, conversationId, retryCount }
+      if (content !== null) {
+        const done = [...operations.values()]
+        return { content, lastWords: sink.finalText, conversationId, retryCount, operations: done }
+      }
       if (timedOut) throw new AppError('MAIL_TASK_TIMEOUT', '处理时间超过上限，任务没有做完')
       if (!error) throw new AppError('MAIL_TASK_STOPPED', '任务被工作台的用户停止了')
       if (retryCount === MOST_TRIES) throw error
