@@ -16,7 +16,7 @@ import { governedMemoryType, normalizeMemoryUri } from './governance/memoryUris.
 import { addSuppressionRoutes } from './governance/suppressionRoutes.ts'
 import { createSuppressions, type Suppressions } from './governance/suppressions.ts'
 import { createMemoryTraces, type MemoryTraces } from './governance/traces.ts'
-import { type BlockNeeds, createBuildMemoryBlock } from './recall/memoryBlock.ts'
+import { type BlockNeeds, createBuildMemoryBlock, moveKeptBlock } from './recall/memoryBlock.ts'
 import { createPromptContext, type PromptContext, type PromptContextNeeds } from './recall/promptContext.ts'
 import { createReadQuickAnswerMemories } from './recall/quickAnswers.ts'
 import { createRoutineArchive, type RoutineArchive } from './routineArchive/routineArchive.ts'
@@ -124,7 +124,10 @@ export function createMemory(env: Environment, needs: MemoryNeeds): Memory {
       routineArchive.noteArchiveBinding()
     },
     resolveMemoryGovernanceState,
-    aliasInjectionConversation: traces.aliasInjectionConversation,
+    aliasInjectionConversation(fromId, toId) {
+      void moveKeptBlock(needs, fromId, toId)
+      return traces.aliasInjectionConversation(fromId, toId)
+    },
     getInjectionsForConversation: traces.getInjectionsForConversation,
     recordInjections: traces.recordInjections,
     getActiveSuppressedUriSet: suppressions.getActiveSuppressedUriSet,

@@ -92,7 +92,11 @@ function createPresetRoutes(
       } catch (error) {
         log.error('Error reading MCP presets:', messageOf(error))
         const categories = { media: '媒体处理', office: '办公工具', communication: '通信工具' }
-        const items = await withStatus(FALLBACK_PRESETS, workspacePath, (id, preset) => ({ id, ...preset }))
+        const toItem: ToItem = (id, preset) => ({
+          ...preset,
+          ...presets.toPresetResponse(id, preset, categories),
+        })
+        const items = await withStatus(FALLBACK_PRESETS, workspacePath, toItem)
         return { success: true, presets: items, categories }
       }
     })

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import Fastify from 'fastify'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { packWheel } from '../../../../test/kit/packWheel.ts'
 import { createAgentProcesses } from '../../../agent/live/processes/index.ts'
@@ -151,5 +152,19 @@ test('packages from npm are started by the command that they declare, and see no
   expect(JSON.parse(readFileSync(join(root, 'manifest.json'), 'utf8'))).toMatchObject({
     resolvedVersion: '3.1.0',
     resolvedFrom: 'package.json',
+  })
+})
+
+test('a catalogue that can’t be read leaves the presets that everybody has, with all that pages show', async () => {
+  writeFileSync(join(env.root, 'mcp-presets.yaml'), 'mcp_servers: [')
+  const app = Fastify()
+  await app.register(presets.presetRoutes)
+  const answer = await app.inject('/api/mcp-presets')
+  const shown = { categoryName: '办公工具', managed: true, installed: false, python_min_version: '3.10' }
+  const config = { command: join(env.paths.getSystemMcpServersDir(), 'excel', 'bin', 'excel'), url: '' }
+  expect(answer.json()).toMatchObject({
+    success: true,
+    categories: { media: '媒体处理' },
+    presets: [{ id: 'excel', ...shown, template: { config } }, { id: 'office-word' }],
   })
 })

@@ -3,7 +3,6 @@ import type { Environment } from '../../../base/environment.ts'
 import type { Models, OneShotRequest } from '../../../host/models/index.ts'
 import type { ContextItem } from '../service/contextItem.ts'
 import type { EquivalenceClusters } from './equivalence.ts'
-import { normalizeUriList } from './memoryUris.ts'
 
 export interface AdjudicationNeeds {
   models: Pick<Models, 'runOneShotMessages'>
@@ -36,7 +35,7 @@ clusters 里只放**确定等价**的分组(每组 ≥2 个编号,1 起数);拿�
 export function createAdjudication(
   { log, variables }: Pick<Environment, 'log' | 'variables'>,
   needs: AdjudicationNeeds,
-  clusters: Pick<EquivalenceClusters, 'getEquivalenceClusterMap' | 'recordEquivalenceClusters'>,
+  clusters: Pick<EquivalenceClusters, 'hasUnadjudicatedUris' | 'recordEquivalenceClusters'>,
 ): AdjudicateMemoryEquivalence {
   let isUnderWay = false
 
@@ -87,10 +86,7 @@ export function createAdjudication(
       )
       .slice(0, MAX_ITEMS)
     if (items.length < 2) return refuse('too-few-items')
-    const known = clusters.getEquivalenceClusterMap()
-    if (normalizeUriList(items.map(({ uri }) => uri)).every((uri) => known.has(uri))) {
-      return refuse('all-adjudicated')
-    }
+    if (!clusters.hasUnadjudicatedUris(items.map(({ uri }) => uri))) return refuse('all-adjudicated')
     if (isUnderWay) return refuse('in-flight')
     isUnderWay = true
     try {

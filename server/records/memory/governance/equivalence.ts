@@ -18,6 +18,24 @@ export function createEquivalenceClusters(
   { exists, prepare, transaction }: GovernanceDatabase,
   owner: () => string,
 ) {
+  function readClusters(): ClusterMap {
+    if (!exists()) return new Map()
+    const rows = prepare<Cluster & { uri: string }>(
+      `SELECT uri, cluster_id AS clusterId, first_seen_at AS firstSeenAt
+       FROM memory_equivalence WHERE owner = ?`,
+    ).all(owner())
+    return new Map(rows.map(({ uri, ...cluster }) => [uri, cluster]))
+  }
+
+  function orWarn<T>(read: () => T, nothing: T): T {
+    try {
+      return read()
+    } catch (error) {
+      log.warn('[MemoryGovernance] 等价裁决状态读取失败:', messageOf(error))
+      return nothing
+    }
+  }
+
   return {
     /** Each cluster lists its members; one alone says that it was decided, too. Answers how many rows were written. */
     recordEquivalenceClusters(
@@ -50,20 +68,14 @@ export function createEquivalenceClusters(
       }
     },
 
-    /** Empty when it can't be read: then nothing is left out. */
-    getEquivalenceClusterMap(): ClusterMap {
-      try {
-        if (!exists()) return new Map()
-        const rows = prepare<Cluster & { uri: string }>(
-          `SELECT uri, cluster_id AS clusterId, first_seen_at AS firstSeenAt
-           FROM memory_equivalence WHERE owner = ?`,
-        ).all(owner())
-        return new Map(rows.map(({ uri, ...cluster }) => [uri, cluster]))
-      } catch (error) {
-        log.warn('[MemoryGovernance] 等价裁决状态读取失败:', messageOf(error))
-        return new Map()
-      }
+    /** Whether a model has something to decide; not while nobody could keep what it says. */
+    hasUnadjudicatedUris(uris: readonly string[]): boolean {
+      const known = orWarn(readClusters, null)
+      return known !== null && normalizeUriList(uris).some((uri) => !known.has(uri))
     },
+
+    /** Empty when it can't be read: then nothing is left out. */
+    getEquivalenceClusterMap: () => orWarn<ClusterMap>(readClusters, new Map()),
   }
 }
 

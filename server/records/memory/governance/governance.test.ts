@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs'
 import Sqlite from 'better-sqlite3'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
@@ -96,6 +97,11 @@ test('a model is asked once which memories record the same fact', async () => {
     { adjudicated: false, reason: 'in-flight' },
   ])
   expect(await ask()).toEqual({ adjudicated: false, reason: 'all-adjudicated' })
+  // Nobody pays for an answer that can't be kept.
+  const damaged = `${env.root}/damaged.db`
+  writeFileSync(damaged, 'no database, '.repeat(100))
+  env.variables.KAVRO_MEMORY_GOVERNANCE_DB_PATH = damaged
+  expect(await ask()).toMatchObject({ adjudicated: false })
   expect(prompts).toEqual(Array(2).fill('1. [memory] a\n2. [memory] b\n3. [memory] c'))
   expect(extractItemTitle({ abstract: '', uri: 'viking://user/memories/%E8%8C%B6.md' })).toBe('茶')
 })

@@ -3,7 +3,7 @@ import { createTestEnvironment } from '../../../base/testEnvironment.ts'
 import type { ClusterMap } from '../governance/equivalence.ts'
 import type { OpenVikingServices } from '../service/memoryServices.ts'
 import { createRetrievalBreaker } from '../service/retrievalBreaker.ts'
-import { createBuildMemoryBlock, type MemoryBlock } from './memoryBlock.ts'
+import { createBuildMemoryBlock, type MemoryBlock, moveKeptBlock } from './memoryBlock.ts'
 
 const env = createTestEnvironment()
 afterAll(env.end)
@@ -15,32 +15,33 @@ let service: Record<string, (...given: never[]) => unknown>
 let suppressed: Set<string>
 let clusters: ClusterMap
 let asked: string[]
-let kept: unknown
+let kept: Map<unknown, unknown>
 let now: number
 let services: OpenVikingServices
 
-const buildMemoryBlock = createBuildMemoryBlock(
-  env,
-  {
-    sessions: {
-      getConversationMemorySnapshot: async () => kept,
-      setConversationMemorySnapshot: async (_, block) => {
-        kept = block
-        return null
-      },
+const needs = {
+  sessions: {
+    getConversationMemorySnapshot: async (id: unknown) => kept.get(id) ?? null,
+    async setConversationMemorySnapshot(id: unknown, block: unknown) {
+      kept.set(id, block)
+      return null
+    },
+    async deleteConversationMemorySnapshot(id: unknown) {
+      kept.delete(id)
+      return null
     },
   },
-  {
-    suppressions: { getActiveSuppressedUriSet: () => suppressed },
-    clusters: { getEquivalenceClusterMap: () => clusters },
-    adjudicateMemoryEquivalence: async () => ({ adjudicated: false, reason: 'disabled' }),
-  },
-)
+}
+const buildMemoryBlock = createBuildMemoryBlock(env, needs, {
+  suppressions: { getActiveSuppressedUriSet: () => suppressed },
+  clusters: { getEquivalenceClusterMap: () => clusters },
+  adjudicateMemoryEquivalence: async () => ({ adjudicated: false, reason: 'disabled' }),
+})
 
 beforeEach(() => {
   now = 0
   asked = []
-  kept = null
+  kept = new Map()
   suppressed = new Set()
   clusters = new Map()
   service = { search: () => ({}), recall: () => ({}) }
@@ -113,10 +114,13 @@ test('what the service has written itself is taken only when nothing has to be l
   expect(asked).toEqual(['recall', 'recall', 'search', 'search'])
 })
 
-test('a kept block loses what was stopped since, and is nobody else’s', async () => {
+test('a kept block goes with its conversation, loses what was stopped since, and is nobody else’s', async () => {
   service.search = () => ({ memories: [hit('a.md', '甲', 0.9), hit('b.md', '乙', 0.8)] })
-  const ask = (): Promise<MemoryBlock> => buildMemoryBlock(services, { query: 'x', conversationId: 'talk' })
-  await ask()
+  const ask = (conversationId = 'talk'): Promise<MemoryBlock> =>
+    buildMemoryBlock(services, { query: 'x', conversationId })
+  await ask('begun')
+  await moveKeptBlock(needs, 'begun', 'talk')
+  expect([...kept.keys()]).toEqual(['talk'])
   suppressed = new Set(['viking://user/memories/a.md'])
   expect(await ask()).toMatchObject({
     text: expect.not.stringContaining('甲'),

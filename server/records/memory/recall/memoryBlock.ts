@@ -35,7 +35,10 @@ export interface BlockRequest {
 }
 
 export interface BlockNeeds {
-  sessions: Pick<SessionState, 'getConversationMemorySnapshot' | 'setConversationMemorySnapshot'>
+  sessions: Pick<
+    SessionState,
+    'deleteConversationMemorySnapshot' | 'getConversationMemorySnapshot' | 'setConversationMemorySnapshot'
+  >
 }
 
 /** Finds what is remembered about some words. A service that fails or hangs gives an empty block. */
@@ -172,6 +175,17 @@ export function withoutSuppressed(
   const removed = { suppressedRemoved: allowed.removed, agentEvolutionRemoved: own.removed }
   const meta = { ...block.meta, truncated, includedCount, ...removed }
   return { ...block, text, items: own.items.slice(0, includedCount), meta }
+}
+
+/**
+ * A conversation gets its lasting id after its first prompt. What is kept for it is looked for under that one, and
+ * deleted under that one.
+ */
+export async function moveKeptBlock({ sessions }: BlockNeeds, fromId: string, toId: string): Promise<void> {
+  const kept = fromId === toId ? null : await sessions.getConversationMemorySnapshot(fromId)
+  if (!kept) return
+  await sessions.setConversationMemorySnapshot(toId, kept)
+  await sessions.deleteConversationMemorySnapshot(fromId)
 }
 
 const isMemoryBlock = (value: unknown): value is MemoryBlock =>
