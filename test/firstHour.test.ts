@@ -178,13 +178,20 @@ test('the assistant opens one conversation as the user has chosen, and knows the
   const socket = await server.openSocket()
   const { data } = await ask('POST', '/api/academy/triage', { choice: 'fresh' })
   expect(data.landing).toEqual({ kind: 'mivo', branch: 'fresh-augment' })
-  const first = openConversation(socket, mivo)
+  let first = openConversation(socket, mivo)
   await first.say('你好').ended
   await first.say('然后呢').ended
   await openConversation(socket, mivo).say('另外').ended
   const hasScript = (words: string, script = '带我从零开始') => givenFor(words).includes(`【首航·${script}】`)
   expect(['你好', '然后呢', '另外'].map((words) => hasScript(words))).toEqual([true, true, false])
   expect(givenFor('另外').includes('用户希望被称为「小 明」')).toBe(true)
+
+  await server.kill()
+  server = await server.restart()
+  await server.signIn()
+  first = openConversation(await server.openSocket(), mivo, first.sessionId)
+  await first.say('接着说').ended
+  expect(hasScript('接着说')).toBe(true)
 
   const choice = `mcp__academy__record_triage_choice ${JSON.stringify({ choice: 'direct' })}`
   await first.say(choice, { approvalPreset: 'auto' }).ended

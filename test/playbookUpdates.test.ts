@@ -9,6 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { ChatSocket } from './kit/chatSocket.ts'
 import { type Conversation, openConversation } from './kit/conversation.ts'
@@ -86,10 +87,18 @@ const desk = {
   skills: [{ name: 'count' }],
 }
 const archive = { id: 'archive', name: 'archive', displayName: '档案室' }
+const order = { id: 'order', content: '按日期' }
 
 /** Lays a release of the playbook where people keep theirs. */
-function release(version: string, { tone = '说话简短', skill = '先数一遍', servers = {}, others = {} } = {}) {
+function release(
+  version: string,
+  { tone = '说话简短', skill = '先数一遍', greeting = '', servers = {}, others = {} } = {},
+) {
   const folder = join(home(), playbookId)
+  if (greeting) {
+    mkdirSync(join(folder, 'skills', 'greet'), { recursive: true })
+    writeFileSync(join(folder, 'skills', 'greet', 'SKILL.md'), greeting)
+  }
   mkdirSync(join(folder, 'skills', 'count'), { recursive: true })
   const head = `---\nname: count\nversion: ${version}\ndescription: 数数\n---\n\n`
   writeFileSync(join(folder, 'skills', 'count', 'SKILL.md'), `${head}${skill}\n`)
@@ -100,7 +109,14 @@ function release(version: string, { tone = '说话简短', skill = '先数一遍
   const manifest = {
     meta: { id: playbookId, name: '前台小组', version },
     workspaces: [{ ...desk, directives, ...servers }, others].filter((each) => 'id' in each),
-    employees: [{ id: 'ann', name: '小安', personaPrompt: `你接待访客，${tone}。` }],
+    employees: [
+      {
+        id: 'ann',
+        name: '小安',
+        personaPrompt: `你接待访客，${tone}。`,
+        ...(greeting && { skills: [{ name: 'greet' }] }),
+      },
+    ],
     assignments: [{ employee: 'ann', workspace: 'desk' }],
   }
   writeFileSync(join(folder, 'playbook.json'), JSON.stringify(manifest))
@@ -126,7 +142,7 @@ test('a new release comes in, and leaves what people have made of the old one', 
   release('1.1.0', {
     tone: '说话亲切',
     skill: '先数两遍',
-    others: { ...archive, directives: [{ id: 'order', content: '按日期' }] },
+    others: { ...archive, directives: [order] },
   })
   const visit = openConversation(socket, name).say('慢慢来')
   await expect.poll(() => model.requests.some(({ said }) => said.endsWith('慢慢来'))).toBe(true)
@@ -216,12 +232,33 @@ test.for([
   expect(await look()).toEqual(before)
 })
 
+test('a skill that employees share is renewed for all of them, and then the release comes in', async () => {
+  const greet = (words: string) => `---\nname: greet\ndescription: 问候\n---\n\n${words}\n`
+  const same = { tone: '说话亲切', skill: '先数两遍', others: { ...archive, directives: [order] } }
+  release('1.3.1', { ...same, greeting: greet('说你好') })
+  expect(await use('update_org_playbook', { playbookId }, 'yes')).toMatchObject({ executed: true })
+  const greeting = greet('说您好')
+  release('1.3.2', { ...same, greeting })
+  const { plan } = (await use('update_org_playbook', { playbookId })).data
+  expect(plan).toMatchObject({ ready: false, gaps: [expect.stringContaining('共享技能 greet 内容不同')] })
+
+  const form = new FormData()
+  const archived = zipSync({ 'SKILL.md': Buffer.from(greeting) })
+  form.append('file', new Blob([Uint8Array.from(archived)]), 'greet.zip')
+  form.append('force', 'true')
+  expect((await server.request('POST', '/api/skills/import', form)).ok).toBe(true)
+  const updated = await use('update_org_playbook', { playbookId }, 'yes')
+  expect(updated).toMatchObject({ executed: true, data: { appliedVersion: '1.3.2' } })
+})
+
 test('a workspace that has proved itself becomes a playbook, and the same office stands elsewhere', async () => {
   const { name: workspaceId, fullPath } = await findWorkspace('前台')
   const secret = 'sk-4f9a1c77e2b0'
-  const tool = { name: 'clock', type: 'stdio', command: 'date', args: ['--token', secret] }
+  const key = 'Zx81kQ0vP3mT7yB2nW9c'
+  const tool = { name: 'clock', type: 'stdio', command: 'date', args: ['--token', secret, key, '-u'] }
   const place = { scope: 'project', workspaceName: workspaceId, workspacePath: fullPath }
   await server.json('POST', '/api/mcp/cli/add', { ...tool, ...place, env: { CLOCK_KEY: secret, LANG: 'C' } })
+  await server.json('POST', '/api/mcp/cli/add', { ...tool, ...place, name: 'bell', args: [key] })
   writeFileSync(join(fullPath, '.claude/skills/count/.env'), `KEY=${secret}`)
   writeFileSync(join(fullPath, '.claude/skills/count/tips.md'), '零也算一个')
   const [{ id: teacher }] = (await server.json('GET', '/api/mivo/employees')).data
@@ -233,11 +270,15 @@ test('a workspace that has proved itself becomes a playbook, and the same office
   }
   const shown = await use('distill_org_playbook', wanted, 'yes')
   expect(shown).toMatchObject({ ok: true, data: { playbookId: 'reception', version: '1.0.0' } })
+  const card = socket.frames.findLast(
+    ({ type, data }) => type === 'progress-snapshot' && data.waits.length > 0,
+  )
+  expect(JSON.stringify(card)).toContain('clock：date --token [REDACTED] REDACTED -u')
   const folder = join(home(), 'reception')
   const files = readdirSync(folder, { recursive: true, encoding: 'utf8' })
   expect(files).toContain(join('skills', 'count', 'tips.md'))
   expect(files.filter((file) => file.includes('.env'))).toEqual([])
-  expect(read(folder, 'playbook.json')).not.toContain(secret)
+  expect([secret, key].filter((each) => read(folder, 'playbook.json').includes(each))).toEqual([])
   expect(existsSync(shown.data.release.zipPath)).toBe(true)
 
   // Or the next version of the playbook from which it came, whose other parts stay.
@@ -261,6 +302,7 @@ test('a workspace that has proved itself becomes a playbook, and the same office
   const decided = await use('update_org_playbook', { playbookId, resolutions: { [path]: 'local' } }, 'yes')
   expect(decided).toMatchObject({ data: { status: 'APPLIED_WITH_OVERRIDES', appliedVersion: '2.0.0' } })
   expect(read(fullPath, '.claude/skills/count/.env')).toContain(secret)
+  expect(read(fullPath, '.claude.json')).toContain(key)
 
   const first = server
   server = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' })
@@ -270,7 +312,7 @@ test('a workspace that has proved itself becomes a playbook, and the same office
     await open()
     cpSync(folder, join(home(), 'reception'), { recursive: true })
     const built = await use('apply_org_playbook', { playbookId: 'reception' }, 'yes')
-    expect(built).toMatchObject({ executed: true, data: { summary: { gaps: 1 } } })
+    expect(built).toMatchObject({ executed: true, data: { summary: { gaps: 2 } } })
     const there = await findWorkspace('前台')
     const rulesIn = (place: string) => read(place, 'CLAUDE.md').replace(/ v=.+ /g, ' ')
     expect(rulesIn(there.fullPath)).toBe(rulesIn(fullPath))

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { PROACTIVE_SOURCE_MARKER } from '../contracts/conversation/injectedPromptContext.ts'
@@ -22,6 +22,11 @@ const LOOK = 'mcp__mivo-proactive__inspect_duty_work'
 const DECIDE = 'mcp__mivo-proactive__decide_duty_contact'
 
 type Calls = NonNullable<ModelReply['toolCalls']>
+
+interface Place {
+  workspacePath: string
+  projectName: string
+}
 
 let model: ScriptedModel
 let cloud: ScriptedCloud
@@ -84,7 +89,8 @@ async function ask(words: string, tool: string, input: object, decision?: 'allow
 const listWorkspaces = async (): Promise<Frame[]> => server.json('GET', '/api/projects')
 const find = async (displayName: string) =>
   (await listWorkspaces()).filter((workspace) => workspace.displayName === displayName)
-const listStaff = async (): Promise<Frame[]> => (await server.json('GET', '/api/mivo/employees')).data
+const listStaff = async (workspaceId = ''): Promise<Frame[]> =>
+  (await server.json('GET', `/api/mivo/employees?workspaceId=${encodeURIComponent(workspaceId)}`)).data
 
 test('a starter playbook stands after one yes, and the first turn there knows its rules', async () => {
   const { data } = await ask('有哪些蓝图', 'list_org_playbooks', {})
@@ -181,22 +187,34 @@ const plan = {
   assignments: [0, 1, 2].map((at) => ({ employee: `clerk-${at}`, workspace: `room-${at}` })),
 }
 
-test('killed wherever it was, it goes on from there, and everything stands once', async () => {
-  const folder = join(mivo.folder, 'playbooks/twins')
+function writePlaybook(playbook: typeof plan): void {
+  const folder = join(mivo.folder, 'playbooks', playbook.meta.id)
   mkdirSync(folder, { recursive: true })
-  writeFileSync(join(folder, 'playbook.json'), JSON.stringify(plan))
-  const state = join(mivo.folder, 'playbooks/state/twins.json')
-  const countSteps = () =>
-    existsSync(state) ? Object.keys(JSON.parse(readFileSync(state, 'utf8')).steps).length : 0
+  writeFileSync(join(folder, 'playbook.json'), JSON.stringify(playbook))
+}
+
+function readState(playbookId: string): Frame {
+  const path = join(mivo.folder, 'playbooks/state', `${playbookId}.json`)
+  return existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : { steps: {} }
+}
+
+/** Kills the server as soon as so many steps are done. */
+async function killAfter(steps: number, playbookId: string): Promise<void> {
+  calls = [{ name: 'mcp__workspace-admin__apply_org_playbook', input: { playbookId } }]
+  const turn = talk.say('组建')
+  await talk.answer(await turn.card(), { decision: 'allow_once' })
+  const countSteps = () => Object.keys(readState(playbookId).steps).length
+  await expect.poll(countSteps, { interval: 1, timeout: 30_000 }).toBeGreaterThanOrEqual(steps)
+  await server.kill()
+}
+
+test('killed wherever it was, it goes on from there, and everything stands once', async () => {
+  writePlaybook(plan)
   for (const steps of [1, 5, 9]) {
-    calls = [{ name: 'mcp__workspace-admin__apply_org_playbook', input: { playbookId: 'twins' } }]
-    const turn = talk.say('组建')
-    await talk.answer(await turn.card(), { decision: 'allow_once' })
-    await expect.poll(countSteps, { interval: 1, timeout: 30_000 }).toBeGreaterThanOrEqual(steps)
-    await server.kill()
+    await killAfter(steps, 'twins')
     server = await server.restart()
     await enter()
-    expect(JSON.parse(readFileSync(state, 'utf8')).runs.at(-1)).toMatchObject({ outcome: 'failed' })
+    expect(readState('twins').runs.at(-1)).toMatchObject({ outcome: 'failed' })
   }
   const built = await ask('接着组建', 'apply_org_playbook', { playbookId: 'twins' }, 'allow_once')
   expect(built).toMatchObject({ executed: true, data: { outcome: 'completed', summary: { preserved: 0 } } })
@@ -206,11 +224,74 @@ test('killed wherever it was, it goes on from there, and everything stands once'
   expect(staff.filter((name) => name.startsWith('小')).sort()).toEqual(['小中', '小右', '小左'].sort())
 }, 120_000)
 
+test('whatever people do with the half of an office, the next try goes on from there', async () => {
+  const yards = ['东院', '西院', '南院', '北院', '中院']
+  const playbookId = 'yards'
+  const office = {
+    meta: { id: playbookId, name: '五院', version: '1.0.0' },
+    workspaces: yards.map((displayName, at) => ({
+      id: `yard-${at}`,
+      name: `yard-${at}`,
+      displayName,
+      claudeMd: `# ${displayName}`,
+      directives: [{ id: 'gate', content: '随手关门。' }],
+    })),
+    employees: yards.map((name, at) => ({ id: `keeper-${at}`, name: `${name}管家` })),
+    assignments: yards.map((_, at) => ({ employee: `keeper-${at}`, workspace: `yard-${at}` })),
+  }
+  writePlaybook(office)
+  // All workspaces, all employees, and the first of them is where it belongs.
+  await killAfter(21, playbookId)
+  const { workspaces } = readState(playbookId)
+  const places = yards.map((_, at): Place => workspaces[`yard-${at}`])
+  const [renamed, deleted, archived, taken, lost] = places as [Place, Place, Place, Place, Place]
+  const newPlace = join(server.workspaceRoot, '南边的院子')
+  renameSync(renamed.workspacePath, newPlace)
+  server = await server.restart()
+  await enter()
+  const change = (method: string, { projectName }: Place, body: object, way = '') =>
+    server.json(method, `/api/projects/${encodeURIComponent(projectName)}${way}`, body)
+  await change('DELETE', deleted, { force: true, deleteWorkspace: true })
+  await change('DELETE', archived, { force: true })
+  await change('DELETE', lost, { force: true })
+  rmSync(lost.workspacePath, { recursive: true })
+  await change('PUT', taken, { displayName: '我的院子' }, '/rename')
+  writeFileSync(join(taken.workspacePath, 'CLAUDE.md'), '# 我自己的')
+
+  const preview = await ask('看看方案', 'apply_org_playbook', { playbookId })
+  expect(preview.data.plan.blockers).toEqual([expect.stringContaining('「南院」已归档')])
+  expect(await listStaff(renamed.projectName)).toEqual([])
+  const restore = { workspaceId: archived.projectName, action: 'restore' }
+  await ask('恢复南院', 'manage_workspace_lifecycle', restore, 'allow_once')
+  const built = await ask('接着组建', 'apply_org_playbook', { playbookId }, 'allow_once')
+  expect(built).toMatchObject({ executed: true, data: { outcome: 'completed' } })
+
+  const now = readState(playbookId).workspaces
+  const folders = yards.map((_, at): string => now[`yard-${at}`].workspacePath)
+  const listed = (await listWorkspaces()).map(({ fullPath }) => fullPath)
+  const isOfYards = (path: string) => path === newPlace || basename(path).startsWith('yard')
+  expect(listed.filter(isOfYards).sort()).toEqual(folders.toSorted())
+  const kept = [folders[0], ...folders.slice(2, 4)]
+  expect(kept).toEqual([newPlace, archived.workspacePath, taken.workspacePath])
+  expect(readFileSync(join(taken.workspacePath, 'CLAUDE.md'), 'utf8')).toContain('# 我自己的')
+  for (const [at, name] of yards.entries()) {
+    expect(await listStaff(now[`yard-${at}`].projectName)).toMatchObject([{ name: `${name}管家` }])
+  }
+
+  writePlaybook({
+    ...office,
+    meta: { ...office.meta, version: '1.1.0' },
+    workspaces: office.workspaces.map((each) => ({ ...each, claudeMd: `${each.claudeMd}，新的一版` })),
+  })
+  const { data } = await ask('更新', 'update_org_playbook', { playbookId })
+  expect(data.plan).toMatchObject({ gaps: [], conflicts: [{ path: '/workspaces/yard-3/claudeMd' }] })
+  expect(data.plan.changes).toHaveLength(4)
+}, 120_000)
+
 test('an archived workspace lets nobody in, also after a restart, until it is brought back', async () => {
   const [left] = await find('左间')
   const { name: key, fullPath } = left!
-  const countWorkers = async () =>
-    (await server.json('GET', `/api/mivo/employees?workspaceId=${encodeURIComponent(key)}`)).data.length
+  const countWorkers = async () => (await listStaff(key)).length
   expect(await countWorkers()).toBe(1)
   const work = openConversation(socket, key)
   await work.say('先说一句').ended
@@ -267,6 +348,8 @@ test('an archived workspace lets nobody in, also after a restart, until it is br
 
 test('after a deletion a new folder of the same name begins anew', async () => {
   const [{ name: key, fullPath }] = (await find('右间')) as [Frame]
+  // Who works there is told by the copy of a damaged file.
+  writeFileSync(join(mivo.folder, 'registry.json'), '{')
   const removal = { workspaceId: '右间', action: 'delete' }
   await ask('右间不要了', 'manage_workspace_lifecycle', removal, 'allow_once')
   expect(existsSync(fullPath)).toBe(false)
@@ -291,8 +374,7 @@ test('a folder that people rename keeps its people, and stays its playbook’s',
   const known = () => readFileSync(join(mivo.folder, 'playbooks/state/twins.json'), 'utf8')
   await expect.poll(known).toContain(renamed)
   const { name } = (await listWorkspaces()).find((workspace) => workspace.fullPath === renamed)!
-  const staff = await server.json('GET', `/api/mivo/employees?workspaceId=${encodeURIComponent(name)}`)
-  expect(staff.data).toMatchObject([{ name: '小中' }])
+  expect(await listStaff(name)).toMatchObject([{ name: '小中' }])
 }, 60_000)
 
 /** As the cloud delivers it. */

@@ -71,6 +71,8 @@ export function createAppPaths(variables: Variables) {
     /** Playbooks that were written here, and what each has made of the installation. */
     getLocalPlaybooksDir: localPlaybooks,
     getLocalPlaybooksStateDir: () => join(localPlaybooks(), 'state'),
+    /** What unfinished updates of playbooks have replaced, and would have to give back. No agent gets there. */
+    getReplacedSkillsDir: () => join(system(), 'data', 'playbook-updates'),
     /** Those that the organisation provides. */
     getCloudPlaybooksDir: () =>
       resolve(variables.MIVO_CLOUD_PLAYBOOKS_DIR || join(mivo(), 'playbooks-cloud')),

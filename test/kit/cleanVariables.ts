@@ -2,14 +2,19 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
+const folders: string[] = []
+// Kept until then: a server may be started again on the same files.
+process.once('exit', () => {
+  for (const folder of folders) rmSync(folder, { recursive: true, force: true })
+})
+
 /**
  * An environment made from nothing: no credential, agent setting or home folder of the calling shell
  * reaches what is started with it.
  */
 export function cleanVariables(variables: Record<string, string | undefined> = {}): Record<string, string> {
   const folder = mkdtempSync(join(tmpdir(), 'workspace-try-'))
-  // Kept until then: a server may be started again on the same files.
-  process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
+  folders.push(folder)
   const clean: Record<string, string | undefined> = {
     PATH: process.env.PATH,
     HOME: join(folder, 'home'),

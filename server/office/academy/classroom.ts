@@ -11,7 +11,12 @@ import { isBuilding } from './voyage/building.ts'
 import { createFirstTasks, type FirstTaskNeeds } from './voyage/firstTask.ts'
 import { loadVoyageFunnel } from './voyage/funnel.ts'
 import { createLandings } from './voyage/landing.ts'
-import { createBuildPreferredNamePromptAppend, createBuildTriagePromptAppend } from './voyage/opening.ts'
+import {
+  createBuildPreferredNamePromptAppend,
+  createBuildTriagePromptAppend,
+  createKeptOpenings,
+  type KeptOpeningsNeeds,
+} from './voyage/opening.ts'
 import type { VoyagePlaybooksNeeds } from './voyage/playbooks.ts'
 import { createVoyageSnapshots, type SnapshotNeeds } from './voyage/snapshot.ts'
 import { getVoyageStatus, type VoyageStatusNeeds } from './voyage/status.ts'
@@ -20,6 +25,7 @@ export type ClassroomNeeds = TeachersNeeds &
   LessonProgressNeeds &
   SnapshotNeeds &
   FirstTaskNeeds &
+  KeptOpeningsNeeds &
   VoyagePlaybooksNeeds &
   VoyageStatusNeeds
 
@@ -52,6 +58,7 @@ export function createClassroom(env: Environment, needs: ClassroomNeeds) {
       ...triage,
       ...snapshots,
     }),
+    ...createKeptOpenings(needs, memory),
     buildPreferredNamePromptAppend: createBuildPreferredNamePromptAppend(env, memory),
 
     /** What whoever carries a lesson's skill is told; null for everybody else. Nobody's work waits for a lesson. */

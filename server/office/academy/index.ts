@@ -13,7 +13,12 @@ export type AcademyNeeds = ClassroomNeeds & AcademyRoutesNeeds
 export interface Academy
   extends Pick<
     Classroom,
-    'buildPreferredNamePromptAppend' | 'buildTriagePromptAppend' | 'classroomRulesFor' | 'isVoyageBuilding'
+    | 'buildPreferredNamePromptAppend'
+    | 'buildTriagePromptAppend'
+    | 'classroomRulesFor'
+    | 'isVoyageBuilding'
+    | 'keepOpening'
+    | 'recallOpening'
   > {
   /** Everything else, for whoever has something to do there. */
   loadClassroom(): Promise<Classroom>
@@ -33,6 +38,8 @@ export function createAcademy(env: Environment, needs: AcademyNeeds): Academy {
     loadClassroom,
     buildPreferredNamePromptAppend: async () => (await loadClassroom()).buildPreferredNamePromptAppend(),
     buildTriagePromptAppend: async (run) => (await loadClassroom()).buildTriagePromptAppend(run),
+    keepOpening: async (...args) => (await loadClassroom()).keepOpening(...args),
+    recallOpening: async (conversation) => (await loadClassroom()).recallOpening(conversation),
     classroomRulesFor: async (skills) =>
       skills.length > 0 ? (await loadClassroom()).classroomRulesFor(skills) : null,
     isVoyageBuilding: async (playbookId) => (await loadClassroom()).isVoyageBuilding(playbookId),

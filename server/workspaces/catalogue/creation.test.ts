@@ -61,6 +61,18 @@ test('a workspace that can’t be recorded leaves no folder behind', async () =>
   expect(await it.filesOf('')).toEqual(['.sorvane', '.system', 'mivo'])
 })
 
+test('a kill while a workspace is made leaves no folder that is on no list', async () => {
+  const isNaming = new Promise<void>((resolve) => {
+    it.env.stateFiles.update = () => {
+      resolve()
+      return new Promise(() => {})
+    }
+  })
+  void it.catalogue.createProjectAutomatically('sales')
+  await isNaming
+  expect(await it.filesOf('')).toEqual(['.sorvane', '.system', 'mivo'])
+})
+
 test('the assistant’s workspace is made once, keeps the name its user chose, and is found ever after', async () => {
   await it.catalogue.renameProject(it.keyOf('mivo'), 'Mivo 助手')
   const first = await it.catalogue.createProjectAutomatically('mivo', 'Oza', { type: 'mivo' })

@@ -137,25 +137,29 @@ export function createWorkspaceCreation(
         tags: textsOf(options.tags),
         capabilities: textsOf(options.capabilities),
       }
-      // Fails for a folder that exists: it belongs to another workspace.
-      await mkdir(folder)
-      try {
-        // Named before anything lies in it: what a kill leaves of it is found again, and taken for no other.
-        await updateProjectConfig((config) => {
-          Object.assign(entryToChange(config, encodeProjectKey(folder)), {
-            ...said,
-            type: textOf(options.type) || 'custom',
-            autoCreated: true,
-            projectId: identifier.id,
-            originalPath: folder,
-          })
+      const key = encodeProjectKey(folder)
+      // Named before it is there: what a kill leaves of it is on the list, and taken for no other.
+      await updateProjectConfig((config) => {
+        if (config[key]) throw projectExists(folder)
+        Object.assign(entryToChange(config, key), {
+          ...said,
+          type: textOf(options.type) || 'custom',
+          autoCreated: true,
+          projectId: identifier.id,
+          originalPath: folder,
         })
+      })
+      let isOurs = false
+      try {
+        // Fails for a folder that exists: it belongs to somebody.
+        await mkdir(folder)
+        isOurs = true
         const createdAt = new Date().toISOString()
         await fillFolder(folder, { ...identifier, ...said, folderPath: folder, createdAt })
       } catch (error) {
-        await rm(folder, { recursive: true, force: true })
+        if (isOurs) await rm(folder, { recursive: true, force: true })
         await updateProjectConfig((config) => {
-          delete config[encodeProjectKey(folder)]
+          delete config[key]
         }).catch(() => {})
         throw error
       }

@@ -34,6 +34,8 @@ export interface SessionMetadata {
   progressSentence?: string
   progressUpdatedAt?: string
   forkedFrom?: { sessionId: string; messageUuid: string }
+  /** What the assistant was told for its user's first conversation, and by which choice of theirs. */
+  opening?: { script: string; chosenAt: string | null }
   createdAt?: string
   [field: string]: unknown
 }

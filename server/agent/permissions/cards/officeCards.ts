@@ -37,10 +37,14 @@ function updateCopy(input: unknown, plan: ConfirmationPlan): PermissionCardCopy 
 }
 
 function distilCopy({ summary }: ConfirmationPlan): PermissionCardCopy {
-  const { summaryLine, warnings } = summary
+  const { summaryLine, warnings, toolServers } = summary
+  const started =
+    Array.isArray(toolServers) && toolServers.length > 0
+      ? `。一起带走的工具程序和它们的启动参数：${toolServers.join('；')}`
+      : ''
   const told = Array.isArray(warnings) && warnings.length > 0 ? `。请留意：${warnings.join('；')}` : ''
   return {
-    what: `${summaryLine}，并在本机打成可以带走的包${told}`,
+    what: `${summaryLine}，并在本机打成可以带走的包${started}${told}`,
     worstCase: '包里的内容，拿到它的人都看得到；包只留在本机，不会自己发出去，同名的旧蓝图会先备份',
     ifDenied: '停在预览，什么都不会写入',
   }

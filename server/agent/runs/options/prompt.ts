@@ -41,10 +41,12 @@ export async function askRooms(
   needs: Pick<RunPromptNeeds, 'academy'>,
   decisions: Decisions,
   request: RunRequest,
-  { actor: { actorType }, userId }: RunPlace,
+  { actor: { actorType }, userId, workspaceKey }: RunPlace,
   channel: RunChannel,
 ): Promise<Pick<PromptTexts, 'preferredName' | 'firstVoyage'>> {
-  const { conversationId } = request
+  const { conversationId, providerConversationRef: sessionId } = request
+  const projectName = request.projectName ?? workspaceKey
+  const session = projectName && sessionId ? { projectName, sessionId, userId } : null
   // The opening is for what the user says at the workbench: the assistant also works by itself, for programs, and for
   // phones, on which nobody can answer its questions.
   const isUsersTurn =
@@ -60,7 +62,13 @@ export async function askRooms(
   const [preferredName, firstVoyage] = await Promise.all([
     orNothing(needs.academy.buildPreferredNamePromptAppend()),
     orNothing(
-      resolveTriagePromptAppendForRun(needs, decisions, { actorType, isUsersTurn, conversationId, userId }),
+      resolveTriagePromptAppendForRun(needs, decisions, {
+        actorType,
+        isUsersTurn,
+        conversationId,
+        session,
+        userId,
+      }),
     ),
   ])
   return { preferredName, firstVoyage }
@@ -169,7 +177,15 @@ export interface TriageScriptNeeds {
   academy: {
     /** What opens the assistant's first session; asking for it counts as having played it. */
     buildTriagePromptAppend(request: { userId: string }): Promise<string | null>
+    /** The one that a session has got before this process began. */
+    recallOpening(session: KnownSession): Promise<string | null>
   }
+}
+
+interface KnownSession {
+  projectName: string
+  sessionId: string
+  userId: string
 }
 
 type Decisions = Pick<ConversationRegistry, 'getTriageScriptDecision' | 'setTriageScriptDecision'>
@@ -178,15 +194,23 @@ type Decisions = Pick<ConversationRegistry, 'getTriageScriptDecision' | 'setTria
 export async function resolveTriagePromptAppendForRun(
   { academy }: TriageScriptNeeds,
   decisions: Decisions,
-  run: { actorType: string; isUsersTurn: boolean; conversationId: string | null; userId: string },
+  run: {
+    actorType: string
+    isUsersTurn: boolean
+    conversationId: string | null
+    /** Null for a conversation that only begins. */
+    session: KnownSession | null
+    userId: string
+  },
 ): Promise<string | null> {
-  const { conversationId, userId } = run
+  const { conversationId, session, userId } = run
   if (run.actorType !== 'mivo') return null
   const decided =
     conversationId && decisions.getTriageScriptDecision<{ script: string | null }>(conversationId)
   if (decided) return decided.script
-  if (!run.isUsersTurn) return null
-  const script = await academy.buildTriagePromptAppend({ userId })
+  const known = session && (await academy.recallOpening(session))
+  if (!known && !run.isUsersTurn) return null
+  const script = known ?? (await academy.buildTriagePromptAppend({ userId }))
   if (conversationId) decisions.setTriageScriptDecision(conversationId, { script })
   return script
 }

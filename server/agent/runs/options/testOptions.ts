@@ -174,6 +174,7 @@ export function createTestOptions(variables: Variables = {}, given: Partial<Opti
         held.done.push('voyage')
         return '【首航】'
       },
+      recallOpening: async () => null,
     },
     live: {
       filterHostEnvForAgent: ({ PATH = '', IS_SANDBOX: _ } = {}) => ({

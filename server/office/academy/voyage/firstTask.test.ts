@@ -83,6 +83,7 @@ function createHouse() {
     },
     progress: { telemetry: { listRunTimingsBetween: () => house.runs } },
     runs: { clearAllTriageScriptDecisions: () => 0 },
+    sessions: { getSessionMetadata: async () => undefined, updateSessionMetadata: async () => ({}) },
   })
   return { house, classroom: createClassroom(env, needs) }
 }

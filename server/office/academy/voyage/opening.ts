@@ -1,5 +1,8 @@
+import { isDeepStrictEqual } from 'node:util'
+import { recordOf, stringOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { isMultiUserMode } from '../../../base/installation/multiUserMode.ts'
+import type { Sessions } from '../../../workspaces/sessions/index.ts'
 import type { AcademyStateFile } from '../academyState.ts'
 import type { AcademyEvents } from '../events.ts'
 import type { TriageRecords } from '../triage.ts'
@@ -46,6 +49,39 @@ export function createBuildTriagePromptAppend(
     const inTransit = isMissing ? await needs.cloud.pendingDeclaredPlaybooks() : []
     const preferredName = isMultiUserMode(variables) ? '' : profile.preferredName
     return buildTriageScript({ isFresh, preferredName, suggested, snapshot, inTransit })
+  }
+}
+
+export interface KeptOpeningsNeeds {
+  sessions: Pick<Sessions, 'getSessionMetadata' | 'updateSessionMetadata'>
+}
+
+interface Conversation {
+  projectName: string
+  sessionId: string
+  userId: string
+}
+
+/** What the opening lays down takes several turns, between which the server may begin anew: it stays with its conversation. */
+export function createKeptOpenings(
+  { sessions }: KeptOpeningsNeeds,
+  { loadState }: Pick<AcademyStateFile, 'loadState'>,
+) {
+  return {
+    /** Null once the user has chosen anew. */
+    async recallOpening({ projectName, sessionId, userId }: Conversation): Promise<string | null> {
+      const { opening } = (await sessions.getSessionMetadata(projectName, sessionId, userId)) ?? {}
+      const { script, chosenAt } = recordOf(opening)
+      if (!script || chosenAt !== (await loadState()).triage.at) return null
+      return stringOf(script)
+    },
+
+    async keepOpening({ projectName, sessionId, userId }: Conversation, script: string): Promise<void> {
+      const opening = { script, chosenAt: (await loadState()).triage.at }
+      const known = await sessions.getSessionMetadata(projectName, sessionId, userId)
+      if (isDeepStrictEqual(known?.opening, opening)) return
+      await sessions.updateSessionMetadata(projectName, sessionId, { opening }, userId)
+    },
   }
 }
 

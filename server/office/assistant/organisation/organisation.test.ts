@@ -1,4 +1,4 @@
-import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Fastify from 'fastify'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
@@ -43,7 +43,7 @@ describe('the registry', () => {
     expect(text).toBe(JSON.stringify(JSON.parse(text), null, 2))
   })
 
-  test('is read whatever its version, and refused when it is damaged', async () => {
+  test('is read whatever its version', async () => {
     const store = createMivoStore(env)
     const path = env.paths.getMivoRegistryPath()
     writeFileSync(path, '{"version":1,"extra":1,"employees":"none","assignments":{},"cloud":{"1":{}}}')
@@ -60,10 +60,26 @@ describe('the registry', () => {
     expect(readFileSync(path, 'utf8')).not.toContain('extra')
     writeFileSync(path, '{"version":3}')
     expect((await store.load()).version).toBe(3)
+  })
 
-    writeFileSync(path, '{"employees":{"emp-1"')
-    await expect(store.update(hire('emp-2'))).rejects.toThrow('damaged')
-    expect(readFileSync(path, 'utf8')).toBe('{"employees":{"emp-1"')
+  test('a damaged one steps aside for what stood there last, and without that stays as it is', async () => {
+    const path = env.paths.getMivoRegistryPath()
+    const torn = '{"employees":{"emp-1"'
+    writeFileSync(path, torn)
+    await expect(createMivoStore(env).update(hire('emp-2'))).rejects.toThrow(`没有改动它：${path}`)
+    expect(readFileSync(path, 'utf8')).toBe(torn)
+
+    // People write there, too.
+    writeFileSync(path, '{"employees":{"emp-1":{"id":"emp-1"}}}')
+    await createMivoStore(env).load()
+    writeFileSync(path, torn)
+    const store = createMivoStore(env)
+    expect(Object.keys((await store.update(hire('emp-2'))).employees)).toEqual(['emp-1', 'emp-2'])
+    writeFileSync(path, '')
+    expect(Object.keys((await store.load()).employees)).toEqual(['emp-1', 'emp-2'])
+    const kept = env.paths.getSorvaneDir()
+    const aside = readdirSync(kept).filter((name) => name.startsWith('registry.json.damaged-'))
+    expect(aside.map((name) => readFileSync(join(kept, name), 'utf8'))).toEqual([torn, ''])
   })
 })
 

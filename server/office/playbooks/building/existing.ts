@@ -4,6 +4,7 @@ import type { PlaybookEmployee, PlaybookWorkspace } from '../manifest/manifest.t
 import type { PlaybookRecord } from '../manifest/playbookRecords.ts'
 import type { InstantiationState, WorkspaceMapping } from '../state/instantiationState.ts'
 import type { WorkspaceMarkers } from '../state/workspaceMarkers.ts'
+import { hasLeft } from '../updates/followRenamed.ts'
 
 export interface ExistingNeeds {
   catalogue: Pick<Catalogue, 'listProjectsMetadata'>
@@ -33,7 +34,8 @@ export function createFindExisting(
     for (const [slug, mapping] of Object.entries(state.workspaces)) {
       if (mapping.lifecycle === 'deleted') continue
       const isThere = listed.some(({ fullPath }) => fullPath === mapping.workspacePath)
-      if (isThere || mapping.lifecycle === 'archived') found.set(slug, mapping)
+      const isAway = mapping.lifecycle === 'archived' && !(await hasLeft(mapping.workspacePath))
+      if (isThere || isAway) found.set(slug, mapping)
     }
     const isTaken = ({ fullPath }: Workspace) =>
       [...found.values()].some(({ workspacePath }) => workspacePath === fullPath)

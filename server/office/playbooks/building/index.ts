@@ -70,7 +70,7 @@ interface BuildRequest {
 
 /** Makes real workspaces and employees of a playbook: only after a yes to exactly that plan, and each thing once. */
 export interface Building {
-  /** Changes nothing. */
+  /** Changes nothing, but finds folders that people have renamed. */
   plan(record: PlaybookRecord, options?: { userId?: string }): Promise<BuildPlan>
   /** What it has done stays done when it breaks off; the next time goes on from there. */
   execute(record: PlaybookRecord, request?: BuildRequest): Promise<BuildResult>
@@ -86,7 +86,10 @@ interface Parts {
   lock: Pick<OrganisationLock, 'lockLifecycleChange' | 'lockOrganizationUpdate'>
   markers: WorkspaceMarkers
   states: PlaybookStates
-  updates: Projecting & { recordInitial(record: PlaybookRecord): Promise<unknown> }
+  updates: Projecting & {
+    followRenamed(playbookId: string): Promise<void>
+    recordInitial(record: PlaybookRecord): Promise<unknown>
+  }
 }
 
 /** Nobody reads further back. */
@@ -271,6 +274,7 @@ export function createBuilding(env: Environment, needs: BuildingNeeds, parts: Pa
     execute,
 
     async plan(record, { userId = 'default' } = {}) {
+      await parts.updates.followRenamed(record.id)
       const planned = await makePlan(record, { userId })
       const { id, blockers, steps, isApplied, isResumed, summary } = planned
       return {

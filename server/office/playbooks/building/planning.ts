@@ -4,8 +4,8 @@ import { contentHash } from '../../../base/data/canonicalJson.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Connectors } from '../../../outside/connectors/index.ts'
-import type { DeclarationNeeds } from '../distilling/toolServerDeclaration.ts'
-
+import { type DeclarationNeeds, LEFT_OUT } from '../distilling/toolServerDeclaration.ts'
+import type { ToolServerDeclaration } from '../manifest/manifest.ts'
 import type { PlaybookRecord } from '../manifest/playbookRecords.ts'
 import { countParts, describePlaybookScale } from '../manifest/summary.ts'
 import { directoryHash } from '../release/directoryHash.ts'
@@ -145,7 +145,7 @@ export function createMakePlan(
       return isAlwaysOn === undefined ? judged('unavailable', '不在公司当前的授权范围内') : judged('create')
     }
     if (step.kind === 'mcp' && now === undefined) {
-      const missing = missingCredentials(wanted as ProjectedServer)
+      const missing = missingCredentials(wanted as ProjectedServer, step.server)
       if (missing.length > 0) return judged('waiting', `缺少凭据：${missing.join('、')}`)
     }
     const isOurs = record?.status === 'done' && isUntouched(record.written, now)
@@ -220,8 +220,15 @@ function isFound(step: Step, { workspaces, employees }: InstantiationState): boo
   return step.kind === 'employee' && !Object.hasOwn(employees, step.emp.id)
 }
 
-const missingCredentials = ({ required, given }: ProjectedServer) =>
-  Object.keys(required).filter((name) => !given[name]?.trim())
+/** With a key that was left out among its arguments it would start, and not work. */
+function missingCredentials(
+  { required, given }: ProjectedServer,
+  { args = [], url = '' }: ToolServerDeclaration,
+): string[] {
+  const isIncomplete = [url, ...args].some((text) => text.includes(LEFT_OUT))
+  const missing = Object.keys(required).filter((name) => !given[name]?.trim())
+  return isIncomplete ? [...missing, '启动参数或地址里的密钥'] : missing
+}
 
 const isMapping = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null

@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { recordOf, textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError } from '../../../base/errors.ts'
@@ -24,6 +25,7 @@ import {
   type SkillCarry,
 } from './carriedSkills.ts'
 import { findOwnTraces } from './findOwnTraces.ts'
+import { withoutLoneSecrets } from './loneSecrets.ts'
 import {
   type Carried,
   createReadinessReport,
@@ -32,6 +34,7 @@ import {
 } from './readinessReport.ts'
 import { slugifyName } from './slugifyName.ts'
 import { resolveTeachingDecl, type WantedTeaching } from './teachingDeclaration.ts'
+import { secretsOf } from './toolServerDeclaration.ts'
 import { createWorkspaceParts, type WorkspacePartsNeeds } from './workspaceParts.ts'
 
 export interface DistillNeeds extends CarriedSkillsNeeds, WorkspacePartsNeeds, ReadinessNeeds {
@@ -129,9 +132,12 @@ export function createDistillWorkspace(env: Pick<Environment, 'paths'>, needs: D
     // One that nobody has named is shown by the end of its path, which says nothing elsewhere.
     const displayName = project.isCustomName ? project.displayName : project.id
     const { claudeMd, directives } = await parts.collectWorkspaceKnowledge(fullPath)
-    const { servers, excluded, envRequiredByServer, withLostSecrets } = await parts.collectWorkspaceMcp(
-      fullPath,
-      userId,
+    const { excluded, envRequiredByServer, ...collected } = await parts.collectWorkspaceMcp(fullPath, userId)
+    const secrets = (await needs.mcp.listRegisteredMcpServers({ userId })).flatMap(secretsOf)
+    const servers = collected.servers.map((server) => withoutLoneSecrets(server, secrets))
+    const withLostSecrets = servers.filter(
+      (server, at) =>
+        collected.withLostSecrets.includes(server.name) || !isDeepStrictEqual(server, collected.servers[at]),
     )
     const chosen = await chooseEmployees(projectName, request.employeeIds)
     const carried: Carried = {
@@ -143,7 +149,8 @@ export function createDistillWorkspace(env: Pick<Environment, 'paths'>, needs: D
       envRequiredByServer,
     }
     const warnings = withLostSecrets.map(
-      (name) => `工具服务「${name}」的启动参数或地址里有密钥，已经去掉；在别处应用之后要重新填写`,
+      ({ name }) =>
+        `工具服务「${name}」的启动参数或地址里有密钥，或看起来像密钥的内容，已经去掉；在别处应用之后要重新填写`,
     )
     const warnTraces = (place: string, text: string) => {
       const traces = findOwnTraces(text, env.paths.getAppHomeDir())

@@ -1,4 +1,5 @@
 import type { Environment } from '../../../base/environment.ts'
+import { describeToolServer } from '../building/describeToolServer.ts'
 import type { PlaybookLibrary } from '../manifest/playbookLibrary.ts'
 import { directoryHash } from '../release/directoryHash.ts'
 import type { PackagedRelease } from '../release/packageRelease.ts'
@@ -31,6 +32,8 @@ export interface DistillationPreview {
   replaces: boolean
   readiness: DistilledPlaybook['readiness']
   warnings: string[]
+  /** Every program and address that goes along, with all its arguments. */
+  toolServers: string[]
   release: Pick<ReleaseReport, 'onboarding' | 'environment'>
 }
 
@@ -91,6 +94,9 @@ export function createDistilling(
         replaces,
         readiness,
         warnings,
+        toolServers: manifest.workspaces.flatMap(({ mcpServers = [] }) =>
+          mcpServers.map((server) => describeToolServer(needs, server)),
+        ),
         release: { onboarding, environment },
       }
     },

@@ -28,7 +28,7 @@ export interface DeclaredServer {
 
 /** Anything shorter is a switch, and stands in other words. */
 const SHORTEST_SECRET = 6
-const LEFT_OUT = 'REDACTED'
+export const LEFT_OUT = 'REDACTED'
 
 /**
  * What may be told of a tool server: how it starts, and the names of what it has to be given. Servers of playbooks and
@@ -39,7 +39,7 @@ export function toMcpDeclaration(needs: DeclarationNeeds, entry: ToolServerEntry
   const envRequired = [...new Set([...envKeys, ...headerKeys, ...(entry.envRequired ?? [])])].sort()
   const type = (entry.type || (entry.url ? 'http' : 'stdio')) as NonNullable<ToolServerDeclaration['type']>
   const told = needs.mcp.withoutSecrets({ args: entry.args ?? [], url: entry.url ?? '' })
-  const ownSecrets = [entry.env, entry.headers].flatMap(secretsIn)
+  const ownSecrets = secretsOf(entry)
   const withoutOwn = (text: string) =>
     ownSecrets.reduce((left, secret) => left.replaceAll(secret, LEFT_OUT), text)
   const args = (told.args as unknown[]).map((each) => withoutOwn(String(each)))
@@ -63,8 +63,26 @@ export function toMcpDeclaration(needs: DeclarationNeeds, entry: ToolServerEntry
 const keysOf = (values: ToolServerEntry['env']) =>
   Object.keys(recordOf(values)).filter((key) => key.trim() !== '')
 
-function secretsIn(values: ToolServerEntry['env']): string[] {
-  return Object.entries(recordOf(values)).flatMap(([name, value]) =>
-    isSecretName(name) && typeof value === 'string' && value.length >= SHORTEST_SECRET ? value : [],
+/** What people have typed in for it under a telling name. */
+export const secretsOf = ({ env, headers }: Pick<ToolServerEntry, 'env' | 'headers'>): string[] =>
+  [env, headers].flatMap((values) =>
+    Object.entries(recordOf(values)).flatMap(([name, value]) =>
+      isSecretName(name) && typeof value === 'string' && value.length >= SHORTEST_SECRET ? value : [],
+    ),
   )
+
+/**
+ * The arguments of a release, with what was left out of them as it stands here: at the same place, or after the same
+ * argument where others have come or gone.
+ */
+export function fillIn(args: readonly string[], present: readonly string[]): string[] {
+  return args.map((each, at) => {
+    const parts = each.split(/\[?REDACTED\]?/)
+    if (parts.length === 1) return each
+    const fits = (text: string) => text.startsWith(parts[0]!) && text.endsWith(parts.at(-1)!)
+    const places = [...present.keys()].filter((place) => fits(present[place]!))
+    const afterSame = places.filter((place) => present[place - 1] === args[at - 1])
+    const isAtSame = present.length === args.length && places.includes(at)
+    return present[afterSame.includes(at) ? at : (afterSame[0] ?? (isAtSame ? at : -1))] ?? each
+  })
 }

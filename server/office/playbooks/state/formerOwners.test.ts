@@ -1,5 +1,6 @@
+import { existsSync, readFileSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
 import { createFormerOwners } from './formerOwners.ts'
@@ -35,4 +36,32 @@ test('what an organisation’s playbooks have made waits for it, and nobody goes
   await forgetFormerOwner()
   await settleOrganisation('org-1')
   expect(await states.listAppliedIds()).toEqual(['own'])
+})
+
+test('an update that has stopped halfway gives its skills back to nobody else', async () => {
+  const env = createTestEnvironment()
+  onTestFinished(env.end)
+  const { forgetFormerOwner, settleOrganisation } = createFormerOwners(env)
+  const journals = join(env.paths.getLocalPlaybooksStateDir(), 'updates')
+  const skill = join(env.paths.getReplacedSkillsDir(), 'of-the-platform', 'count.md')
+  const write = async (path: string, text: string) => {
+    await mkdir(dirname(path), { recursive: true })
+    await writeFile(path, text)
+  }
+  const beginUpdate = async (orgId: string) => {
+    const playbook = { source: 'cloud', cloud: { orgId } }
+    await write(join(journals, 'of-the-platform.json'), JSON.stringify({ playbook }))
+    await write(skill, orgId)
+  }
+  await beginUpdate('org-1')
+  await settleOrganisation('org-2')
+  expect(existsSync(skill)).toBe(false)
+  await beginUpdate('org-2')
+  for (const orgId of ['org-1', 'org-2', 'org-1']) {
+    await settleOrganisation(orgId)
+    expect(readFileSync(skill, 'utf8')).toBe(orgId)
+  }
+  await forgetFormerOwner()
+  await settleOrganisation('org-1')
+  expect(existsSync(skill)).toBe(false)
 })

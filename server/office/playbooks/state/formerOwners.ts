@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto'
 import { mkdir, readdir, rename } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { recordOf, textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf } from '../../../base/errors.ts'
 import { pathExists } from '../../../base/files/pathExists.ts'
+import { isPathInside } from '../../../base/files/pathInside.ts'
 
 /**
  * What the playbooks of an organisation have made says nothing about those of another one, which may bear the same names.
@@ -21,10 +22,8 @@ export function createFormerOwners({
   paths,
   stateFiles,
 }: Pick<Environment, 'paths' | 'stateFiles'>): FormerOwners {
-  const folders = () => {
-    const states = paths.getLocalPlaybooksStateDir()
-    return [states, join(states, 'updates')]
-  }
+  const journals = () => join(paths.getLocalPlaybooksStateDir(), 'updates')
+  const folders = () => [paths.getLocalPlaybooksStateDir(), journals()]
   const restOf = (folder: string, orgId: string) =>
     join(folder, 'resting', createHash('sha256').update(orgId).digest('hex'))
 
@@ -35,9 +34,18 @@ export function createFormerOwners({
     return source === 'cloud' ? textOf(recordOf(cloud).orgId) : null
   }
 
+  /** Where lie the skills that the update of a journal has replaced: beside one another as the journals do. */
+  const skillsOf = (journal: string) =>
+    join(paths.getReplacedSkillsDir(), relative(journals(), journal).replace(/\.json$/, ''))
+
   async function move(path: string, folder: string, name: string): Promise<void> {
+    const target = join(folder, name)
     await mkdir(folder, { recursive: true })
-    await stateFiles.inTurn(path, () => rename(path, join(folder, name)))
+    await stateFiles.inTurn(path, async () => {
+      // First: whoever finds the journal after a kill moves what is left.
+      if (isPathInside(journals(), path)) await moveIfThere(skillsOf(path), skillsOf(target))
+      await rename(path, target)
+    })
   }
 
   return {
@@ -65,14 +73,27 @@ export function createFormerOwners({
           if (!(await pathExists(join(folder, name)))) await move(join(back, name), folder, name)
         }
       }
+      // Also those whose journal a kill has kept from leaving.
+      const skills = skillsOf(restOf(journals(), presentOrgId))
+      for (const name of await namesIn(skills)) {
+        await moveIfThere(join(skills, name), join(paths.getReplacedSkillsDir(), name))
+      }
     },
   }
 }
 
-async function jsonNamesIn(folder: string): Promise<string[]> {
-  const names = await readdir(folder).catch((error: unknown) => {
+/** Nothing that lies at the target is replaced. */
+async function moveIfThere(path: string, target: string): Promise<void> {
+  if (!(await pathExists(path)) || (await pathExists(target))) return
+  await mkdir(dirname(target), { recursive: true })
+  await rename(path, target)
+}
+
+async function namesIn(folder: string): Promise<string[]> {
+  return readdir(folder).catch((error: unknown) => {
     if (codeOf(error) === 'ENOENT') return []
     throw error
   })
-  return names.filter((name) => name.endsWith('.json'))
 }
+
+const jsonNamesIn = async (folder: string) => (await namesIn(folder)).filter((name) => name.endsWith('.json'))

@@ -1,11 +1,13 @@
 import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { recordOf, textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import type { Connectors } from '../../../outside/connectors/index.ts'
 import type { Catalogue, Workspace } from '../../../workspaces/catalogue/index.ts'
 import { ownEntry } from '../../assistant/organisation/registry.ts'
 import type { Employees } from '../../employees/index.ts'
+import { fillIn, LEFT_OUT } from '../distilling/toolServerDeclaration.ts'
 import type {
   WorkspaceParts,
   WorkspacePartsNeeds,
@@ -16,6 +18,7 @@ import type { InstantiationState } from '../state/instantiationState.ts'
 import {
   assignmentKey,
   type ProjectedEmployee,
+  type ProjectedServer,
   type ProjectedSkill,
   type ProjectedWorkspace,
   type Projection,
@@ -80,10 +83,12 @@ export function createCapture(
       claudeMd: toText(claudeMd),
       directives: toDirectives(directives),
       mcpServers: Object.fromEntries(
-        servers.map((server) => [
-          server.name,
-          projectServer(needs, server, givenByReleases(entries.get(server.name)!, slug, known)),
-        ]),
+        servers.map((server) => {
+          const { name } = server
+          const released = serversOfReleases(slug, name, known)
+          const given = givenByReleases(entries.get(name)!, released)
+          return [name, projectServer(needs, { ...server, ...startOfRelease(server, released) }, given)]
+        }),
       ),
       skills,
       connectors: Object.fromEntries(connectors.map((key) => [key, true as const])),
@@ -154,16 +159,33 @@ function skillIn(
   return owner && ownEntry(owner.skills, name)
 }
 
+const serversOfReleases = (slug: string, name: string, known: readonly Projection[]): ProjectedServer[] =>
+  known.flatMap(({ workspaces }) => {
+    const workspace = ownEntry(workspaces, slug)
+    return (workspace && ownEntry(workspace.mcpServers, name)) ?? []
+  })
+
+type Start = Pick<ProjectedServer, 'args' | 'url'>
+
+/**
+ * What people have filled in where a release leaves something out is no change of theirs, as long as each release has
+ * room for it: otherwise they are asked, before it is gone.
+ */
+function startOfRelease(present: Start, servers: readonly ProjectedServer[]): Start {
+  const textsOf = ({ args = [], url = '' }: Start) => [url, ...args]
+  const countLeftOut = (start: Start) => textsOf(start).filter((text) => text.includes(LEFT_OUT)).length
+  const texts = textsOf(present)
+  const same = servers.find((server) => isDeepStrictEqual(fillIn(textsOf(server), texts), texts))
+  const hasRoom = same && servers.every((server) => countLeftOut(server) >= countLeftOut(same))
+  const { args, url } = hasRoom ? same : present
+  return { args, url }
+}
+
 /** The values that a release has brought. Where people have put theirs, it looks as if nothing had happened. */
 function givenByReleases(
-  { name, env, headers }: WorkspaceToolServer,
-  slug: string,
-  known: readonly Projection[],
+  { env, headers }: WorkspaceToolServer,
+  servers: readonly ProjectedServer[],
 ): Record<string, string> {
-  const servers = known.flatMap(({ workspaces }) => {
-    const workspace = ownEntry(workspaces, slug)
-    return (workspace && ownEntry(workspace.mcpServers, name.trim())) ?? []
-  })
   const given = Object.entries({ ...env, ...headers }).flatMap(([key, value]) => {
     const values = servers.flatMap((server) => ownEntry(server.given, key) ?? [])
     const own = values.find((each) => each === value) ?? values[0]

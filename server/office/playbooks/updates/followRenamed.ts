@@ -49,4 +49,4 @@ export function createFollowRenamed(
 }
 
 /** Where the folder around it is gone, too, the disk may only be away. */
-const hasLeft = async (folder: string) => !(await pathExists(folder)) && pathExists(dirname(folder))
+export const hasLeft = async (folder: string) => !(await pathExists(folder)) && pathExists(dirname(folder))

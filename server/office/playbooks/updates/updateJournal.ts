@@ -108,9 +108,8 @@ export function createUpdateJournals(
   return {
     read,
 
-    /** Where lies what a failed update has to give back. No agent gets there. */
-    folderOf: (identity: string) =>
-      join(paths.getSystemDataDir(), 'playbook-updates', contentHashOf(identity)),
+    /** Where lies what a failed update has to give back. It goes where the journal goes. */
+    folderOf: (identity: string) => join(paths.getReplacedSkillsDir(), contentHashOf(identity)),
 
     /** Each change is made to what the one before has written. */
     async change(

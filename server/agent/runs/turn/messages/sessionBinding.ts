@@ -11,6 +11,13 @@ import type { Turn } from '../openRun.ts'
 import type { RunReports } from '../runReports.ts'
 
 export interface SessionBindingNeeds {
+  academy: {
+    /** The assistant's opening is there for the session also after a restart. */
+    keepOpening(
+      session: { projectName: string; sessionId: string; userId: string },
+      script: string,
+    ): Promise<void>
+  }
   /** Under which id it is kept what a conversation has got of the memory. */
   memory: { aliasInjectionConversation(fromId: string, toId: string): unknown }
   sessions: Pick<Sessions, 'setLastConversationId' | 'setSessionEmployeeBindingIfAbsent'>
@@ -28,6 +35,7 @@ export type SessionBindingParts = Pick<
   | 'aliasStandingContext'
   | 'aliasTriageScriptDecision'
   | 'getOpenVikingSessionRef'
+  | 'getTriageScriptDecision'
   | 'setOpenVikingSessionRef'
   | 'setProviderConversationRef'
 > &
@@ -55,6 +63,14 @@ export function createSessionBinding(
     needs.sessions
       .setSessionEmployeeBindingIfAbsent(projectName, sessionId, beginning, userId)
       .catch((error) => log.warn('[AgentDiag] The session was not bound to its employee:', messageOf(error)))
+  }
+
+  function keepOpening({ projectName, userId }: Turn, sessionId: string): void {
+    const { script } = parts.getTriageScriptDecision<{ script: string | null }>(sessionId) ?? {}
+    if (!projectName || !script) return
+    needs.academy
+      .keepOpening({ projectName, sessionId, userId }, script)
+      .catch((error) => log.warn('[AgentDiag] An opening was not kept:', messageOf(error)))
   }
 
   /** From now on the run can be found under the session's id, and everything about it asks for that one. */
@@ -91,6 +107,7 @@ export function createSessionBinding(
     // A cleared conversation goes on under a new name, and knows nothing any more.
     if (original === null) parts.aliasStandingContext(conversationId, sessionId)
     parts.aliasTriageScriptDecision(conversationId, sessionId)
+    keepOpening(turn, sessionId)
     const { clientInstanceId } = request
     await needs.sessions.setLastConversationId(turn.built.workingDir, sessionId, clientInstanceId)
     if (marks.sessionCreatedSent) return

@@ -5,18 +5,12 @@ import type { Catalogue } from '../../../../workspaces/catalogue/index.ts'
 import { entryToChange } from '../../../../workspaces/catalogue/projectConfig.ts'
 import type { Employees } from '../../../employees/index.ts'
 import type { Skills } from '../../../skills/index.ts'
-import type { DeclarationNeeds } from '../../distilling/toolServerDeclaration.ts'
+import { type DeclarationNeeds, fillIn } from '../../distilling/toolServerDeclaration.ts'
 import type { WorkspaceParts } from '../../distilling/workspaceParts.ts'
 import { directoryHash } from '../../release/directoryHash.ts'
 import type { WorkspaceMapping } from '../../state/instantiationState.ts'
 import { directiveChanges } from '../directiveChanges.ts'
-import { stableJson } from '../mergePlaybook.ts'
-import {
-  type ProjectedServer,
-  type ProjectedSkill,
-  type ProjectedWorkspace,
-  projectServer,
-} from '../projection.ts'
+import type { ProjectedServer, ProjectedSkill, ProjectedWorkspace } from '../projection.ts'
 import type { SkillContents } from './skillContents.ts'
 
 export interface WorkspaceChangesNeeds extends DeclarationNeeds {
@@ -104,7 +98,6 @@ export function createWorkspaceChanges(
         if (present) await needs.mcp.removeRegisteredMcpServer(present.name, place)
         return
       }
-      const told = present && projectServer(needs, present, {})
       const { type, command, args, url } = wanted
       const field = type === 'stdio' ? 'env' : 'headers'
       const own: Readonly<Record<string, unknown>> = present?.[field] ?? {}
@@ -117,9 +110,8 @@ export function createWorkspaceChanges(
         name,
         type,
         command,
-        // Without the secrets that stand among them, they look the same.
-        args: stableJson(told?.args) === stableJson(args) ? present?.args : args,
-        url: told?.url === url ? present?.url : url,
+        args: args && fillIn(args, present?.args ?? []),
+        url: url && fillIn([url], [present?.url ?? ''])[0],
         [field]: { ...own, ...Object.fromEntries(given) },
       })
     },
