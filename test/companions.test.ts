@@ -8,7 +8,7 @@ import { PHONE } from '../contracts/body/testPhone.ts'
 import { openBrowser } from './kit/browser.ts'
 import { openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
-import { type BodyEvent, beginPairing, handOff, pairPhone } from './kit/pairedPhone.ts'
+import { type BodyEvent, beginPairing, handOff, pairPhone, phoneWith } from './kit/pairedPhone.ts'
 import { type ScriptedCloud, startScriptedCloud } from './kit/scriptedCloud.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
 import { type RunningServer, startServer } from './kit/startServer.ts'
@@ -170,6 +170,15 @@ test('what was noted down on a phone waits at the workbench, once', async () => 
   expect((await phone.request('HEAD', '/sync')).status).toBe(404)
 })
 
+/** Another member signs in, and the installation is theirs from then on. */
+async function takeOver(sub: string): Promise<void> {
+  cloud.member = { sub, org_id: `org of ${sub}` }
+  const browser = openBrowser()
+  const refusal = await browser.open(`${server.url}/api/auth/kavro/login`)
+  const ticket = /name="ticket" value="([^"]+)"/.exec(refusal.text)![1]!
+  await browser.open(`${server.url}/api/auth/kavro/rebind`, { ticket })
+}
+
 test('whoever takes the installation over finds no phone of the last one, and the cloud wakes none', async () => {
   const phone = await pairPhone(server, cloud.url)
   const address = { platform: 'apns', address: 'where the phone is' }
@@ -182,10 +191,7 @@ test('whoever takes the installation over finds no phone of the last one, and th
   const refused = await handOff(server, cloud.url, challenge)
   expect(refused.location!.searchParams.get('kavro_error')).toBe('not_this_instance')
 
-  const browser = openBrowser()
-  const refusal = await browser.open(`${server.url}/api/auth/kavro/login`)
-  const ticket = /name="ticket" value="([^"]+)"/.exec(refusal.text)![1]!
-  await browser.open(`${server.url}/api/auth/kavro/rebind`, { ticket })
+  await takeOver('m-2')
   await next(events, () => false).catch(() => {})
   expect(cloud.requests.map(({ what }) => what)).toContain(
     `DELETE /api/instances/self/wake-addresses/${phone.bodyId}`,
@@ -193,12 +199,16 @@ test('whoever takes the installation over finds no phone of the last one, and th
   expect(await phone.json('GET', '/now')).toMatchObject({ error: { code: 'body_revoked' } })
 })
 
-test('a database of a newer version is left alone, and everything else works', async () => {
+test('a database of a newer version is left alone, and lets go afterwards of who has left meanwhile', async () => {
+  const phone = await pairPhone(server, cloud.url)
   await server.stop()
   const file = join(server.workspaceRoot, '.sorvane', 'touchpoints.db')
-  const database = new Sqlite(file)
-  database.exec(`UPDATE tp_meta SET value = '3' WHERE key = 'schema_version'`)
-  database.close()
+  const setVersion = (version: number) => {
+    const database = new Sqlite(file)
+    database.exec(`UPDATE tp_meta SET value = '${version}' WHERE key = 'schema_version'`)
+    database.close()
+  }
+  setVersion(3)
   const before = readFileSync(file)
   server = await server.restart()
   await expect.poll(() => server.output()).toContain('Phones are not served')
@@ -213,6 +223,12 @@ test('a database of a newer version is left alone, and everything else works', a
   const sync = await fetch(`${server.url}/api/companion/v1/sync`)
   expect(await sync.json()).toMatchObject({ error: { code: 'instance_busy', retryable: true } })
   expect(await server.json('GET', '/api/touchpoints/now')).toEqual({ now: null })
+  await takeOver('m-3')
   await server.stop()
   expect(readFileSync(file)).toEqual(before)
+
+  setVersion(2)
+  server = await server.restart()
+  const ask = () => phoneWith(server, phone).json('GET', '/now')
+  await expect.poll(ask).toMatchObject({ error: { code: 'body_revoked' } })
 })

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import Sqlite from 'better-sqlite3'
 import { simpleParser } from 'mailparser'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { startImapServer, type TestImapServer } from './kit/imapServer.ts'
@@ -19,9 +20,12 @@ let model: ScriptedModel
 let server: RunningServer
 let folder: string
 let code: string
+/** What the AI service does instead of answering. */
+let outage: 'fails' | 'hangs' | null = null
 
 /** Does what the mail says: one call a line, and then it tells what came of each. */
 const obedient: Script = async ({ said, toolResults, body }) => {
+  if (outage) return outage === 'fails' ? { error: { status: 529 } } : () => {}
   const all = JSON.stringify(body.messages)
   if (said.includes('Answer into the void')) {
     await expect.poll(() => mail.received.length, patience).toBe(1)
@@ -287,6 +291,45 @@ test('what a broken line or a killed server has cut off is brought to its end, o
   server = await server.restart()
   await server.signIn()
   expect((await answer()).text).toContain('谢谢')
+  expect(mail.received).toHaveLength(2)
+})
+
+test('a mail waits for an AI service that is down and for a busy mail server, whatever restarts meanwhile', async () => {
+  const restart = async (between: () => void) => {
+    await server.stop()
+    between()
+    server = await server.restart()
+    await server.signIn()
+  }
+  outage = 'fails'
+  const notes = { file_path: join(folder, 'notes.txt'), old_string: '', new_string: 'Noted' }
+  const asked = `Send back notes.txt\r\nEdit ${JSON.stringify(notes)}`
+  box.deliver(letter(asked, { from: 'wu@corp.com' }))
+  await expect.poll(() => server.output(), patience).toContain('waits until the AI service answers again')
+  await restart(() => {
+    outage = 'hangs'
+    model.requests.length = 0
+  })
+  await expect.poll(() => runs().length, patience).toBe(1)
+  await restart(() => {
+    outage = null
+    mail.fault = 'busy'
+  })
+  const look = async () => (await server.json('GET', '/api/mail/outbox?state=failed')).data
+  const due = { to: ['wu@corp.com'], retryAt: expect.any(String) }
+  await expect.poll(look, patience).toContainEqual(expect.objectContaining(due))
+  await restart(() => {
+    mail.fault = null
+    const database = new Sqlite(join(server.workspaceRoot, '.sorvane', 'auth.db'))
+    database.exec(`UPDATE mail_outbox SET retry_at = '2027-01-01T00:00:00.000Z' WHERE retry_at IS NOT NULL`)
+    database.close()
+  })
+  expect(await answer()).toMatchObject({
+    to: { text: 'wu@corp.com' },
+    attachments: [{ content: Buffer.from('Noted') }],
+  })
+  expect(runs().at(-1)!.said).toContain('这封邮件刚才处理到一半就中断了')
+  // The other one says that the mail has arrived.
   expect(mail.received).toHaveLength(2)
 })
 

@@ -21,9 +21,9 @@ export interface TestMailServer {
   received: ReceivedMail[]
   /**
    * What becomes of the line: it is dropped before the mail, or when the server has taken all of it; or the answer never
-   * comes, before it or after.
+   * comes, before it or after. A busy server asks everybody to come back later.
    */
-  fault: 'drops-before' | 'drops-after' | 'holds-before' | 'holds' | null
+  fault: 'busy' | 'drops-before' | 'drops-after' | 'holds-before' | 'holds' | null
   /** Whom it refuses. */
   refused: string[]
   /** From now on it takes mails from anybody, and knows no passwords. */
@@ -47,7 +47,8 @@ export async function startMailServer(password: string): Promise<TestMailServer>
       else answer(new Error('Invalid username or password'))
     },
     onMailFrom(_address, _session, answer) {
-      if (mail.fault === 'drops-before') drop()
+      if (mail.fault === 'busy') answer(Object.assign(new Error('Come back later'), { responseCode: 451 }))
+      else if (mail.fault === 'drops-before') drop()
       else if (mail.fault !== 'holds-before') answer()
     },
     onRcptTo({ address }, _session, answer) {

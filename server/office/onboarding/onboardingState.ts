@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { createAppPaths } from '../../base/appPaths.ts'
 import { isJsonObject, recordOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
-import { AppError } from '../../base/errors.ts'
+import { AppError, codeOf } from '../../base/errors.ts'
 import type { StarterKitResult } from './starterKit.ts'
 
 const CEREMONY_STATUSES = ['pending', 'done', 'skipped'] as const
@@ -80,18 +80,30 @@ export function createOnboardingStates({
   stateFiles,
 }: Pick<Environment, 'paths' | 'stateFiles'>): OnboardingStates {
   const path = (folder = paths.getSystemOnboardingDir()) => join(folder, 'state.json')
-  const change = async (file: string, apply: (document: Document) => void): Promise<Document> => {
-    const changed = await stateFiles.update(file, (stored) => {
-      const document = toDocument(stored)
-      apply(document)
-      return document
-    })
-    return changed
+  const change = (file: string, apply: (document: Document) => void): Promise<Document> =>
+    stateFiles.update(
+      file,
+      (stored) => {
+        const document = toDocument(stored)
+        apply(document)
+        return document
+      },
+      { damaged: 'setAside' },
+    )
+
+  /** With a damaged one nobody would get in: it is set aside, and its users come in once more. */
+  async function read(): Promise<Document> {
+    try {
+      return toDocument(await stateFiles.read(path()))
+    } catch (error) {
+      if (codeOf(error) !== 'STATE_FILE_DAMAGED') throw error
+      return change(path(), () => {})
+    }
   }
 
   return {
     async loadOnboardingState(userKey) {
-      const document = toDocument(await stateFiles.read(path()))
+      const document = await read()
       if (!document.waiting || userKey === NOBODY) return stateOf(document, userKey)
       const taken = await change(path(), (document) => {
         const own = stateOf(document, userKey)

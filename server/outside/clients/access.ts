@@ -39,6 +39,7 @@ const RATE_LIMIT_MAX = 120
 const TASKS_PER_HOUR_PER_USER = 60
 const HOUR_MS = 3_600_000
 const TASK_RETENTION_MS = 30 * 24 * HOUR_MS
+const EXPIRED_RETENTION_MS = 90 * 24 * HOUR_MS
 const TASK_CLEANUP_INTERVAL_MS = 10 * 60_000
 /** Whoever makes a key without saying what for means all of it. */
 const ALLOW_LEGACY_EMPTY_SCOPES = true
@@ -85,6 +86,7 @@ export function createClientAccess(
     const now = Date.now()
     if (now - (cleanedAt.get(workspaceId) ?? 0) < TASK_CLEANUP_INTERVAL_MS) return
     cleanedAt.set(workspaceId, now)
+    stores.tasks.forgetExpiredTasks(workspaceId, now - EXPIRED_RETENTION_MS)
     stores.tasks.expireClientTasks(workspaceId, now - TASK_RETENTION_MS)
     stores.audit.forgetAuditBefore(workspaceId, now - TASK_RETENTION_MS)
   }

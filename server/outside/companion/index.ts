@@ -2,6 +2,7 @@ import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import { type UserId, userIdText } from '../../base/installation/userId.ts'
 import type { Layer, LayerNeeds } from './layer.ts'
+import { createMissedDepartures, type Departure, letGo } from './missedDepartures.ts'
 import { createBodyRoutes } from './routes/bodyRoutes.ts'
 import { createWorkbenchRoutes } from './routes/workbenchRoutes.ts'
 
@@ -41,6 +42,7 @@ export interface Companion {
 
 export function createCompanion(env: Environment, needs: CompanionNeeds): Companion {
   const { log, departures } = env
+  const missed = createMissedDepartures(env)
   let opening: Promise<Layer | null> | null = null
   let isStopped = false
   let layer: Layer | null = null
@@ -49,13 +51,21 @@ export function createCompanion(env: Environment, needs: CompanionNeeds): Compan
   async function create(): Promise<Layer | null> {
     const { createLayer } = await import('./layer.ts')
     try {
-      return createLayer(env, needs)
+      const made = createLayer(env, needs)
+      await missed.makeUp(made)
+      return made
     } catch (error) {
       log.error('[Touchpoints] Phones are not served; everything else works:', error)
       return null
     }
   }
   const open = () => (opening ??= create())
+
+  async function depart(departure: Departure): Promise<void> {
+    const opened = await open()
+    if (opened) await letGo(opened, departure)
+    else await missed.note(departure)
+  }
 
   /** The neutral answer, where the room is down or fails. */
   function ask<Answer>(question: (layer: Layer) => Answer): Answer | null {
@@ -68,9 +78,9 @@ export function createCompanion(env: Environment, needs: CompanionNeeds): Compan
   }
 
   // A start may finish deletions before this room has begun.
-  departures.conversation.add(async (it) => (await open())?.forgetConversations(it))
-  departures.workspace.add(async (it) => (await open())?.forgetWorkspace(it))
-  departures.owner.add(async () => (await open())?.revokeBodies())
+  departures.conversation.add((it) => depart({ of: 'conversation', ...it }))
+  departures.workspace.add(({ projectName }) => depart({ of: 'workspace', projectName }))
+  departures.owner.add(() => depart({ of: 'owner' }))
 
   return {
     async start() {

@@ -48,6 +48,7 @@ export type LayerNeeds = GatewayNeeds &
 
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
+const DAY_MS = 24 * HOUR_MS
 const PRESENCE_TICK_MS = 15_000
 /** Whoever waits for the end of this room waits no longer. */
 const IDLE_LIMIT_MS = 2000
@@ -226,6 +227,7 @@ export function createLayer(env: Environment, needs: LayerNeeds) {
         { name: 'presence', everyMs: PRESENCE_TICK_MS, run: presence.tick },
         { name: 'metrics rollup', everyMs: HOUR_MS, firstAfterMs: MINUTE_MS, run: metrics.rollup },
         { name: 'upload clean-up', everyMs: HOUR_MS, run: saying.uploads.cleanUp },
+        { name: 'history', everyMs: DAY_MS, firstAfterMs: 10 * MINUTE_MS, run: projector.clearHistory },
         { name: 'look for a first task', everyMs: HOUR_MS, firstAfterMs: 0, run: starters.refresh },
       ])
     },

@@ -22,6 +22,7 @@ import {
 } from './routines/routineMail.ts'
 import { createResolveTrialRuns, type ResolveTrialRuns, type TrialRunsNeeds } from './routines/trialRuns.ts'
 import { createRememberFiles, type RememberFilesNeeds } from './sending/rememberFiles.ts'
+import { createRetries } from './sending/retries.ts'
 import { createSendHeldMail, type SendingNeeds } from './sending/sendHeldMail.ts'
 import { createSendMessage, type SendMessage } from './sending/sendMessage.ts'
 import type { AttachmentNeeds } from './writing/attachments.ts'
@@ -96,7 +97,12 @@ export function createMail(env: Environment, needs: MailNeeds, now = () => new D
   const parts = { store, files, ownMailbox, tell, now }
   const rememberFiles = createRememberFiles(env, needs, parts)
   const { sendHeldMail, onTheirWay } = createSendHeldMail(env, needs, { ...parts, rememberFiles })
-  const outbox = createOutbox(env, { ...parts, onTheirWay })
+  const retries = createRetries(env, {
+    ...parts,
+    sendHeldMail,
+    sendMessage: (...message) => sendMessage(...message),
+  })
+  const outbox = createOutbox(env, { ...parts, onTheirWay, retries })
   const writeMail = createWriteMail(needs, parts)
   const sending = { ...parts, ...outbox, writeMail, sendHeldMail }
   const resolveTrialRuns = createResolveTrialRuns(needs)

@@ -1,4 +1,8 @@
+import { readFileSync } from 'node:fs'
+import { getCACertificates, setDefaultCACertificates } from 'node:tls'
+import { simpleParser } from 'mailparser'
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import { startMailServer, type TestMailServer } from '../../../test/kit/mailServer.ts'
 import { IN_MEMORY } from '../../base/data/databases.ts'
 import { createTestEnvironment, type TestEnvironment } from '../../base/testEnvironment.ts'
 import { asNeighbours } from '../../base/testNeighbours.ts'
@@ -16,10 +20,12 @@ let mail: Mail
 let store: OutboxStore
 let now: Date
 let mailbox: Mailbox
+let password: string | null
 
 beforeEach(() => {
   env = createTestEnvironment()
   now = new Date('2027-01-01T12:00:00Z')
+  password = null
   const config = normalizeEmailConfig({ kind: 'personal', address: 'li@corp.com' })
   mailbox = { id: 'own', connectorType: 'email', status: 'connected', secretRef: 's', config } as Mailbox
   const db = env.databases.open(IN_MEMORY)
@@ -37,7 +43,7 @@ beforeEach(() => {
     connectors: {
       listInstances: async () => [mailbox],
       getInstance: async () => mailbox,
-      getSecret: async () => null,
+      getSecret: async () => password,
       markEmailCredentialError: unused,
       createEmailInstance: unused,
       updateEmailInstance: unused,
@@ -97,6 +103,8 @@ const row = (id: string, more: Partial<MailRow>): MailRow => ({
   created_at: now.toISOString(),
   deadline_at: null,
   sent_at: now.toISOString(),
+  retry_at: null,
+  retries_left: null,
   ...more,
 })
 
@@ -132,6 +140,69 @@ it('puts the outbox in order at a start: what is over, what nobody knows of, and
   expect(['/sales', '/copy'].map((folder) => store.countTrials(OWNER, 'd', folder))).toEqual([1, 0])
   mail.forgetTrials({ workspacePath: '/sales', routineId: 'report' })
   expect(store.get('trial')).toBeNull()
+})
+
+it('tries mails again that a server would not take just then, and tells their owner of those that never went', async () => {
+  const server = await startMailServer('app password')
+  setDefaultCACertificates([...getCACertificates(), readFileSync(server.certificate, 'utf8')])
+  password = 'app password'
+  mailbox = { ...mailbox, config: { ...mailbox.config, smtp: server.smtp } }
+  async function reply(to: string, fault: TestMailServer['fault'] = null): Promise<string> {
+    server.fault = fault
+    const origin = { workspaceId: 'sales', workspacePath: '/sales' }
+    const result = await mail.sendMessage(
+      { to: [to], subject: 'Re: offer', body: 'Done', origin },
+      { source: 'reply', approvalSource: 'system' },
+    )
+    return 'outboxId' in result ? result.outboxId : ''
+  }
+  /** As a start does it, so that each one begins with what the last process has left. */
+  async function later(minutes: number, fault: TestMailServer['fault'] = null) {
+    server.fault = fault
+    now = new Date(now.getTime() + minutes * 60_000)
+    await mail.startMailOutbox()
+  }
+  const read = (id: string) => () => store.get(id)
+
+  server.refused = ['gone@corp.com']
+  const [refused, lost] = [await reply('gone@corp.com'), await reply('sun@corp.com', 'drops-after')]
+  const [busy, unheard] = [await reply('zhang@corp.com', 'busy'), await reply('wu@corp.com', 'drops-before')]
+  expect([refused, lost, busy, unheard].map((id) => store.get(id)!.retry_at)).toEqual([
+    null,
+    null,
+    '2027-01-01T12:05:00.000Z',
+    '2027-01-01T12:05:00.000Z',
+  ])
+  // Where one finds nobody, the other doesn't ask.
+  await later(5, 'drops-before')
+  await expect.poll(read(busy)).toMatchObject({ retries_left: 6, retry_at: '2027-01-01T12:15:00.000Z' })
+  expect(store.get(unheard)).toMatchObject({ retries_left: 7 })
+  const listFailed = () => store.list(OWNER, { state: 'failed', limit: 9 })
+  await expect
+    .poll(listFailed)
+    .toContainEqual(expect.objectContaining({ source: 'self_notice', retries_left: 7 }))
+  mailbox = { ...mailbox, status: 'revoked' }
+  await later(10)
+  await expect.poll(read(unheard)).toMatchObject({ error_code: 'mailbox_not_connected', retries_left: 6 })
+  mailbox = { ...mailbox, status: 'connected' }
+  await later(60)
+  const sentTo = () => server.received.map(({ to }) => to[0]).sort()
+  await expect.poll(sentTo).toEqual(['li@corp.com', 'sun@corp.com', 'wu@corp.com', 'zhang@corp.com'])
+  const { text } = server.received.find(({ to }) => to[0] === 'li@corp.com')!
+  const notice = await simpleParser(text)
+  expect(notice.subject).toBe('有 2 封邮件没有发出去')
+  expect(notice.text).toMatch(/gone@corp.com.+没有接受.+sun@corp.com.+可能已发出/s)
+
+  // Its owner clicks at the very moment.
+  const clicked = await reply('zhou@corp.com', 'busy')
+  await Promise.allSettled([later(5, 'drops-after'), mail.sendDraft(String(OWNER), clicked)])
+  await expect.poll(read(clicked)).toMatchObject({ error_code: OUTCOME_UNKNOWN, retry_at: null })
+  const paused = await reply('qian@corp.com', 'busy')
+  store.setPaused(OWNER, true)
+  await later(5)
+  await expect.poll(read(paused)).toMatchObject({ state: 'held', hold_reason: 'paused', retry_at: null })
+  expect(sentTo().filter((to) => to === 'zhou@corp.com')).toHaveLength(1)
+  await server.close()
 })
 
 it('follows a workspace whose folder has another name now, with all that was agreed to there', async () => {

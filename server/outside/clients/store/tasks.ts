@@ -100,6 +100,12 @@ export function createClientTasks(prepare: Prepare) {
          WHERE workspace_id = ? AND status IN ('completed', 'failed', 'cancelled') AND updated_at <= ?`,
       ).run(workspaceId, toStored(cutoff)).changes,
 
+    /** Until then whoever asks hears that it has expired; afterwards nobody knows it. */
+    forgetExpiredTasks: (workspaceId: string, cutoff: number): void =>
+      void prepare(
+        `DELETE FROM client_tasks WHERE workspace_id = ? AND status = 'expired' AND updated_at <= ?`,
+      ).run(workspaceId, toStored(cutoff)),
+
     /** For a start: nobody carries these out any more. */
     failInterruptedTasks: (reason: string): void =>
       void prepare(

@@ -230,6 +230,28 @@ test('what was deleted keeps no word, whatever its source still says', async () 
   expect(items().map(({ title }) => title)).not.toContain('周报')
 })
 
+test('what ended long ago is cleared, but for what somebody is still to hear, and what was deleted stays so', async () => {
+  const DAY = 24 * 60 * MINUTE
+  for (let run = 0; run < 250; run++) keep('routine', `r${run}`, closed())
+  keep('work', 'w', closed())
+  await projector.reconcile({ full: true })
+  store.prepare(`UPDATE tp_attention SET remind_at = 'some day' WHERE item_id = 'routine:r1'`).run()
+  store.prepare(`UPDATE tp_attention SET meaning_fp = 'forgotten' WHERE item_id = 'routine:r2'`).run()
+  now += 89 * DAY
+  keep('routine', 'new', closed())
+  await projector.reconcileOne('routine', 'new')
+  expect(await projector.clearHistory()).toBe(0)
+  now += 2 * DAY
+  expect(await projector.clearHistory()).toBe(249)
+  const left = ['routine:new', 'routine:r1', 'work:w']
+  expect(items().map(({ item_id }) => item_id)).toEqual(left)
+  // As somebody who looks at an old run names it.
+  for (const key of ['r2', 'r3']) expect(await projector.reconcileOne('routine', key)).toBe('skipped')
+  await projector.reconcile({ full: true })
+  expect(items().map(({ item_id }) => item_id)).toEqual(left)
+  expect([attention('routine:r2')?.meaning_fp, attention('routine:r3')]).toEqual(['forgotten', undefined])
+})
+
 test('a nudge is read once, and not after everything else', async () => {
   for (let key = 0; key < 200; key++) keep('work', `w${key}`)
   keep('routine', 'r', closed())

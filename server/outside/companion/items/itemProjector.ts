@@ -7,6 +7,7 @@ import type { Log } from '../../../base/log.ts'
 import type { Promises } from '../now/promises.ts'
 import type { AttentionRow, CompanionStore, ItemRow } from '../store/index.ts'
 import { createForgetting, FORGOTTEN, type Forgetting } from './forgetting.ts'
+import { createClearHistory, isHistory } from './history.ts'
 import {
   factToRow,
   type ItemFact,
@@ -67,6 +68,8 @@ export interface ItemProjector extends Forgetting {
   reconcile(options?: ReconcileOptions): Promise<Partial<Record<ItemKind, KindSummary>>>
   /** Tells that something has changed, and doesn't wait. False when nobody looks. */
   nudge(kind: string, key: unknown): boolean
+  /** Removes what ended long ago and nobody waits for. */
+  clearHistory(): Promise<number>
   /** When everything that was asked for so far is done. */
   idle(): Promise<void>
   /** From now on nothing is written. */
@@ -153,7 +156,7 @@ export function createItemProjector(parts: ProjectorParts): ItemProjector {
     if (known?.meaning_fp === FORGOTTEN) return 'skipped'
     if (mirrored && mirrored.owner_user_id !== fact.ownerUserId) return 'skipped'
     const nowMs = now()
-    if (!known && !isNew(kind, fact)) return 'skipped'
+    if (!known && (isHistory(kind, fact, nowMs) || !isNew(kind, fact))) return 'skipped'
 
     if (known && !mirrored && !isFillingAgain) {
       isFillingAgain = true
@@ -402,6 +405,7 @@ export function createItemProjector(parts: ProjectorParts): ItemProjector {
     stop() {
       isStopped = true
     },
+    clearHistory: createClearHistory({ store, now, inBreak, isStopped: () => isStopped }),
     ...createForgetting({ store, now, inBreak, tell }),
   }
 }

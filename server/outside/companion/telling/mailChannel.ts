@@ -58,7 +58,8 @@ export function createMailChannel(
         invite,
       })
       const sent = await needs.mail.sendMessage(
-        { to: [address], ...mail },
+        // Whoever has sent it here tries again.
+        { to: [address], ...mail, isOnlyForNow: true },
         { source: 'self_notice', approvalSource: 'system' },
       )
       if (sent.ok) {

@@ -91,9 +91,11 @@ export function classifyMailError(error: unknown): CredentialErrorCode {
   if (/5\.7\.139|smtpclientauthentication is disabled|smtp.{0,20}(disabled|not enabled)|未开启/i.test(text)) {
     return 'smtp_disabled'
   }
+  // Too many logins, for instance: the password may be right.
+  const isForNow = typeof responseCode === 'number' && responseCode >= 400 && responseCode < 500
   if (
     authenticationFailed ||
-    code === 'EAUTH' ||
+    (code === 'EAUTH' && !isForNow) ||
     responseCode === 535 ||
     /AUTHENTICATIONFAILED/i.test(text)
   ) {

@@ -161,6 +161,11 @@ export function createContacts({ log }: Pick<Environment, 'log'>, needs: Contact
       },
     }),
 
+    forgetFilterResultsBefore: (time: Date): void =>
+      void prepare('DELETE FROM email_filter_logs_v2 WHERE received_at < datetime(?)').run(
+        time.toISOString(),
+      ),
+
     /** A new workspace of its name begins without them. */
     forgetWorkspace(place: Omit<ContactPlace, 'formerId'>): void {
       const tables = [

@@ -20,7 +20,7 @@ export interface Answered {
 export interface AnswerResult {
   /** With which a reply to the answer finds its thread; null when it hasn't left and won't. */
   messageId: string | null
-  /** Why it hasn't certainly arrived. */
+  /** Why it hasn't certainly arrived, and won't by itself. */
   problem: string | null
 }
 
@@ -42,14 +42,14 @@ const PROBLEMS = {
   BLOCKED_ATTACHMENTS: ['附件类型不被允许', ''],
   TOO_MANY_MAILS: ['邮件太多', '您在一小时内发来的邮件太多，请一小时后再试；在那之前的邮件不会处理。'],
   TASK_EXECUTION_FAILED: ['任务没有完成', '请稍后重新发送这封邮件。'],
-  TASK_INTERRUPTED: ['任务没有完成', '处理过程中服务重新启动了，请重新发送这封邮件。'],
+  TASK_INTERRUPTED: ['任务没有完成', '处理过程中服务中断了，请重新发送这封邮件。'],
 } as const
 
 export type MailProblem = keyof typeof PROBLEMS
 
 export type Answers = ReturnType<typeof createAnswers>
 
-/** What senders hear of the house. */
+/** What senders hear of the house. An answer that can't even be written down fails: its sender is still owed one. */
 export function createAnswers({ log }: Pick<Environment, 'log'>, { sendMessage, outbox }: Parts) {
   async function sendReply(
     mail: Answered,
@@ -58,27 +58,26 @@ export function createAnswers({ log }: Pick<Environment, 'log'>, { sendMessage, 
   ): Promise<AnswerResult> {
     const { from, subject, messageId, references, mailbox } = mail
     const threading = messageId && { inReplyTo: messageId, references: [...references, messageId] }
-    try {
-      const result = await sendMessage(
-        { to: [from], subject: `Re: ${subject}`, body, mailboxId: mailbox.id, ...threading, ...more },
-        { source: 'reply', approvalSource: 'system' },
-      )
-      const problem = problemOf(result)
-      if (problem) log.warn('[Mail] An answer has not certainly gone out:', problem)
-      const mayArrive = result.ok || 'held' in result || problem === 'outcome_unknown'
-      const row = mayArrive && 'outboxId' in result && outbox.get(result.outboxId)
-      return { messageId: row ? row.message_id : null, problem }
-    } catch (error) {
-      log.warn('[Mail] An answer could not be sent:', messageOf(error))
-      return { messageId: null, problem: 'send_failed' }
-    }
+    const result = await sendMessage(
+      { to: [from], subject: `Re: ${subject}`, body, mailboxId: mailbox.id, ...threading, ...more },
+      { source: 'reply', approvalSource: 'system' },
+    )
+    const row = 'outboxId' in result ? outbox.get(result.outboxId) : null
+    const isRetried = Boolean(row?.retry_at)
+    const problem = isRetried ? null : problemOf(result)
+    if (problem) log.warn('[Mail] An answer has not certainly gone out:', problem)
+    const mayArrive = result.ok || isRetried || 'held' in result || problem === 'outcome_unknown'
+    return { messageId: mayArrive && row ? row.message_id : null, problem }
   }
 
   return {
-    sendImmediateConfirmation: (mail: Answered) =>
-      sendReply(mail, CONFIRMATIONS[Math.floor(Math.random() * CONFIRMATIONS.length)]!, {
-        isOnlyForNow: true,
-      }),
+    /** Never fails: the answer itself says as much. */
+    async sendImmediateConfirmation(mail: Answered): Promise<void> {
+      const words = CONFIRMATIONS[Math.floor(Math.random() * CONFIRMATIONS.length)]!
+      await sendReply(mail, words, { isOnlyForNow: true }).catch((error) =>
+        log.warn('[Mail] Nobody was told that a mail has arrived:', messageOf(error)),
+      )
+    },
 
     sendSuccessReply(mail: Answered, task: MailTask, openFolder: string) {
       const { workspace, id, threadId, conversationId } = task

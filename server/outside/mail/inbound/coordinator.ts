@@ -10,6 +10,7 @@ import type { Arrival, Arrivals } from './fetching/arrivals.ts'
 import { type ImapMailbox, openImapMailbox, type WaitingMail } from './fetching/imapMailbox.ts'
 import { LARGEST_MAIL } from './fetching/readArrival.ts'
 import type { HandleMail, TaskCounts } from './handleMail.ts'
+import type { Tidy } from './tidying.ts'
 
 /** What people see of the fetching. */
 export interface CoordinatorStatus {
@@ -22,18 +23,24 @@ export interface CoordinatorStatus {
   lastError: string | null
 }
 
+/** To which a mail was sent. */
+type Mailbox = { id: string; address: string }
+
+const DAY_MS = 86_400_000
 const DEFAULT_INTERVAL_MS = 60_000
 const SHORTEST_INTERVAL_MS = 1000
-const LONGEST_INTERVAL_MS = 86_400_000
+const LONGEST_INTERVAL_MS = DAY_MS
 /** The others have their turn at the next look: a mailbox may be full when it is connected. */
 const MAILS_AT_ONCE = 10
 const HEADER_BYTES = 256 * 1024
-const RETENTION_MS = 90 * 86_400_000
+/** Before a mail is handled again that has failed on our side; each pause is twice as long as the one before. */
+const FIRST_PAUSE_MS = 60_000
+const LONGEST_PAUSE_MS = 3_600_000
 
 /** Looks into the mailbox from time to time, for as long as somebody wants it, also while it can't be reached. */
 export function createCoordinator(
   env: Pick<Environment, 'log' | 'paths'>,
-  { arrivals, handleMail }: { arrivals: Arrivals; handleMail: HandleMail },
+  { arrivals, handleMail, tidy }: { arrivals: Arrivals; handleMail: HandleMail; tidy: Tidy },
 ) {
   const { log } = env
   const stats: CoordinatorStatus['stats'] = {
@@ -47,15 +54,41 @@ export function createCoordinator(
   let hasSettled = false
   /** Their fetching has failed: the others go first. */
   const stubborn = new Set<number>()
+  /** Their handling has failed on our side. The next start would take them up as well. */
+  const postponed = new Map<string, { mailbox: Mailbox; pauseMs: number; dueAt: number }>()
+  let tidiedAt = Number.NEGATIVE_INFINITY
 
-  async function handle(arrival: Arrival, mailbox: { id: string; address: string }): Promise<void> {
-    stats.totalEmails++
+  async function handle(arrival: Arrival, mailbox: Mailbox): Promise<void> {
+    const { id } = arrival
+    const before = postponed.get(id)
+    if (!before) stats.totalEmails++
     try {
       await handleMail.processEmail(arrival, mailbox)
       stats.processedEmails++
+      if (before) stats.failedEmails--
+      postponed.delete(id)
     } catch (error) {
+      if (!before) stats.failedEmails++
+      postpone(id, mailbox)
+      log.error('[Mail] A mail could not be handled; it is tried again later:', id, error)
+    }
+  }
+
+  function postpone(id: string, mailbox: Mailbox): void {
+    const before = postponed.get(id)
+    const pauseMs = before ? Math.min(2 * before.pauseMs, LONGEST_PAUSE_MS) : FIRST_PAUSE_MS
+    postponed.set(id, { mailbox, pauseMs, dueAt: performance.now() + pauseMs })
+  }
+
+  async function handlePostponed(): Promise<void> {
+    for (const [id, mailbox] of handleMail.takeFailed()) {
+      stats.processedEmails--
       stats.failedEmails++
-      log.error('[Mail] A mail could not be handled; the next start tries it again:', arrival.id, error)
+      postpone(id, mailbox)
+    }
+    for (const [id, { mailbox, dueAt }] of [...postponed]) {
+      const arrival = dueAt <= performance.now() && arrivals.find(id)
+      if (arrival) await handle(arrival, mailbox)
     }
   }
 
@@ -125,34 +158,34 @@ export function createCoordinator(
   async function settle({ address, connectorInstanceId }: InboundMailbox): Promise<void> {
     if (hasSettled) return
     hasSettled = true
-    arrivals.forgetBefore(new Date(Date.now() - RETENTION_MS))
     await handleMail.removeOrphans()
+    const mailbox = { id: connectorInstanceId, address: address.toLowerCase() }
     const left = Object.groupBy(arrivals.listUnfinished(), ({ state }) => state)
-    // New mails don't wait for it.
-    void tellSenders(left.admitted ?? [])
-    for (const arrival of left.fetched ?? []) {
-      await handle(arrival, { id: connectorInstanceId, address: address.toLowerCase() })
-    }
+    // New mails don't wait until their senders are told.
+    void handleAll(left.admitted ?? [], mailbox)
+    await handleAll([...(left.waiting ?? []), ...(left.fetched ?? [])], mailbox)
   }
 
-  async function tellSenders(interrupted: readonly Arrival[]): Promise<void> {
-    for (const arrival of interrupted) {
-      await handleMail
-        .settle(arrival)
-        .catch((error) => log.error('[Mail] The sender of a mail could not be told:', arrival.id, error))
-    }
+  async function handleAll(all: readonly Arrival[], mailbox: Mailbox): Promise<void> {
+    for (const arrival of all) await handle(arrival, mailbox)
   }
 
   async function look(config: InboundMailbox, interval: number, signal: AbortSignal): Promise<void> {
     let inbox: ImapMailbox | null = null
     const close = () => inbox?.close()
     signal.addEventListener('abort', close)
-    await settle(config)
     while (!signal.aborted) {
       stats.lastCheckTime = new Date().toISOString()
       try {
         if (!inbox?.isOpen) inbox = await openImapMailbox(env, config)
+        // Not before there is a line: nobody could be answered.
+        await settle(config)
+        await handlePostponed()
         await checkAndProcessEmails(inbox, config, signal)
+        if (performance.now() - tidiedAt > DAY_MS) {
+          tidiedAt = performance.now()
+          await tidy()
+        }
         lastError = null
       } catch (error) {
         if (signal.aborted) break

@@ -4,14 +4,16 @@ import { createKeyedTurns } from '../../../base/async/createTurns.ts'
 import { countBy } from '../../../base/data/countBy.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
+import { getRetryableUpstreamFailure } from '../../../office/routines/execution/runSdkAttempt.ts'
 import type { Mail } from '../index.ts'
 import type { Admission, Admit, Admitted } from './admission/admit.ts'
 import type { Answered, Answers } from './answers.ts'
 import type { AuthCodes } from './codes/authCodes.ts'
-import type { Arrival, Arrivals } from './fetching/arrivals.ts'
+import type { Arrival, ArrivalState, Arrivals } from './fetching/arrivals.ts'
 import type { InboundMail } from './fetching/inboundMail.ts'
 import { LARGEST_MAIL, readArrival } from './fetching/readArrival.ts'
 import type { MailLocations } from './locations/mailLocations.ts'
+import { createOutage } from './outage.ts'
 import { createSlots } from './slots.ts'
 import { storeToSystemEmailDirectory } from './systemInbox.ts'
 import type { MailTasks } from './tasks/executeTask.ts'
@@ -30,15 +32,16 @@ interface Parts {
   threadsOf(workspacePath: string): MailThreads
 }
 
-/** What a start has to know of a mail whose task was cut off. */
-interface Waiting {
+/** What a start has to know of a mail that was let in and isn't answered. */
+interface Kept extends Pick<MailTask, 'begunIn' | 'contact' | 'emailId' | 'laidOut' | 'threadId'> {
   answered: Answered
   workspacePath: string
-  threadId: string
 }
 
 /** Of the mails that are being worked on. */
 export type TaskCounts = Record<MailTask['status'] | 'total', number>
+/** How far a task has come: its sender was answered, or the server takes it away, or the AI service is down. */
+type End = 'over' | 'cut off' | 'put off'
 
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
@@ -57,8 +60,11 @@ export function createHandleMail(
   const { log, paths } = env
   const inThread = createKeyedTurns()
   const inSlot = createSlots(RUNS_AT_ONCE)
+  const outage = createOutage()
   const stopping = new AbortController()
   const active = new Map<string, MailTask>()
+  /** Their work has failed on our side: somebody has to take them up again. */
+  const failed = new Map<string, Answered['mailbox']>()
 
   const folderOf = (id: string) => join(paths.getSystemEmailDir(), 'arrivals', id)
 
@@ -70,11 +76,26 @@ export function createHandleMail(
     )
   }
 
+  /** From wherever it stands; whoever is called again after a failure does nothing twice. */
   async function processEmail(arrival: Arrival, mailbox: Answered['mailbox']): Promise<void> {
-    const { id } = arrival
+    const { id, state, tries } = arrival
+    if (state === 'done') return
+    if (state === 'admitted') return settle(arrival)
     // The last process was killed when it had answered.
-    if (arrival.tries > 0 && (await finishReply(id))) return finish(id)
-    arrivals.update(id, { tries: arrival.tries + 1 })
+    if (await finishReply(id)) return finish(id)
+    if (state === 'waiting') return goOn(arrival)
+    arrivals.update(id, { tries: tries + 1 })
+    try {
+      await takeIn(arrival, mailbox)
+    } catch (error) {
+      // Only what ends the whole process counts against a mail.
+      arrivals.update(id, { tries })
+      throw error
+    }
+  }
+
+  async function takeIn(arrival: Arrival, mailbox: Answered['mailbox']): Promise<void> {
+    const { id } = arrival
     const { mail, isWhole } = await readArrival(env, arrival, folderOf(id))
     const about = { id, message_id: mail.messageId, sender: mail.from, verdict: mail.senderAuth.verdict }
     arrivals.update(id, { ...about, is_reply: Number(isReply(mail)) })
@@ -83,7 +104,7 @@ export function createHandleMail(
     const file = (reason: string, isAuthFailed: boolean) =>
       storeToSystemEmailDirectory(env, locations, mail, { arrivalId: id, reason, isAuthFailed })
     const fault = isWhole ? null : arrival.size > LARGEST_MAIL ? 'too_large' : 'not_readable'
-    const admission = withinLimits(mail, await admit(mail, { ownAddress: mailbox.address, fault }))
+    const admission = withinLimits(id, mail, await admit(mail, { ownAddress: mailbox.address, fault }))
     if (admission.outcome === 'filed') {
       await file(admission.reason, admission.isAuthFailed)
       return finish(id)
@@ -96,24 +117,58 @@ export function createHandleMail(
       void answers
         .sendErrorReply(answered, admission.problem, admission.details, id)
         .then(() => finish(id))
-        .catch((error) => log.error('[Mail] A mail was not brought to its end:', id, error))
+        .catch((error) => {
+          log.error('[Mail] A mail was not brought to its end:', id, error)
+          failed.set(id, mailbox)
+        })
       return
     }
     const { workspacePath, authCode } = admission.workspace
     await codes.updateUsageStats(workspacePath, authCode.code)
-    const task = await open(id, mail, mailbox, admission)
-    const waiting: Waiting = { answered, threadId: task.threadId, workspacePath }
-    arrivals.update(id, { state: 'admitted', task: JSON.stringify(waiting) })
+    const task = await open(arrival, mail, mailbox, admission)
+    if (!keep(task, answered, 'waiting')) return
+    begin(task, answered, answers.sendImmediateConfirmation(answered))
+  }
+
+  /** False when nobody is owed an answer any more. */
+  function keep(task: MailTask, answered: Answered, state: ArrivalState): boolean {
+    const { begunIn, contact, emailId, laidOut, threadId, workspace } = task
+    const { workspacePath } = workspace
+    const kept: Kept = { answered, begunIn, contact, emailId, laidOut, threadId, workspacePath }
+    return arrivals.moveAdmitted(task.id, state, JSON.stringify(kept))
+  }
+
+  /** Nobody waits for its end. */
+  function begin(task: MailTask, answered: Answered, confirmed: Promise<unknown>): void {
+    const { id } = task
     active.set(id, task)
-    void work(task, answered)
-      .catch((error) => log.error('[Mail] A mail was not brought to its end:', id, error))
+    void work(task, answered, confirmed)
+      .catch((error) => {
+        log.error('[Mail] A mail was not brought to its end:', id, error)
+        failed.set(id, answered.mailbox)
+      })
       .finally(() => active.delete(id))
   }
 
+  /** For a start: its sender knows that it has arrived, and the agent may have begun. */
+  async function goOn(arrival: Arrival): Promise<void> {
+    const { id, arrived_at: arrivedAt } = arrival
+    const { answered, workspacePath, ...kept } = JSON.parse(arrival.task!) as Kept
+    const thread = await threadsOf(workspacePath).findThreadById(answered.from, kept.threadId)
+    const workspace = await codes.validateAuthCode(thread?.authCode ?? '')
+    if (!workspace.valid && workspace.reason === 'VALIDATION_ERROR') throw new Error(workspace.error)
+    if (!workspace.valid) {
+      await answers.sendErrorReply(answered, workspace.reason, '', id)
+      return finish(id)
+    }
+    const { mail } = await readArrival(env, arrival, folderOf(id))
+    begin({ ...newTask(id, arrivedAt), ...kept, workspace, email: mail }, answered, Promise.resolve())
+  }
+
   /** Who writes too much hears so once, and then nothing more. */
-  function withinLimits(mail: InboundMail, admission: Admission): Admission {
+  function withinLimits(id: string, mail: InboundMail, admission: Admission): Admission {
     if (admission.outcome === 'filed') return admission
-    const { all, replies } = arrivals.countAnswered(mail.from, new Date(Date.now() - HOUR_MS))
+    const { all, replies } = arrivals.countAnswered({ id, sender: mail.from }, new Date(Date.now() - HOUR_MS))
     const excess = Math.max(all - MOST_MAILS, isReply(mail) ? replies - MOST_REPLIES : -1)
     if (excess < 0) return admission
     return excess === 0
@@ -122,7 +177,7 @@ export function createHandleMail(
   }
 
   async function open(
-    id: string,
+    { id, arrived_at: arrivedAt }: Arrival,
     mail: InboundMail,
     mailbox: Answered['mailbox'],
     admitted: Admitted,
@@ -135,44 +190,47 @@ export function createHandleMail(
       authCode,
       service: mailbox.address,
     })
-    return {
-      id,
-      emailId,
-      threadId: found.threadId,
-      workspace,
-      email: mail,
-      contact,
-      conversationId: null,
-      status: 'pending',
-      result: null,
-      error: null,
-      audit: {},
-      completedAt: null,
-    }
+    const { threadId } = found
+    return { ...newTask(id, arrivedAt), emailId, threadId, workspace, email: mail, contact }
   }
 
   /** Everybody else's mails are handled meanwhile; those of its thread wait. */
-  async function work(task: MailTask, answered: Answered): Promise<void> {
+  async function work(task: MailTask, answered: Answered, confirmed: Promise<unknown>): Promise<void> {
     const { email, threadId, workspace } = task
-    const confirmed = answers.sendImmediateConfirmation(answered)
     const thread = `${workspace.workspacePath}\0${email.from}\0${threadId}`
-    const isOver = await inThread(thread, () => inSlot(() => execute(task, answered, confirmed)))
-    if (isOver) await finish(task.id)
+    const end = await inThread(thread, async () => {
+      for (;;) {
+        await outage.isOver(stopping.signal)
+        const end = await inSlot(async () => {
+          if (stopping.signal.aborted) return 'cut off'
+          // Others have found it out while this one waited for its turn.
+          return outage.isOn() ? 'put off' : execute(task, answered, confirmed)
+        })
+        if (end !== 'put off') return end
+      }
+    })
+    if (end === 'over') await finish(task.id)
   }
 
-  /** False when the server has taken the work away. */
-  async function execute(task: MailTask, answered: Answered, confirmed: Promise<unknown>): Promise<boolean> {
+  async function execute(task: MailTask, answered: Answered, confirmed: Promise<unknown>): Promise<End> {
     const { email, threadId, workspace, id } = task
     const { workspacePath } = workspace
     const threads = threadsOf(workspacePath)
     const recipients = [email.from]
+    // A kill from here on is told to the sender: nobody knows how far the agent has come.
+    if (!keep(task, answered, 'admitted')) return 'over'
     try {
       await assertStillOpen(task)
       // The mail before may have begun it.
       task.conversationId = (await threads.findThreadById(email.from, threadId))?.conversationId ?? null
-      if (!(await tasks.executeTask(task, stopping.signal))) return false
+      if (!(await tasks.executeTask(task, stopping.signal))) return putAside(task, answered, 'cut off')
+      outage.noteAnswer(id)
     } catch (error) {
-      if (stopping.signal.aborted) return false
+      if (stopping.signal.aborted) return putAside(task, answered, 'cut off')
+      if (getRetryableUpstreamFailure(error) && outage.mayWait(id, task.arrivedAt)) {
+        log.warn('[Mail] A mail waits until the AI service answers again:', id, messageOf(error))
+        return putAside(task, answered, 'put off')
+      }
       log.warn('[Mail] The task of a mail has failed:', id, messageOf(error))
       const errorMessage = task.error ?? (error instanceof AppError ? error.message : '')
       await confirmed
@@ -180,7 +238,7 @@ export function createHandleMail(
       const errorType = 'TASK_EXECUTION_FAILED'
       const outcome = 'auto_send_failed'
       await tasks.finalizeAudit(task, { recipients, messageId, outcome, errorType, errorMessage })
-      return true
+      return 'over'
     }
     await confirmed
     const openFolder = senderFolderOf(workspacePath, email.from, threadId)
@@ -197,7 +255,15 @@ export function createHandleMail(
       outcome: problem ? 'auto_send_failed' : 'auto_send',
       ...(problem && { errorType: problem }),
     })
-    return true
+    return 'over'
+  }
+
+  /** Whoever takes it up again, this process or the next, finds how far it has come. */
+  function putAside(task: MailTask, answered: Answered, end: 'cut off' | 'put off'): End {
+    task.status = 'pending'
+    task.error = null
+    keep(task, answered, 'waiting')
+    return end
   }
 
   /** While it has waited, its workspace or its code may have been closed. */
@@ -207,10 +273,10 @@ export function createHandleMail(
     throw new AppError('AUTH_CODE_NOT_FOUND', '授权码在处理之前已经失效')
   }
 
-  /** For a start: what the last process has left. Its sender hears once that nothing more will come. */
+  /** An agent was at work when the last process was killed, or its answer got lost: the sender hears once that none comes. */
   async function settle(arrival: Arrival): Promise<void> {
     const { id, task } = arrival
-    const { answered, workspacePath, threadId } = JSON.parse(task!) as Waiting
+    const { answered, workspacePath, threadId } = JSON.parse(task!) as Kept
     const threads = threadsOf(workspacePath)
     const isAnswered = await finishReply(id)
     const thread = await threads.findThreadById(answered.from, threadId)
@@ -225,7 +291,12 @@ export function createHandleMail(
   return {
     folderOf,
     processEmail,
-    settle,
+    /** Each once. */
+    takeFailed() {
+      const taken = [...failed]
+      failed.clear()
+      return taken
+    },
     countTasks(): TaskCounts {
       const none = { pending: 0, processing: 0, completed: 0, failed: 0 }
       return { total: active.size, ...none, ...countBy([...active.values()], ({ status }) => status) }
@@ -238,10 +309,23 @@ export function createHandleMail(
       }
     },
 
-    /** Whoever waits for an answer gets it from the next process. */
+    /** Whoever waits for an answer gets it from the next process, which goes on with what this one puts aside. */
     stop: () => stopping.abort('server-stopping'),
   }
 }
+
+const newTask = (id: string, arrivedAt: string) => ({
+  id,
+  arrivedAt,
+  conversationId: null,
+  begunIn: null,
+  laidOut: null,
+  status: 'pending' as const,
+  result: null,
+  error: null,
+  audit: {},
+  completedAt: null,
+})
 
 const isReply = ({ inReplyTo, references }: InboundMail) => inReplyTo !== null || references.length > 0
 

@@ -13,8 +13,9 @@ import { createTaskHistory } from './history/taskHistory.ts'
 import { createMailLocations } from './locations/mailLocations.ts'
 import { createMailTasks, type ExecuteTaskNeeds } from './tasks/executeTask.ts'
 import { createMailThreads } from './threads/threads.ts'
+import { createTidy, type TidyNeeds } from './tidying.ts'
 
-export type InboundRoadNeeds = AdmissionNeeds & ArrivalsNeeds & AuthCodesNeeds & ExecuteTaskNeeds
+export type InboundRoadNeeds = AdmissionNeeds & ArrivalsNeeds & AuthCodesNeeds & ExecuteTaskNeeds & TidyNeeds
 
 interface Parts {
   contacts: Contacts
@@ -47,7 +48,11 @@ export async function createInboundRoad(env: Environment, needs: InboundRoadNeed
     locations,
     arrivals,
     handleMail,
-    coordinator: createCoordinator(env, { arrivals, handleMail }),
+    coordinator: createCoordinator(env, {
+      arrivals,
+      handleMail,
+      tidy: createTidy(env, needs, { ...shared, arrivals }),
+    }),
     history: createTaskHistory(env, needs),
   }
 }

@@ -73,7 +73,14 @@ export interface MailRow {
   deadline_at: string | null
   /** When it left, or may have. */
   sent_at: string | null
+  /** When a failed one is tried once more; null when nobody does that by itself. */
+  retry_at: string | null
+  /** How often that may still happen. Null for what only people send, and once they know that it has failed. */
+  retries_left: number | null
 }
+
+/** What a mail from an earlier release lacks. */
+export const MAIL_COLUMNS = { retry_at: 'TEXT', retries_left: 'INTEGER' }
 
 export const MAIL_SCHEMA = `
   CREATE TABLE IF NOT EXISTS mail_outbox (
@@ -107,4 +114,5 @@ export const MAIL_SCHEMA = `
   CREATE INDEX IF NOT EXISTS mail_outbox_erased ON mail_outbox (id) WHERE mail IS NULL;
   CREATE INDEX IF NOT EXISTS mail_outbox_of_definition ON mail_outbox (definition) WHERE definition IS NOT NULL;
   CREATE UNIQUE INDEX IF NOT EXISTS mail_outbox_one_a_run ON mail_outbox (run_id) WHERE source = 'routine';
+  CREATE INDEX IF NOT EXISTS mail_outbox_replies ON mail_outbox (run_id) WHERE source = 'reply';
   CREATE TABLE IF NOT EXISTS mail_pauses (owner_id INTEGER PRIMARY KEY, since TEXT NOT NULL)`

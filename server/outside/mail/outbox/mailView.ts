@@ -9,10 +9,13 @@ const OF_A_MAIL: Readonly<Record<string, string>> = {
   send_failed: '邮件服务器连接不上，或没有接受这封邮件。',
 }
 
+const WILL_BE_RETRIED = '系统稍后会自动再试。'
+
 /** A mail as pages and agents see it. */
 export function describeMail(row: MailRow) {
   const mail = mailOf(row)
   const errorCode = row.state === 'sending' ? null : row.error_code
+  const retryAt = row.state === 'failed' ? row.retry_at : null
   const files: { path: string; cite: string }[] = JSON.parse(row.files ?? '[]')
   return {
     id: row.id,
@@ -36,7 +39,9 @@ export function describeMail(row: MailRow) {
     /** Whom the server has refused, though the mail went out to the others. */
     rejected: JSON.parse(row.rejected ?? '[]') as string[],
     errorCode,
-    error: errorCode && errorWordsOf(errorCode),
+    error: errorCode && `${errorWordsOf(errorCode)}${retryAt ? WILL_BE_RETRIED : ''}`,
+    /** When it is tried once more by itself. */
+    retryAt,
     createdAt: row.created_at,
     deadlineAt: row.deadline_at,
     sentAt: row.sent_at,

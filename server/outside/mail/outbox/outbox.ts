@@ -1,5 +1,7 @@
 import type { Environment } from '../../../base/environment.ts'
+import { messageOf } from '../../../base/errors.ts'
 import { refusal } from '../errors.ts'
+import type { Retries } from '../sending/retries.ts'
 import type { FrozenFiles } from './frozenFiles.ts'
 import { type MailRow, OUTCOME_UNKNOWN } from './mailRow.ts'
 import type { OutboxStore } from './outboxStore.ts'
@@ -9,6 +11,7 @@ interface Parts {
   files: FrozenFiles
   /** Being sent by this process. */
   onTheirWay: ReadonlyMap<string, unknown>
+  retries: Retries
   tell(id: string): void
   now(): Date
 }
@@ -22,7 +25,7 @@ const PATIENCE_MS = 3000
 /** What ends the waiting of mails that are not sent. */
 export function createOutbox(
   { closing, log }: Pick<Environment, 'closing' | 'log'>,
-  { store, files, onTheirWay, tell, now }: Parts,
+  { store, files, onTheirWay, retries, tell, now }: Parts,
 ) {
   function expire({ id }: MailRow): boolean {
     const isOver = store.move(id, ['held'], { state: 'expired' })
@@ -35,13 +38,14 @@ export function createOutbox(
     await files.remove(id)
   }
 
-  async function sweepMailOutbox(): Promise<void> {
+  async function sweepMailOutbox({ isStart = false } = {}): Promise<void> {
     store.listOverdue().forEach(expire)
     const lost = store.listByState('sending').filter(({ id }) => !onTheirWay.has(id))
-    for (const { id, source, run_id: runId, error_code: leaving } of lost) {
-      // An answer that has not left goes out when its mail is looked up again: nobody else gives one.
-      if (source === 'reply' && runId && !leaving) {
-        store.move(id, ['sending'], { state: 'held', sent_at: null })
+    for (const { id, retries_left: retriesLeft, error_code: leaving } of lost) {
+      // What goes by itself, and has not left when the last process ended, goes now.
+      if (isStart && retriesLeft !== null && !leaving) {
+        const again = { error_code: 'send_failed', sent_at: null, retry_at: now().toISOString() }
+        store.move(id, ['sending'], { state: 'failed', ...again })
         continue
       }
       log.warn('[Mail] The last server ended while it sent a mail, which may have left:', id)
@@ -50,6 +54,10 @@ export function createOutbox(
     }
     const oldest = new Date(now().getTime() - RETENTION_DAYS * DAY_MS)
     for (const row of store.listOlderThan(oldest)) await erase(row)
+    // A server may take its time, and nobody waits for it here.
+    retries
+      .retryMails()
+      .catch((error) => log.warn('[Mail] Mails could not be tried again:', messageOf(error)))
   }
 
   return {
@@ -75,10 +83,11 @@ export function createOutbox(
       }, SWEEP_MS).unref()
       closing.add('the outbox', async () => {
         clearInterval(timer)
+        retries.stop()
         const patience = new Promise((resolve) => setTimeout(resolve, PATIENCE_MS).unref())
         await Promise.race([Promise.allSettled(onTheirWay.values()), patience])
       })
-      await sweepMailOutbox()
+      await sweepMailOutbox({ isStart: true })
       await files.removeOrphans((id) => store.get(id) !== null)
     },
   }

@@ -1,8 +1,15 @@
-import type { Database } from '../../../base/data/databases.ts'
+import { addMissingColumns, type Database } from '../../../base/data/databases.ts'
 import { insertRow, prepareOnce } from '../../../base/data/preparedStatements.ts'
 import type { Accounts } from '../../../host/accounts/index.ts'
 import type { MailPolicy } from '../writing/mailPolicy.ts'
-import { type FrozenMail, type HoldReason, MAIL_SCHEMA, type MailRow, type MailState } from './mailRow.ts'
+import {
+  type FrozenMail,
+  type HoldReason,
+  MAIL_COLUMNS,
+  MAIL_SCHEMA,
+  type MailRow,
+  type MailState,
+} from './mailRow.ts'
 
 export interface OutboxStoreNeeds {
   accounts: Pick<Accounts, 'db'>
@@ -15,7 +22,10 @@ export function createOutboxStore(needs: OutboxStoreNeeds, now: () => Date) {
   let prepared: Database | undefined
   const prepare = prepareOnce(() => {
     const database = needs.accounts.db
-    if (prepared !== database) database.exec(MAIL_SCHEMA)
+    if (prepared !== database) {
+      database.exec(MAIL_SCHEMA)
+      addMissingColumns(database, 'mail_outbox', MAIL_COLUMNS)
+    }
     prepared = database
     return database
   })
@@ -61,6 +71,18 @@ export function createOutboxStore(needs: OutboxStoreNeeds, now: () => Date) {
       ),
 
     listByState: (state: MailState) => select('state = ?', state),
+    listToRetry: () =>
+      select(
+        "state = 'failed' AND retry_at <= ? AND mail IS NOT NULL ORDER BY retry_at",
+        now().toISOString(),
+      ),
+    /** What a workspace has sent by itself and in vain, and its owner doesn't know of. */
+    listUntold: (ownerId: number) =>
+      select(
+        `state = 'failed' AND retry_at IS NULL AND retries_left IS NOT NULL AND owner_id = ?
+         AND source <> 'self_notice' AND workspace_id IS NOT NULL AND mail IS NOT NULL ORDER BY created_at`,
+        ownerId,
+      ),
     listOverdue: () => select("state = 'held' AND deadline_at <= ?", now().toISOString()),
     listOlderThan: (time: Date) =>
       select(`created_at < ? AND mail IS NOT NULL AND state <> 'sending'`, time.toISOString()),

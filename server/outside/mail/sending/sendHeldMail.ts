@@ -9,6 +9,7 @@ import { type FrozenMail, type MailApproval, type MailRow, OUTCOME_UNKNOWN } fro
 import { mailOf, type OutboxStore } from '../outbox/outboxStore.ts'
 import type { OwnMailbox } from '../ownMailbox.ts'
 import { hasBlockedRecipient, readMailPolicy } from '../writing/mailPolicy.ts'
+import { MOST_RETRIES, nextTry } from './nextTry.ts'
 import type { RememberFiles } from './rememberFiles.ts'
 import { sendOverSmtp } from './sendOverSmtp.ts'
 
@@ -29,9 +30,14 @@ interface Parts {
 
 /**
  * Sends a mail that waits, or has failed, exactly as it was written. Refuses when it may not go out now; once it was
- * tried, answers it as it is afterwards, whichever way that went.
+ * tried, answers it as it is afterwards, whichever way that went. What no person has sent is tried again by itself as
+ * long as its server refuses it only for the moment, unless it is only for now.
  */
-export type SendHeldMail = (id: string, approval: MailApproval) => Promise<MailRow>
+export type SendHeldMail = (
+  id: string,
+  approval: MailApproval,
+  options?: { isOnlyForNow?: boolean | undefined },
+) => Promise<MailRow>
 
 /** After these the mailbox is of no use until its owner gives another password. */
 const OF_THE_PASSWORD = ['auth_failed', 'smtp_disabled']
@@ -59,7 +65,7 @@ export function createSendHeldMail(
   function assertAllowed(row: MailRow, mail: FrozenMail, mailbox: Mailbox): void {
     const policy = readMailPolicy(mailbox.config.mailPolicy)
     if (hasBlockedRecipient(policy, mail)) {
-      const blocked = { state: 'blocked', error_code: 'recipient_blocked' } as const
+      const blocked = { state: 'blocked', error_code: 'recipient_blocked', retry_at: null } as const
       if (store.move(row.id, ['held', 'failed'], blocked)) tell(row.id)
       throw refusal('recipient_blocked')
     }
@@ -90,7 +96,7 @@ export function createSendHeldMail(
       tell(row.id)
       return rememberFiles(row.id, mail)
     }
-    const { errorCode, words } = outcome
+    const { errorCode, words, isTemporary } = outcome
     log.warn('[Mail] A mail was not sent:', row.id, errorCode, words)
     if (OF_THE_PASSWORD.includes(errorCode)) {
       await needs.connectors
@@ -99,16 +105,30 @@ export function createSendHeldMail(
     }
     // Last: from here on somebody may send it again.
     const hasStayed = errorCode !== OUTCOME_UNKNOWN
+    const { retries_left: retriesLeft, approval_source: approval } = store.get(row.id) ?? row
+    const next = isTemporary ? nextTry(retriesLeft, now()) : approval === 'user' && { retries_left: null }
     store.move(row.id, ['sending'], {
       state: 'failed',
       error_code: errorCode,
       rejected,
       ...(hasStayed && { sent_at: null }),
+      ...next,
     })
     tell(row.id)
   }
 
-  const sendHeldMail: SendHeldMail = async (id, approval) => {
+  /** The owner, or the organisation, may want to see first what goes by itself since the mail was tried. */
+  function holdBack({ id, source, owner_id: ownerId }: MailRow, mailbox: Mailbox): boolean {
+    const policy = readMailPolicy(mailbox.config.mailPolicy)
+    const reason = source === 'self_notice' ? null : store.whyNobodyMaySend(ownerId, policy)
+    if (reason) {
+      store.move(id, ['failed'], { state: 'held', hold_reason: reason, error_code: null, retry_at: null })
+      tell(id)
+    }
+    return reason !== null
+  }
+
+  const sendHeldMail: SendHeldMail = async (id, approval, { isOnlyForNow = false } = {}) => {
     const row = store.get(id)
     const mail = row && mailOf(row)
     if (!row || !mail) throw refusal('mail_not_found')
@@ -118,12 +138,23 @@ export function createSendHeldMail(
     if (!password) throw refusal('mailbox_not_connected')
 
     // From here to the claim nothing else happens.
+    const { state, retry_at: retryAt, retries_left: retriesLeft } = store.get(id) ?? row
+    const isByPerson = approval === 'user'
+    if (state === 'failed' && !isByPerson) {
+      // A person has tried it meanwhile, and what came of that stands.
+      if (retryAt === null) throw refusal('mail_not_waiting')
+      if (holdBack(row, mailbox)) return store.get(id)!
+    }
     assertAllowed(row, mail, mailbox)
     const isMine = store.move(id, ['held', 'failed'], {
       state: 'sending',
       approval_source: approval,
       sent_at: now().toISOString(),
       error_code: null,
+      retry_at: null,
+      // One that was due to go by itself still is after an impatient click.
+      retries_left:
+        isByPerson || isOnlyForNow ? (retryAt ? retriesLeft : null) : (retriesLeft ?? MOST_RETRIES),
     })
     if (!isMine) throw refusal('mail_not_waiting')
     const sending = handOver(row, mail, mailbox, password)

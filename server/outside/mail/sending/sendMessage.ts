@@ -23,7 +23,7 @@ export interface Message extends Pick<FrozenMail, 'inReplyTo' | 'references'> {
   openFolder?: string
   /** A reply leaves from the mailbox to which people have written; anything else from the owner's own. */
   mailboxId?: string
-  /** Later it would be of no use: where it had to wait for a yes, it isn't written at all. */
+  /** Later it would be of no use: it isn't tried again, and where it had to wait for a yes, it isn't written at all. */
   isOnlyForNow?: boolean
 }
 
@@ -85,7 +85,9 @@ export function createSendMessage(
     try {
       const { id, hold_reason: holdReason } = await write(message, source)
       if (holdReason) return { ok: false, held: true, holdReason, outboxId: id }
-      const { state, error_code: errorCode } = await sendHeldMail(id, approvalSource)
+      const { state, error_code: errorCode } = await sendHeldMail(id, approvalSource, {
+        isOnlyForNow: message.isOnlyForNow,
+      })
       if (state === 'sent') return { ok: true, outboxId: id }
       return { ok: false, failed: true, errorCode: errorCode ?? 'send_failed', outboxId: id }
     } catch (error) {

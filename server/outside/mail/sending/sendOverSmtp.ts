@@ -1,7 +1,7 @@
 import type { FileHandle } from 'node:fs/promises'
 import type { SendMailOptions } from 'nodemailer'
 import { listOf } from '../../../base/data/jsonValues.ts'
-import { messageOf } from '../../../base/errors.ts'
+import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Mailbox } from '../../connectors/index.ts'
 import { classifyMailError, openSmtp } from '../../connectors/mailboxes/mailServers.ts'
 import type { FrozenFiles } from '../outbox/frozenFiles.ts'
@@ -19,7 +19,14 @@ const AUTOMATIC: Partial<Record<MailSource, string>> = {
 export type SmtpOutcome = {
   /** Whom the server has refused; the others get the mail. */
   rejected: string[]
-} & ({ isSent: true } | { isSent: false; errorCode: string; words: string })
+} & (
+  | { isSent: true }
+  /** After a temporary failure the same mail may still be taken later, and certainly hasn't been yet. */
+  | { isSent: false; errorCode: string; words: string; isTemporary: boolean }
+)
+
+/** What the driver says where there was no line to the server, or none that held. */
+const NO_LINE = ['ECONNECTION', 'EDNS', 'EPROTOCOL', 'ESOCKET', 'ETIMEDOUT', 'ETLS']
 
 /** Hands a mail to the server of its mailbox, once. */
 export async function sendOverSmtp(
@@ -48,8 +55,16 @@ export async function sendOverSmtp(
     // An answer, even one that refuses, is certain.
     const { responseCode, rejected } = error as { responseCode?: unknown; rejected?: unknown }
     const isAnswered = typeof responseCode === 'number'
-    const errorCode = hasLeft && !isAnswered ? OUTCOME_UNKNOWN : classifyMailError(error)
-    return { isSent: false, errorCode, words: messageOf(error), rejected: listOf(rejected).map(String) }
+    const isUnknown = hasLeft && !isAnswered
+    return {
+      isSent: false,
+      errorCode: isUnknown ? OUTCOME_UNKNOWN : classifyMailError(error),
+      isTemporary: isAnswered
+        ? responseCode >= 400 && responseCode < 500
+        : !isUnknown && NO_LINE.includes(codeOf(error) ?? ''),
+      words: messageOf(error),
+      rejected: listOf(rejected).map(String),
+    }
   } finally {
     transport.close()
     for (const handle of handles) await handle.close()

@@ -123,6 +123,8 @@ export function createWriteMail(needs: AttachmentNeeds, { store, files, tell, no
         created_at: now().toISOString(),
         deadline_at: fate.deadline_at ?? null,
         sent_at: null,
+        retry_at: null,
+        retries_left: null,
       }
       store.insert(row)
       tell(id)

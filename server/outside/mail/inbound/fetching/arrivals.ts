@@ -3,10 +3,11 @@ import { insertRow, prepareOnce } from '../../../../base/data/preparedStatements
 import type { Accounts } from '../../../../host/accounts/index.ts'
 
 /**
- * `fetched` lies on the disk and was judged by nobody; `admitted` is being worked on and owes its sender an answer; `done`
- * needs nothing any more.
+ * `fetched` lies on the disk and was judged by nobody. Of those that were let in, and owe their senders an answer,
+ * `waiting` is worked on by nobody just now and can go on at any time; `admitted` has an agent at work. `done` needs
+ * nothing any more.
  */
-type ArrivalState = 'fetched' | 'admitted' | 'done'
+export type ArrivalState = 'fetched' | 'waiting' | 'admitted' | 'done'
 
 /** A mail that was taken out of a mailbox, so that it is handled once whatever happens. */
 export interface Arrival {
@@ -75,6 +76,16 @@ export function createArrivals(needs: ArrivalsNeeds) {
       prepare(`UPDATE mail_arrivals SET ${columns.join(', ')} WHERE id = @id`).run({ ...changes, id })
     },
 
+    find: (id: string) => prepare<Arrival>('SELECT * FROM mail_arrivals WHERE id = ?').get(id) ?? null,
+
+    /** For one that was let in; false when nobody is owed an answer for it any more. */
+    moveAdmitted: (id: string, state: ArrivalState, task: string): boolean =>
+      prepare(`UPDATE mail_arrivals SET state = ?, task = ? WHERE id = ? AND state <> 'done'`).run(
+        state,
+        task,
+        id,
+      ).changes > 0,
+
     /** The size tells mails apart where a server begins to number anew and doesn't say so. */
     isKnown: (it: Pick<Arrival, 'mailbox' | 'uid_validity' | 'uid' | 'size'>) =>
       prepare(
@@ -89,11 +100,12 @@ export function createArrivals(needs: ArrivalsNeeds) {
            AND rowid < (SELECT rowid FROM mail_arrivals WHERE id = ?)`,
       ).get(of.message_id, of.sender, of.verdict, since.toISOString(), of.id) !== undefined,
 
-    countAnswered: (sender: string, since: Date) =>
+    /** Without this one, which may be looked at again. */
+    countAnswered: ({ id, sender }: { id: string; sender: string }, since: Date) =>
       prepare<{ all: number; replies: number }>(
         `SELECT count(*) AS "all", coalesce(sum(is_reply), 0) AS replies FROM mail_arrivals
-         WHERE sender = ? AND arrived_at >= ? AND is_answered = 1`,
-      ).get(sender, since.toISOString())!,
+         WHERE sender = ? AND arrived_at >= ? AND is_answered = 1 AND id <> ?`,
+      ).get(sender, since.toISOString(), id)!,
 
     listUnfinished: () =>
       prepare<Arrival>("SELECT * FROM mail_arrivals WHERE state <> 'done' ORDER BY arrived_at, uid").all(),

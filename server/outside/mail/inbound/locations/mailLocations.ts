@@ -7,6 +7,7 @@ import { writeJsonFileAtomic } from '../../../../base/files/atomicFile.ts'
 import { pathExists } from '../../../../base/files/pathExists.ts'
 import { assertRealPathInside } from '../../../../base/files/pathInside.ts'
 import type { FindWorkspace } from '../findWorkspace.ts'
+import { senderFolderOf } from '../tasks/senderFolder.ts'
 import { calculateEmailDirection } from '../threads/direction.ts'
 import { type MailThread, threadFolderOf } from '../threads/threads.ts'
 import { mailFolderName } from './mailFolderName.ts'
@@ -155,6 +156,10 @@ export function createMailLocations(
       if (isMailLocation(location)) records.set(location.threadId, location)
     }
     await findUnlisted()
+    await cleanupOldIndex()
+  }
+
+  async function cleanupOldIndex(): Promise<void> {
     const oldest = Date.now() - RETENTION_DAYS * DAY_MS
     const old = [...records.values()].filter(({ receivedAt }) => Date.parse(receivedAt) < oldest)
     for (const { threadId, workspaceId } of old) {
@@ -208,6 +213,9 @@ export function createMailLocations(
   const folderIn = (workspacePath: string, { userEmail, threadId }: MailLocation) =>
     threadFolderOf(workspacePath, userEmail, mailFolderName(threadId))
 
+  const filesIn = (workspacePath: string, { userEmail, threadId }: MailLocation) =>
+    senderFolderOf(workspacePath, userEmail, mailFolderName(threadId))
+
   async function readContent(record: MailLocation): Promise<MailContent> {
     if (record.workspaceId === SYSTEM_INBOX) return readSystemDirectoryEmail(record)
     const { fullPath } = await findWorkspace(record.workspaceId)
@@ -248,10 +256,16 @@ export function createMailLocations(
       await writeJsonFileAtomic(join(target, 'thread.json'), thread)
       return removeStored(record.threadId)
     }
-    const source = folderIn((await findWorkspace(record.workspaceId)).fullPath, record)
-    if (source === target || !(await pathExists(source))) return
-    await mkdir(dirname(target), { recursive: true })
-    await rename(source, target)
+    const { fullPath } = await findWorkspace(record.workspaceId)
+    if (fullPath === workspacePath) return
+    // Its files first: a thread that was moved is not looked for again.
+    for (const locate of [filesIn, folderIn]) {
+      const [from, to] = [locate(fullPath, record), locate(workspacePath, record)]
+      if (!(await pathExists(from))) continue
+      await assertRealPathInside(workspacePath, to)
+      await mkdir(dirname(to), { recursive: true })
+      await rename(from, to)
+    }
   }
 
   function require(threadId: string): MailLocation {
@@ -315,6 +329,7 @@ export function createMailLocations(
 
   return {
     loadIndex,
+    cleanupOldIndex,
     recordEmailLocation,
     renameWorkspace,
     list: () => [...records.values()],

@@ -6,6 +6,7 @@ import { AppError, messageOf } from '../../../../base/errors.ts'
 import { appendLine } from '../../../../base/files/appendLine.ts'
 import { pathExists } from '../../../../base/files/pathExists.ts'
 import { assertRealPathInside } from '../../../../base/files/pathInside.ts'
+import { getRetryableUpstreamFailure } from '../../../../office/routines/execution/runSdkAttempt.ts'
 import type { Catalogue } from '../../../../workspaces/catalogue/index.ts'
 import type { Contacts } from '../../contacts/contacts.ts'
 import type { MailLocations } from '../locations/mailLocations.ts'
@@ -53,17 +54,24 @@ export function createMailTasks(
   const runMailTask = createRunMailTask(env, needs)
   const writeDocumentText = createWriteDocumentText(env, needs)
 
+  async function layOut(email: MailTask['email'], workspacePath: string, ownFolder: string) {
+    const files = await moveAttachmentsToIsolatedDir(env, workspacePath, ownFolder, email.attachments)
+    const named: string[] = []
+    for (const [index, file] of files.entries()) {
+      const text = index < MOST_TEXTS ? await writeDocumentText(workspacePath, file) : null
+      const path = inWorkspace(workspacePath, file)
+      named.push(text ? `${path}（文字内容：${inWorkspace(workspacePath, text)}）` : path)
+    }
+    return { named, paths: files.map((file) => inWorkspace(workspacePath, file)) }
+  }
+
   async function prepare(task: MailTask) {
     const { email, threadId, workspace, contact } = task
     const { workspacePath } = workspace
     const ownFolder = senderFolderOf(workspacePath, email.from, threadId)
-    const files = await moveAttachmentsToIsolatedDir(env, workspacePath, ownFolder, email.attachments)
-    const attachments: string[] = []
-    for (const [index, file] of files.entries()) {
-      const text = index < MOST_TEXTS ? await writeDocumentText(workspacePath, file) : null
-      const path = inWorkspace(workspacePath, file)
-      attachments.push(text ? `${path}（文字内容：${inWorkspace(workspacePath, text)}）` : path)
-    }
+    // Once, however often the agent is interrupted.
+    task.laidOut ??= await layOut(email, workspacePath, ownFolder)
+    const { named: attachments, paths: attached } = task.laidOut
     const closed = await needs.catalogue.findNestedWorkspaces(workspacePath)
     const place = { workspace: workspacePath, ownFolder, closed }
     const listing = await needs.catalogue.listWorkspaceFiles({ workspacePath, limit: MOST_FILES })
@@ -77,7 +85,7 @@ export function createMailTasks(
       place,
       prompt: buildMailPrompt({ mail: email, attachments, contact, permissions, files: visible }),
       timeoutMs: limit * 1000,
-      attached: files.map((file) => inWorkspace(workspacePath, file)),
+      attached,
     }
   }
 
@@ -159,7 +167,7 @@ export function createMailTasks(
   }
 
   return {
-    /** Null when the server takes the work away: the next start tells the sender. */
+    /** Null when the server takes the work away: the next start goes on with it. */
     async executeTask(task: MailTask, signal: AbortSignal): Promise<TaskResult | null> {
       const { workspace, email, threadId } = task
       const { workspacePath, workspaceId } = workspace
@@ -221,7 +229,8 @@ export function createMailTasks(
         task.error = words ? filterSensitiveOutput(words, workspacePath, email.from) : UNKNOWN_FAILURE
         task.audit = describe(true)
         task.status = 'failed'
-        await record(task)
+        // Where the AI service is down, the mail may wait for it instead.
+        if (!getRetryableUpstreamFailure(error)) await record(task)
         throw error
       }
       task.completedAt = new Date().toISOString()

@@ -40,6 +40,7 @@ export interface Operation {
 export interface MailTask {
   /** That of its arrival, by which its answer is found again. */
   id: string
+  arrivedAt: string
   emailId: string
   threadId: string
   workspace: OpenedWorkspace
@@ -47,6 +48,10 @@ export interface MailTask {
   contact: Contact | null
   /** The agent's session in which its thread goes on. */
   conversationId: string | null
+  /** The session in which the agent was interrupted with this very mail. */
+  begunIn: string | null
+  /** Its attachments, once they lie where the agent finds them: as it is told of them, and as paths of the workspace. */
+  laidOut: { named: string[]; paths: string[] } | null
   status: 'pending' | 'processing' | 'completed' | 'failed'
   result: TaskResult | null
   error: string | null

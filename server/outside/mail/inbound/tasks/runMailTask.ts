@@ -11,6 +11,7 @@ import type { Accounts } from '../../../../host/accounts/index.ts'
 import type { Identity } from '../../../../host/identity/index.ts'
 import type { Settings } from '../../../../host/settings/index.ts'
 import { RunEventSink } from '../../../../office/routines/execution/runEventSink.ts'
+import { getRetryableUpstreamFailure } from '../../../../office/routines/execution/runSdkAttempt.ts'
 import type { Routines } from '../../../../office/routines/index.ts'
 import type { Sessions } from '../../../../workspaces/sessions/index.ts'
 import { withoutAuthCodes } from '../codes/findAuthCodes.ts'
@@ -40,7 +41,10 @@ export interface MailRun {
   signal: AbortSignal
 }
 
-/** Fails when the agent has come to no end of its own; null when the server takes the run away. */
+/**
+ * Fails when the agent has come to no end of its own; null when the server takes the run away. Called once more for the
+ * same task, it goes on where the agent was interrupted.
+ */
 export type RunMailTask = (run: MailRun) => Promise<{
   content: string
   /** Without what it has said on the way. */
@@ -56,6 +60,8 @@ export const REFUSED_MAIL_TOOLS = ['Bash', 'Glob', 'Grep', 'Task', 'WebFetch', '
 
 const MOST_TRIES = 2
 const PAUSE_MS = 2000
+const INTERRUPTED = `【接着做】
+这封邮件刚才处理到一半就中断了。先确认哪些步骤已经完成，已经做过的操作不要重复，最后仍按要求的格式完整输出。`
 
 export function getPermissionMode({
   CLAUDE_EMAIL_PERMISSION_MODE,
@@ -81,8 +87,11 @@ export function createRunMailTask(
   }
 
   /** A conversation in which somebody of the house has spoken since is no longer the sender's to ask about. */
-  async function findSession({ conversationId, workspace }: MailTask, userId: string | number) {
-    const { projectName } = workspace
+  async function findSession(
+    { workspace: { projectName } }: MailTask,
+    conversationId: string | null,
+    userId: string | number,
+  ): Promise<string | null> {
     if (!conversationId || needs.runs.isBarred(projectName, conversationId)) return null
     const isBusy = needs.runs
       .listActiveConversations()
@@ -109,7 +118,9 @@ export function createRunMailTask(
     const { userId, userContext } = await findUser(task)
     const user = userId ?? 'default'
     const { projectName, workspacePath } = task.workspace
-    let resumed = await findSession(task, user)
+    const begunIn = await findSession(task, task.begunIn, user)
+    const words = begunIn ? `${prompt}\n\n${INTERRUPTED}` : prompt
+    let resumed = begunIn ?? (await findSession(task, task.conversationId, user))
     for (let retryCount = 1; ; retryCount++) {
       if (signal.aborted) return null
       const runId = randomUUID()
@@ -128,8 +139,8 @@ export function createRunMailTask(
       })
       sink.conversationId = resumed ?? randomUUID()
       const request: RunPayload = {
-        command: prompt,
-        userMessage: prompt,
+        command: words,
+        userMessage: words,
         purpose: titleOf(task.email),
         conversationId: sink.conversationId,
         userId: user,
@@ -155,17 +166,19 @@ export function createRunMailTask(
         timeoutMs,
         signal,
       })
-      if (signal.aborted) return null
       const conversationId = sink.hasSession ? sink.conversationId : null
+      task.begunIn = conversationId ?? task.begunIn
+      if (signal.aborted) return null
       if (content !== null) {
         const done = [...operations.values()]
         return { content, lastWords: sink.finalText, conversationId, retryCount, operations: done }
       }
       if (timedOut) throw new AppError('MAIL_TASK_TIMEOUT', '处理时间超过上限，任务没有做完')
       if (!error) throw new AppError('MAIL_TASK_STOPPED', '任务被工作台的用户停止了')
-      if (retryCount === MOST_TRIES) throw error
+      // The agent itself has tried long enough, and so soon nothing will be different.
+      if (retryCount === MOST_TRIES || getRetryableUpstreamFailure(error)) throw error
       log.warn('[Mail] A mail is tried once more:', task.id, messageOf(error))
-      resumed = conversationId ? await findSession({ ...task, conversationId }, user) : resumed
+      resumed = conversationId ? await findSession(task, conversationId, user) : resumed
       await pause(retryCount * PAUSE_MS)
     }
   }
