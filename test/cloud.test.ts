@@ -1,9 +1,10 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import jwt from 'jsonwebtoken'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openBrowser } from './kit/browser.ts'
 import { openConversation } from './kit/conversation.ts'
+import { pairPhone, phoneWith } from './kit/pairedPhone.ts'
 import { type ScriptedCloud, startScriptedCloud } from './kit/scriptedCloud.ts'
 import {
   type Script,
@@ -243,6 +244,52 @@ test('somebody else takes the installation over only after they have confirmed i
   expect(servers.filter(({ cloudManaged }: { cloudManaged?: true }) => !cloudManaged)).toMatchObject([
     { name: 'crm', confirmed: false, headers: { 'X-Team': 'sales' } },
   ])
+})
+
+test('a backup that is older than the last sign-in is connected anew by its member, and nothing is lost', async () => {
+  let house = await startServer(cloud.variables)
+  cloud.member = { sub: 'm-4', org_id: 'org-4' }
+  await house.signIn()
+  const phone = await pairPhone(house, cloud.url)
+  const { key } = await house.addWorkspace('letters')
+  await house.json('POST', '/api/git/init', { project: key })
+  const remote = { project: key, name: 'origin', url: 'https://git.example/a.git' }
+  await house.json('POST', '/api/git/add-remote', { ...remote, authType: 'token', credential: 'theirs' })
+  const restart = async (variables = {}) => {
+    await house.stop()
+    house = await house.restart(variables)
+  }
+
+  await house.stop()
+  const backup = `${house.workspaceRoot}-backup`
+  cpSync(house.workspaceRoot, backup, { recursive: true })
+  house = await house.restart()
+  await house.signIn()
+  await house.stop()
+  rmSync(house.workspaceRoot, { recursive: true })
+  renameSync(backup, house.workspaceRoot)
+
+  // By then the member's own sign-in may have ended, too: a phone waits, and keeps its place.
+  house = await house.restart({ KAVRO_ENTITLEMENTS_PATH: '/ended' })
+  const refresh = () => {
+    const { refreshToken } = phone
+    return phoneWith(house, phone).json('POST', '/auth/refresh', { refreshToken })
+  }
+  expect(await refresh()).toMatchObject({ error: { code: 'instance_busy' } })
+  await restart({ KAVRO_ENTITLEMENTS_PATH: '' })
+
+  const browser = openBrowser()
+  expect(await browser.open(`${house.url}/api/auth/kavro/login`)).toMatchObject({
+    status: 409,
+    text: expect.stringContaining('重新连接并登录'),
+  })
+  const { address } = await browser.open(`${house.url}/api/auth/kavro/reconnect`, {})
+  expect(address).toContain('/app?token=')
+  await house.signIn()
+  const saved = await house.json('GET', `/api/git/credentials?${new URLSearchParams({ project: key })}`)
+  expect(saved.credentials).toHaveLength(1)
+  expect(await refresh()).toMatchObject({ accessToken: expect.any(String) })
+  await house.stop()
 })
 
 test('over a network nobody can take an installation over', async () => {

@@ -87,6 +87,7 @@ const OPEN_TO_ALL: Record<string, string> = {
   '/api/auth/kavro/login': 'how people get in',
   '/api/auth/kavro/handoff': 'how people get in; it wants a code of the cloud',
   '/api/auth/kavro/rebind': 'how people get in; it wants a ticket',
+  '/api/auth/kavro/reconnect': 'how people get in; it sends them to the cloud',
   '/api/artifact-html-preview/b':
     'a frame without a session shows it, under an address that nobody can guess',
   '/api/artifact-html-preview/b/*': 'the same',

@@ -70,6 +70,37 @@ test('a work is done, and its result stands where it was asked for', async () =>
   expect(await house.cards(talk)).toMatchObject([{ workResult }])
 })
 
+test('what ends while its member is in another organisation is told once they are back', async () => {
+  const [declared, lastWord] = [Promise.withResolvers<void>(), Promise.withResolvers<string>()]
+  const sayLastWord = () => {
+    declared.resolve()
+    return lastWord.promise
+  }
+  house.employee = reports({}, { lastWord: sayLastWord })
+  const { talk, workId } = await house.delegate()
+  await declared.promise
+  const unbegun = await house.delegate()
+  const member = house.cloud.member!
+  house.cloud.member = { ...member, org_id: 'org-2' }
+  await house.enter()
+  lastWord.resolve('做完了')
+  const works = join(house.server.workspaceRoot, '.sorvane/continuous-work.db')
+  const held = `SELECT phase FROM cw_works WHERE report_state = 'held_origin_unavailable' ORDER BY rowid`
+  await poll(() => rows(works, held)).toEqual([{ phase: 'succeeded' }, { phase: 'failed' }])
+  expect((await house.server.request('GET', `${WORKS}/${workId}`)).status).toBe(404)
+  expect([await house.cards(talk), await house.cards(unbegun.talk)]).toEqual([[], []])
+
+  house.cloud.member = member
+  await house.enter()
+  await poll(() => house.cards(unbegun.talk)).toMatchObject([{ messageKind: 'work_result' }])
+  await poll(() => house.cards(talk)).toMatchObject([{ messageKind: 'work_result' }])
+  expect(await house.work(workId)).toMatchObject({ displayLabel: '已完成', reportStatus: 'published' })
+  expect(await house.work(unbegun.workId)).toMatchObject({
+    executionStatus: 'failed',
+    reportStatus: 'published',
+  })
+})
+
 test('a server that dies while the employee works asks before it goes on, and forgets no word', async () => {
   house.employee = silence
   const before = employeeRequests()

@@ -127,7 +127,7 @@ export async function startDelegatingHouse(variables: Record<string, string> = {
   const staff = '/api/mivo/employees'
   const { employeeId } = (await house.server.json('POST', staff, { name: '小王', role: '审核员' })).data
   await house.server.json('POST', `${staff}/${employeeId}/assign`, { workspaceId: finance.key })
-  return Object.assign(house, { mivo, finance, employeeId: employeeId as string })
+  return Object.assign(house, { cloud, mivo, finance, employeeId: employeeId as string })
 }
 
 export type DelegatingHouse = Awaited<ReturnType<typeof startDelegatingHouse>>

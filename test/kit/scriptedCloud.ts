@@ -59,6 +59,8 @@ export async function startScriptedCloud(
 ): Promise<ScriptedCloud> {
   const codes = new Map<string, { member: CloudMember; state: string | null; returnTo: string }>()
   const instances = new Map<string, { token: string; member: CloudMember }>()
+  /** Tokens of installations that were renewed since. */
+  const outdated = new Set<unknown>()
 
   const { url, close } = await startLoopbackServer((incoming, response) => void answer(incoming, response))
 
@@ -143,6 +145,7 @@ export async function startScriptedCloud(
       if (!body) return [200, { connectors: cloud.published }]
       return [200, { access_token: `access-${randomUUID()}`, token_type: 'Bearer', expires_in: 600 }]
     }
+    if (outdated.has(headers['x-kavro-instance-token'])) return [409, { error: 'instance_unknown' }]
     if (!instance || !isKnown || cloud.dismissed.has(instance.member.sub)) return [401]
     if (what === 'POST /api/entitlements/refresh') return [200, { data: configurationOf(instance.member) }]
     if (/^(PUT|DELETE) \/api\/instances\/self\/wake-addresses\/./.test(what)) return [204]
@@ -172,6 +175,7 @@ export async function startScriptedCloud(
       return [401, { error: 'invalid_code' }]
     if (instanceId && owner?.sub !== issued.member.sub) return [409, { error: 'instance_taken' }]
     // Every exchange renews the token, and the former is good for nothing from then on.
+    if (owner) outdated.add(instances.get(String(instanceId))!.token)
     const instance = {
       id: owner ? String(instanceId) : randomUUID(),
       token: `instance-secret-${randomUUID()}`,

@@ -171,6 +171,13 @@ export function createBinding(database: () => Database, prepare: Prepare, variab
       return true
     },
 
+    /** The cloud knows the same installation by another id from now on: its epoch goes on. */
+    renameInstance(instanceId: string): void {
+      prepare(
+        `UPDATE kavro_binding SET epoch_identity = json_set(epoch_identity, '$.instanceId', ?) WHERE id = 1`,
+      ).run(instanceId)
+    },
+
     clearInstanceCredentials(): true {
       prepare('DELETE FROM kavro_instance WHERE id = 1').run()
       return true

@@ -73,3 +73,15 @@ export function nextEpoch(
     changed,
   }
 }
+
+/**
+ * The earlier epochs in which the installation belonged to the same member of the same organisation as now. What was
+ * left there is theirs again, unless they have released the installation since: that gives up everything.
+ */
+export function ownEarlierEpochs({ orgId, sub, prevEpochs }: EpochIdentity): string[] {
+  if (!orgId || !sub) return []
+  const sinceRelease = prevEpochs.slice(prevEpochs.findLastIndex((ended) => ended.orgId === null) + 1)
+  return sinceRelease
+    .filter((ended) => ended.orgId === orgId && ended.sub === sub)
+    .map(({ localEpoch }) => localEpoch)
+}

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { ownEarlierEpochs } from './epochIdentity.ts'
 import { createTestIdentity } from './testIdentity.ts'
 
 let fixture: Awaited<ReturnType<typeof createTestIdentity>>
@@ -66,6 +67,26 @@ test('whatever changes the binding ends the epoch and keeps it in the history', 
   const { localEpoch, prevEpochs } = identity.currentEpoch()!
   expect(epochs).not.toContain(localEpoch)
   expect(prevEpochs.map((ended) => ended.localEpoch)).toEqual(expect.arrayContaining(epochs))
+})
+
+test('earlier epochs are those of the same member in the same organisation, until they release the installation', () => {
+  const { identity } = fixture
+  const { kavroDb } = identity
+  const began: string[] = []
+  const begin = (orgId: string, sub: string) => {
+    kavroDb.setBinding({ orgId, sub })
+    const epoch = identity.currentEpoch()!
+    began.push(epoch.localEpoch)
+    return ownEarlierEpochs(epoch)
+  }
+  expect(begin('o-1', 's-1')).toEqual([])
+  expect(begin('o-2', 's-1')).toEqual([])
+  expect(begin('o-1', 's-2')).toEqual([])
+  expect(begin('o-1', 's-1')).toEqual([began[0]])
+  identity.reconcileLocalEpoch({ rebind: true })
+  expect(ownEarlierEpochs(identity.currentEpoch()!)).toEqual([began[0], began[3]])
+  kavroDb.unbindBinding()
+  expect(begin('o-1', 's-1')).toEqual([])
 })
 
 test('an old record gets its endpoint without a new epoch', () => {

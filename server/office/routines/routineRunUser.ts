@@ -22,7 +22,7 @@ export interface RoutineRunUser {
 const UNAVAILABLE =
   '这台工作台已绑定组织，但还没找到绑定员工的登录身份，例行工作暂时无法使用企业 AI 服务。请先用绑定的账号登录一次工作台，再重新运行。'
 const REFUSED =
-  '企业云已不再接受这台工作台绑定的员工账号，例行工作和交办的工作不能继续使用企业 AI 服务。请联系管理员；账号恢复后，用它登录一次工作台，再重新运行。'
+  '企业云已不再接受这台工作台绑定的员工账号或它的登记，例行工作和交办的工作不能继续使用企业 AI 服务。请重新登录一次工作台，再重新运行；登录不了的话，请联系管理员。'
 
 const unavailable = (code: string, clientMessage: string) =>
   Object.assign(new AppError(code, code), { clientMessage })

@@ -69,12 +69,14 @@ export function createBackgroundWork(
     settleTakeovers: takeovers.reconcileOnStartup,
 
     async startBackgroundWork({ isQueueRunning }) {
-      const { execution, recovery, reporter, handoff, service, clearInboxes } = await loadLayer()
+      const { execution, recovery, reporter, takeBackWorks, handoff, service, clearInboxes } =
+        await loadLayer()
       if (isOver) return
       forgetEnd = closing.add('the care for delegated works', stopBackgroundWork)
       const summary = await recovery.reconcileContinuousWork()
       if (Object.keys(summary).length > 0) log.info('[ContinuousWorkRecovery]', summary)
       if (isOver) return
+      every(REPORT_MS, 'works wait for their member', takeBackWorks)
       every(REPORT_MS, 'reports wait', reporter.tick)
       every(REPAIR_MS, 'notices wait', async () => {
         takeovers.sweepExpiredAnswers()

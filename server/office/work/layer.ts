@@ -10,6 +10,7 @@ import { type ClearInboxesNeeds, createClearInboxes } from './inputs/clearInboxe
 import type { NoticeWriter } from './reports/noticeWriter.ts'
 import type { ResolveWorkNames } from './reports/workNames.ts'
 import { createWorkReporter, type WorkReporterNeeds } from './reports/workReporter.ts'
+import { createTakeBackWorks, type ReturnedMemberNeeds } from './returnedMember.ts'
 import { createWorkService, type WorkServiceNeeds } from './service/index.ts'
 import type { WorkStore } from './store/index.ts'
 import { createTakeoverRunBridge, type TakeoverRunBridgeNeeds } from './takeover/takeoverRunBridge.ts'
@@ -21,6 +22,7 @@ export type LayerNeeds = CapabilityDirectoryNeeds &
   HandoffMaterialsNeeds &
   HandoffServiceNeeds &
   RecoveryNeeds &
+  ReturnedMemberNeeds &
   TakeoverRunBridgeNeeds &
   WorkReporterNeeds &
   WorkServiceNeeds
@@ -54,6 +56,7 @@ export function createLayer(
     hands: createTakeoverRunBridge(env, needs, { ...parts, service }),
     recovery: createRecovery(env, needs, { ...parts, handoff }),
     reporter: createWorkReporter(env, needs, parts),
+    takeBackWorks: createTakeBackWorks(env, needs, parts),
     clearInboxes: createClearInboxes(env, needs, parts),
   }
 }

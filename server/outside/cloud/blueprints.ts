@@ -3,7 +3,7 @@ import type { Environment } from '../../base/environment.ts'
 import { codeOf } from '../../base/errors.ts'
 import { proactiveIdentityBlock } from '../../host/identity/proactiveIdentityBlock.ts'
 import type { ConfigLook } from './configLook.ts'
-import { CloudRequestError } from './errors.ts'
+import { wantsSignIn } from './errors.ts'
 import type { CloudNeeds } from './index.ts'
 
 const USUAL_INTERVAL_SEC = 1800
@@ -36,8 +36,7 @@ export function createBlueprints(
         await delivered
         return { reason: 'reconciled' }
       } catch (error) {
-        const isRefused = error instanceof CloudRequestError && [401, 403].includes(error.status ?? 0)
-        const code = isRefused ? 'ENTITLEMENTS_AUTH_REQUIRED' : codeOf(error)
+        const code = wantsSignIn(error) ? 'ENTITLEMENTS_AUTH_REQUIRED' : codeOf(error)
         return { reason: 'blocked', code: code ?? 'KAVRO_CLOUD_UNAVAILABLE' }
       }
     },

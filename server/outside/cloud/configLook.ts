@@ -5,7 +5,7 @@ import type { CloudSecrets } from './cloudSecrets.ts'
 import type { Deliveries } from './deliveries/index.ts'
 import type { EntitlementStore } from './entitlementStore.ts'
 import type { KavroEntitlements } from './entitlements.ts'
-import { CloudRequestError } from './errors.ts'
+import { wantsSignIn } from './errors.ts'
 import type { CloudNeeds } from './index.ts'
 import type { Installation } from './installation.ts'
 
@@ -46,8 +46,7 @@ export function createConfigLook({ closing, log }: Environment, needs: CloudNeed
     const entitlements = await parts.client
       .refreshEntitlements(credentials, ending.signal)
       .catch((error: unknown) => {
-        const isRefused = error instanceof CloudRequestError && [401, 403].includes(error.status ?? 0)
-        if (isRefused && isSameBinding()) blockOf('recordIdentityBlock')
+        if (wantsSignIn(error) && isSameBinding()) blockOf('recordIdentityBlock')
         throw error
       })
     ending.signal.throwIfAborted()

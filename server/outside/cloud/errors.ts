@@ -29,6 +29,10 @@ export class CloudRequestError extends AppError {
   }
 }
 
+/** Whether the cloud doesn't take the credentials any more, which only somebody who signs in can mend. */
+export const wantsSignIn = (error: unknown): boolean =>
+  error instanceof CloudRequestError && [401, 403, 409].includes(error.status ?? 0)
+
 export const identityMismatch = () =>
   new AppError('KAVRO_IDENTITY_MISMATCH', 'Kavro Cloud answered for somebody else', { statusCode: 401 })
 
@@ -41,6 +45,12 @@ export const bindingChanged = () =>
 /** Another member has this installation; they may be asked to leave it. */
 export const belongsToAnother = () =>
   new AppError('KAVRO_INSTANCE_TAKEN', 'This installation belongs to another member', { statusCode: 409 })
+
+/** The cloud has renewed this installation's credentials since: an older backup was restored, for instance. */
+export const instanceOutdated = () =>
+  new AppError('KAVRO_INSTANCE_OUTDATED', "The cloud takes this installation's credentials no more", {
+    statusCode: 409,
+  })
 
 /** People have worked here, and nobody has it now. */
 export const leftBehind = () =>

@@ -117,6 +117,8 @@ export interface Cloud
    * its last answer holds.
    */
   isMemberRefused(userId: number): Promise<boolean>
+  /** For whoever would take something from them for good: an installation that has to sign in anew is no reason for that. */
+  isMemberDismissed(userId: number): Promise<boolean>
   /** Ends a member's session with the entitlements behind it, but leaves it a minute. All in seconds. */
   capKavroSessionExp(times: { ttlExp: number; entitlementsExp?: number | null; nowSec: number }): number
 

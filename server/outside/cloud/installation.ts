@@ -1,5 +1,5 @@
 import type { Variables } from '../../base/processes/processes.ts'
-import type { Handoff } from './cloudClient.ts'
+import type { CloudUser, Handoff } from './cloudClient.ts'
 import type { CloudSecrets } from './cloudSecrets.ts'
 import type { CloudNeeds } from './index.ts'
 
@@ -46,13 +46,27 @@ export function createInstallation(
     /** Whoever signs in next gets everything that others have left here, so it takes somebody at the computer. */
     isLeftBehind: (): boolean => !resolveInstanceCredentials() && needs.accounts.userDb.hasUsers(),
 
-    /** The cloud enrols the installation once, and may renew its token at every later exchange of a code. */
-    keepInstance({ id, token, runtime_type }: NonNullable<Handoff['instance']>): void {
-      needs.identity.kavroDb.saveInstanceCredentials({
+    /**
+     * The cloud enrols the installation once, and may renew its token at every later exchange of a code. One that it had
+     * lost sight of gets another id, and stays the same for everybody here.
+     */
+    keepInstance(
+      { id, token, runtime_type }: NonNullable<Handoff['instance']>,
+      { isSameInstallation = false } = {},
+    ): void {
+      const { kavroDb } = needs.identity
+      kavroDb.saveInstanceCredentials({
         instanceId: id,
         encryptedToken: secrets.encryptKavroSecret(token),
         runtimeType: runtime_type ?? 'local',
       })
+      if (isSameInstallation) kavroDb.renameInstance(id)
+    },
+
+    /** To this very person, in the organisation for which they come. */
+    belongsTo({ sub, org_id: orgId }: CloudUser): boolean {
+      const bound = binding()
+      return bound?.sub === sub && bound.org_id === orgId
     },
 
     /** An installation belongs to one person, also when that person changes the organisation. */

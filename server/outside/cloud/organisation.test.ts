@@ -119,13 +119,23 @@ test('a member is dismissed when the cloud says so, not when a sign-in has ended
   let id = await signInAnew()
   scripted.dismissed.add('m-1')
   expect(await Promise.all([cloud.isMemberRefused(id), cloud.isMemberRefused(id)])).toEqual([true, true])
-  expect(await cloud.isMemberRefused(id)).toBe(true)
+  expect([await cloud.isMemberRefused(id), await cloud.isMemberDismissed(id)]).toEqual([true, true])
   expect(scripted.requests).toHaveLength(2)
 
   id = await signInAnew()
   t.env.variables.KAVRO_ENTITLEMENTS_PATH = '/refused/to/everybody'
   expect(await cloud.isMemberRefused(id)).toBe(false)
   delete t.env.variables.KAVRO_ENTITLEMENTS_PATH
+
+  // That the installation's credentials are outdated says nothing about the member.
+  id = await signInAnew()
+  const { instance_id: instanceId, instance_token: encryptedToken } = t.kavroDb.getInstanceCredentials()!
+  id = await signInAnew()
+  t.kavroDb.saveInstanceCredentials({ instanceId, encryptedToken })
+  t.env.variables.KAVRO_ENTITLEMENTS_PATH = '/refused/to/everybody'
+  expect([await cloud.isMemberRefused(id), await cloud.isMemberDismissed(id)]).toEqual([true, false])
+  delete t.env.variables.KAVRO_ENTITLEMENTS_PATH
+  t.kavroDb.clearInstanceCredentials()
 
   id = await signInAnew()
   scripted.isDown = true

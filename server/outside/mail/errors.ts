@@ -6,7 +6,10 @@ const REFUSALS = {
   mailbox_not_connected: [409, '本人邮箱还没有连接，请先在「连接器 → 本人邮箱」里授权。'],
   mailbox_changed: [409, '这封邮件是用另一个邮箱准备的，不能再发出。'],
   not_the_owner: [403, '只有这台工作台的主人可以使用本人邮箱。'],
-  member_refused: [403, '企业云已不再接受这个员工账号，邮件没有发出。'],
+  member_refused: [
+    403,
+    '企业云已不再接受这个员工账号，邮件没有发出。请重新登录后再发；登录不了的话，请联系管理员。',
+  ],
   daily_limit_reached: [429, '今天的发信数量已经用完，邮件留在待发箱里，可以明天再发。'],
   recipient_blocked: [422, '公司的邮件策略不允许发给这些收件人。'],
   invalid_recipient: [422, '收件人地址不正确。'],

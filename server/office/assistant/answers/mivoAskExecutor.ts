@@ -231,7 +231,7 @@ const NOTICES: Readonly<Record<string, string>> = {
   'network-error': '连接 AI 服务失败。请检查网络后再问。',
   'no-credentials': '还没有配置 AI 服务。在设置里填好后就能问了。',
   'no-model': '还没有选定模型。在设置里选好后就能问了。',
-  'member-refused': '企业云已不再接受这个账号，暂时答不了。请联系管理员。',
+  'member-refused': '企业云已不再接受这个账号，暂时答不了。请重新登录；仍然不行的话，请联系管理员。',
   'bound-user-unavailable': '这台机器绑定的企业账号还没有在这里登录过，暂时答不了。',
 }
 

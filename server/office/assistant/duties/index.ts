@@ -69,6 +69,8 @@ export interface Duties
   aiUnavailableReason: ReturnType<typeof createAiUnavailableReason>
   /** The user has seen how a delegated work has ended. */
   closeFollowup(work: { localEpoch: string; workId: string }): Promise<void>
+  /** When they have; null as long as there is something to tell them. */
+  followupClosedAt(work: { localEpoch: string; workId: string }): string | null
   routes: FastifyPluginAsync
 }
 
@@ -148,6 +150,9 @@ export function createDuties(
     }
   }
 
+  const followupOf = ({ localEpoch, workId }: { localEpoch: string; workId: string }) =>
+    `${localEpoch}/${workId}/${delegatedWork.id}`
+
   return {
     getProactiveDb: database.open,
     recordIdentityBlock,
@@ -164,8 +169,9 @@ export function createDuties(
     recordLocalFact: facts.recordLocalFact,
     aiUnavailableReason,
 
-    async closeFollowup({ localEpoch, workId }) {
-      const workKey = `${localEpoch}/${workId}/${delegatedWork.id}`
+    followupClosedAt: (work) => works.getWork(followupOf(work))?.userClosedAt ?? null,
+    async closeFollowup(work) {
+      const workKey = followupOf(work)
       if (!works.getWork(workKey)) return
       const userClosedAt = new Date().toISOString()
       works.updateWork(workKey, { userClosedAt, mustReason: null, mustClockAt: null })

@@ -136,6 +136,23 @@ test.each(Object.entries(COURSES))('when %s', async (_, [turn, status, phase, re
   expect(it.requests).toHaveLength(1)
 })
 
+test('a work that waits gets what arrives while its member is away, and goes on when they are back', async () => {
+  const { workId } = await it.begin(
+    it.declares({ outcome: 'partial', gaps: [gap({ resolvableBy: [{ kind: 'file' }] })] }),
+  )
+  expect(await settled(workId)).toMatchObject({ work: { phase: 'waiting_input' } })
+  it.state.localEpoch = 'epoch-2'
+  const source = 'material_event'
+  await it.execution.nextAttempts.supply({ workId, source, body: { material: true, items: [] } }, source)
+  await it.recovery.sweepWorks()
+  expect(it.phaseOf(workId)).toBe('waiting_input')
+
+  it.state.localEpoch = scope.localEpoch
+  it.turns.push(it.declares({}))
+  await it.recovery.sweepWorks()
+  expect(await settled(workId)).toMatchObject({ work: { phase: 'succeeded' } })
+})
+
 test('a result says on which version of its data it rests, also beside single records of them', async () => {
   it.datasets.set('fees', { revision: 43, status: 'active' })
   const ofFees = { datasetId: 'fees' } as const

@@ -2,6 +2,7 @@ import { canReopenWorkPhase } from '../../../../contracts/work/workPhases.ts'
 import type { AttemptTrigger } from '../../../../contracts/work/workVocabulary.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
+import type { Identity } from '../../../host/identity/index.ts'
 import type { Deliveries } from '../../../records/deliveries/index.ts'
 import { PRIOR_DELIVERIES_LIMIT } from '../limits.ts'
 import type { Parked, QueuedAttempt, WorkStore } from '../store/index.ts'
@@ -11,6 +12,7 @@ import type { WorkRuns } from './workRuns.ts'
 
 export interface NextAttemptsNeeds {
   deliveries: Pick<Deliveries, 'listSessionDeliveryRefs'>
+  identity: Pick<Identity, 'currentEpoch'>
 }
 
 /** Whatever lets a work begin anew. Each queues one attempt at most; who comes second changes nothing. */
@@ -36,6 +38,12 @@ export function createNextAttempts(
   needs: NextAttemptsNeeds,
   { store, runs }: { store: WorkStore; runs: WorkRuns },
 ): NextAttempts {
+  /**
+   * While its member works for another organisation, a work that waits gets what arrives and begins nothing: an attempt
+   * would be refused, and the work would end with it.
+   */
+  const isMemberHere = (work: Work | null) => work?.localEpoch === needs.identity.currentEpoch()?.localEpoch
+
   /** The one who was faster has the last word. */
   function queue<Result>(
     what: string,
@@ -67,7 +75,9 @@ export function createNextAttempts(
 
   const nextAttempts: NextAttempts = {
     async supply(supplement, trigger) {
-      const supplied = store.supplyWork({ ...supplement, resume: { runId: runs.newRunId(), trigger } })
+      const isHere = isMemberHere(store.getWorkForHost(supplement.workId))
+      const resume = isHere ? { runId: runs.newRunId(), trigger } : null
+      const supplied = store.supplyWork({ ...supplement, resume })
       await enqueue(supplied)
       return supplied
     },
@@ -75,7 +85,8 @@ export function createNextAttempts(
     async resumeIfPending(workId) {
       const work = store.getWorkForHost(workId)
       // Only the user's word ends a pause.
-      if (work?.phase !== 'waiting_input' || store.getOpenBlocker(workId)?.kind === 'paused') return null
+      if (work?.phase !== 'waiting_input' || !isMemberHere(work)) return null
+      if (store.getOpenBlocker(workId)?.kind === 'paused') return null
       const pending = store.listUnconsumedSupplements(workId)
       if (pending.length === 0) return null
       const isMaterial = pending.every(({ body }) => body?.source === 'material_event')
@@ -88,7 +99,7 @@ export function createNextAttempts(
     async beginOwed(workId) {
       const work = store.getWorkForHost(workId)
       const trigger = work && store.getAttempt(workId, work.currentAttemptNo)?.trigger
-      if (!trigger) return 'skip'
+      if (!trigger || !isMemberHere(work)) return 'skip'
       const runId = runs.newRunId()
       const next = queue('owed attempt', work, () =>
         store.queueResume(workId, { runId, trigger, isOwed: true }),

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createRooms } from '../../../agent/rooms/index.ts'
 import { createTestNeighbours } from '../../../agent/rooms/testRooms.ts'
+import { createTakeBackWorks } from '../returnedMember.ts'
 import { blocker, createTestStore, EXPIRES_AT, scope } from '../store/testStore.ts'
 import { createNoticeWriter } from './noticeWriter.ts'
 import { createWorkReporter, type WorkReporterNeeds } from './workReporter.ts'
@@ -65,6 +66,48 @@ test.each<[why: string, prepare: () => void]>([
   it.store.setReportState(workId, { to: 'pending' })
   expect(await it.reporter.tick()).toEqual({ published: 1 })
   expect(it.cards({ ...elsewhere, userId: '1' })).toEqual(['work_result'])
+})
+
+test('what has ended or waits while its member is away is told once they are back, and to nobody else', async () => {
+  const closed = it.finish()
+  it.rooms.deleteSession({ scope: ROOM })
+  expect(await it.reporter.tick()).toEqual({ held: 1 })
+  const here = { workspaceId: 'mivo', conversationId: 'origin-2' }
+  const begin = (request: string) => it.acceptRunning({ origin: { ...here, requestRef: request } }).workId
+  const [ended, waits, runs] = ['a', 'b', 'c'].map(begin) as [string, string, string]
+  const { workId: unbegun } = it.accept({ origin: { ...here, requestRef: 'd' } })
+
+  it.state.localEpoch = 'epoch-2'
+  it.store.commitResult(ended, { to: 'failed', body: { reason: 'timeout' } })
+  const wait = { attemptEndState: 'blocked', expiresAt: EXPIRES_AT } as const
+  it.store.parkWaiting(waits, { ...wait, blocker: blocker('missing_input') })
+  expect(await it.reporter.tick()).toEqual({ held: 2 })
+
+  const prevEpochs = [
+    { localEpoch: 'epoch-1', orgId: 'o-1', sub: 's-1' },
+    { localEpoch: 'epoch-2', orgId: 'o-2', sub: 's-1' },
+  ]
+  it.state.localEpoch = 'epoch-3'
+  const comes = async (orgId: string, sub: string) => {
+    const identity = { currentEpoch: () => ({ localEpoch: 'epoch-3', orgId, sub, prevEpochs }) as never }
+    const assistant = {
+      followupClosedAt: ({ workId }: { workId: string }) => (workId === closed ? '9999' : null),
+    }
+    createTakeBackWorks(it.env, { identity, assistant }, it)()
+    return it.reporter.tick()
+  }
+  const listed = () =>
+    it.store
+      .listOwnerWorks({ ...scope, localEpoch: 'epoch-3' }, { endedSince: '' })
+      .map((work) => work.workId)
+  expect([await comes('o-1', 's-2'), await comes('o-3', 's-1'), listed()]).toEqual([{}, {}, []])
+  expect([await comes('o-1', 's-1'), await comes('o-1', 's-1')]).toEqual([{ published: 2 }, {}])
+  expect(it.cards({ ...here, userId: '1' }).sort()).toEqual(['work_blocker', 'work_result'])
+  // What was ordered before and hasn't begun is refused in its own epoch.
+  expect(listed().sort()).toEqual([closed, ended, waits, runs].sort())
+  it.store.requestCancel(scope, unbegun, { source: 'refused' })
+  expect(await comes('o-1', 's-1')).toEqual({ published: 1 })
+  expect(it.reportOf(closed)).toBe('held_origin_unavailable')
 })
 
 test('neither the journal nor the pages keep a card from being written, and one failure no other card', async () => {

@@ -8,6 +8,7 @@ import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Clock } from '../../routines/index.ts'
 import { type Attempts, createAttempts } from './attempts.ts'
 import { createWorkChanges, type StoreParts } from './changes.ts'
+import { createEpochs, type Epochs } from './epochs.ts'
 import { createHandoffDrafts, type HandoffDrafts } from './handoffDrafts.ts'
 import { createWorkLookups, type WorkLookups } from './lookups.ts'
 import { createSchema } from './migrations.ts'
@@ -49,6 +50,7 @@ export interface WorkStore
     WorkLookups,
     HandoffDrafts,
     RemovedWorkspaces,
+    Epochs,
     Routing {}
 
 const FILE_NAME = 'continuous-work.db'
@@ -77,6 +79,7 @@ export function createWorkStore(
     ...createWorkLookups(parts),
     ...createHandoffDrafts(parts),
     ...createRemovedWorkspaces(parts),
+    ...createEpochs(parts),
     ...createRouting(parts),
   }
 }

@@ -3,6 +3,7 @@ import { createHash, randomBytes } from 'node:crypto'
 /** How long a person may take on the cloud's pages. */
 export const LIFE_SEC = 600
 const PATH = '/api/auth/kavro/handoff'
+const RECONNECTION = '.reconnection'
 
 export interface SignInBeginning {
   /** Travels to the cloud and back. */
@@ -15,11 +16,15 @@ export interface SignInBeginning {
  * and hands a code out for it, and the code can be exchanged only with the secret. The secret names its own
  * time, so nothing has to be kept here: a sign-in survives a restart.
  */
-export function beginSignIn(isSecure: boolean, now = Date.now()): SignInBeginning {
-  const secret = `${now}.${randomBytes(32).toString('base64url')}`
+export function beginSignIn(isSecure: boolean, now = Date.now(), purpose = ''): SignInBeginning {
+  const secret = `${now}.${randomBytes(32).toString('base64url')}${purpose}`
   const state = digest(secret)
   return { state, setCookie: cookie(state, secret, LIFE_SEC, isSecure) }
 }
+
+/** One with which the installation is to be enrolled anew; the secret says so. */
+export const beginReconnection = (isSecure: boolean) => beginSignIn(isSecure, Date.now(), RECONNECTION)
+export const isReconnection = (secret: string): boolean => secret.endsWith(RECONNECTION)
 
 /** The browser's secret for this state; null when it has none, or has taken too long. */
 export function findSignInSecret(state: string, cookies = '', now = Date.now()): string | null {

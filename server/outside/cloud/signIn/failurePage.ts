@@ -2,7 +2,15 @@ import type { FastifyReply, FastifyRequest } from 'fastify'
 
 /** Why a sign-in didn't succeed, as far as the person can do something about it. */
 export type SignInFailure =
-  'expired' | 'cancelled' | 'refused' | 'unreachable' | 'taken' | 'left' | 'unreadable' | 'failed'
+  | 'expired'
+  | 'cancelled'
+  | 'refused'
+  | 'unreachable'
+  | 'taken'
+  | 'outdated'
+  | 'left'
+  | 'unreadable'
+  | 'failed'
 
 type Words = readonly [title: string, text: string]
 
@@ -12,6 +20,7 @@ const STATUS: Record<SignInFailure, number> = {
   refused: 401,
   unreachable: 503,
   taken: 409,
+  outdated: 409,
   left: 403,
   unreadable: 409,
   failed: 500,
@@ -26,6 +35,7 @@ const CHINESE = {
   ],
   unreachable: ['暂时连不上企业云', '请检查网络，稍后再试。已有的数据不受影响。'],
   taken: ['这个工作台属于另一个账号', '它现在绑定的是另一位员工的企业账号，或者它在企业云的登记已经失效。'],
+  outdated: ['这个工作台需要重新连接企业云', '企业云不再接受它保存的登记。从较早的备份恢复以后，常会这样。'],
   left: [
     '请在运行工作台的那台电脑上登录',
     '这里已经有人用过，但还没有绑定企业账号。第一次企业登录只能在那台电脑上完成，或者请联系管理员。',
@@ -55,6 +65,10 @@ const ENGLISH = {
     'This workspace belongs to another account',
     'It is bound to the account of another employee, or the cloud no longer knows it.',
   ],
+  outdated: [
+    'This workspace has to be connected to the cloud anew',
+    'The cloud no longer accepts its credentials. That is usual after an older backup was restored.',
+  ],
   left: [
     'Sign in on the computer that runs the workspace',
     'People have worked here, and it belongs to nobody yet. The first sign-in takes somebody at that computer, or your administrator.',
@@ -73,6 +87,9 @@ const LANGUAGES = {
   'zh-CN': {
     failures: CHINESE,
     again: '重新登录',
+    reconnection:
+      '如果这是你的工作台，重新连接后就能接着用：文件、保存的密码、待发的邮件和交办过的工作都会保留。',
+    reconnect: '重新连接并登录',
     otherAccount: '换一个账号登录',
     consequence:
       '你可以改用自己的账号：原来的账号会在这里退出登录，这里的工作空间和文件都会保留，由之后登录的账号使用。在这里保存的密码、待发的邮件和交办过的工作不会保留，用原来的账号重新登录也找不回来。',
@@ -82,6 +99,9 @@ const LANGUAGES = {
   en: {
     failures: ENGLISH,
     again: 'Sign in again',
+    reconnection:
+      'If it is yours, connect it and go on: files, saved passwords, mails that wait and the works that you have given away all stay.',
+    reconnect: 'Connect and sign in',
     otherAccount: 'Use another account',
     consequence:
       'You can use your own account instead: the present one is signed out here, and all workspaces and files stay, for whoever signs in next. Saved passwords, mails that wait and the works that were given away do not stay, not even for the present account.',
@@ -107,6 +127,11 @@ export function answerFailure(
 <input type="hidden" name="ticket" value="${ticket}"><button>${words.confirm}</button>
 </form>`
     : `<p>${words.elsewhere}</p>`
+  const reconnection =
+    failure === 'outdated'
+      ? `<p>${words.reconnection}</p>
+<form method="post" action="/api/auth/kavro/reconnect"><button>${words.reconnect}</button></form>`
+      : ''
   const page = `<!doctype html>
 <html lang="${language}">
 <meta charset="utf-8"><meta name="viewport" content="width=device-width">
@@ -114,6 +139,7 @@ export function answerFailure(
 <style>body{font:16px/1.6 system-ui,sans-serif;max-width:32em;margin:4em auto;padding:0 1em}button{font:inherit;padding:.4em 1em}</style>
 <h1>${title}</h1>
 <p>${text}</p>
+${reconnection}
 ${ticket === undefined ? '' : release}
 <p><a href="/api/auth/kavro/login">${words.again}</a> · <a href="/api/auth/kavro/login?prompt=login">${words.otherAccount}</a></p>
 </html>

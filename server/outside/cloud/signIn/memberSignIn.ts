@@ -1,9 +1,16 @@
 import { createTurns } from '../../../base/async/createTurns.ts'
+import { codeOf } from '../../../base/errors.ts'
 import type { CloudClient, CloudUser, Handoff } from '../cloudClient.ts'
 import type { CloudSecrets } from '../cloudSecrets.ts'
 import type { Deliveries } from '../deliveries/index.ts'
 import type { EntitlementStore } from '../entitlementStore.ts'
-import { belongsToAnother, bindingChanged, CloudRequestError, leftBehind } from '../errors.ts'
+import {
+  belongsToAnother,
+  bindingChanged,
+  CloudRequestError,
+  instanceOutdated,
+  leftBehind,
+} from '../errors.ts'
 import type { CloudNeeds } from '../index.ts'
 import type { Installation, InstanceCredentials } from '../installation.ts'
 
@@ -23,6 +30,8 @@ export interface ReturnedSignIn {
   return_to: string
   verifier: string
   isAtThisMachine: boolean
+  /** The installation's own member wants it to be enrolled anew. */
+  isReconnecting: boolean
 }
 
 /** The member gets an account and a session, and the installation belongs to them from the first time on. */
@@ -44,17 +53,40 @@ export function createMemberSignIn(needs: CloudNeeds, parts: Parts) {
     return handoff
   }
 
-  async function signIn({ isAtThisMachine, ...returned }: ReturnedSignIn): Promise<string> {
-    const credentials = installation.resolveInstanceCredentials()
+  /** Those of an older backup are: each sign-in since has renewed them. */
+  async function areOutdated(credentials: InstanceCredentials): Promise<boolean> {
+    try {
+      await client.refreshEntitlements(credentials)
+      return false
+    } catch (error) {
+      if (codeOf(error) === 'KAVRO_CLOUD_REFUSED') return true
+      throw error
+    }
+  }
+
+  async function whyRefused(error: unknown, credentials: InstanceCredentials | null): Promise<unknown> {
+    // What the server's environment says can neither be released here nor renewed.
+    const isTaken = error instanceof CloudRequestError && error.status === 409
+    if (!isTaken || credentials?.source !== 'enrolled') return error
+    return (await areOutdated(credentials).catch(() => false)) ? instanceOutdated() : belongsToAnother()
+  }
+
+  async function signIn({ isAtThisMachine, isReconnecting, ...returned }: ReturnedSignIn): Promise<string> {
+    const known = installation.resolveInstanceCredentials()
+    // Another tab may have been faster.
+    const isEnrolledAnew = isReconnecting && known?.source === 'enrolled' && (await areOutdated(known))
+    const credentials = isEnrolledAnew ? null : known
     if (installation.isLeftBehind() && !isAtThisMachine) throw leftBehind()
     const isSameBinding = installation.rememberBinding()
-    const { user, instance, entitlements_token } = await exchange(returned, credentials).catch((error) => {
-      // What the server's environment says can't be released here.
-      const isReleasable = credentials?.source === 'enrolled'
-      const isTaken = error instanceof CloudRequestError && error.status === 409 && isReleasable
-      throw isTaken ? belongsToAnother() : error
-    })
-    if (installation.belongsToSomebodyElse(user.sub)) throw belongsToAnother()
+    const { user, instance, entitlements_token } = await exchange(returned, credentials).catch(
+      async (error) => {
+        throw await whyRefused(error, credentials)
+      },
+    )
+    const isTheirs = isEnrolledAnew
+      ? installation.belongsTo(user)
+      : !installation.belongsToSomebodyElse(user.sub)
+    if (!isTheirs) throw belongsToAnother()
     if (!credentials && !instance)
       throw new CloudRequestError('Kavro Cloud has not enrolled this installation')
     const entitlements = await client.loadEntitlements(entitlements_token)
@@ -64,7 +96,9 @@ export function createMemberSignIn(needs: CloudNeeds, parts: Parts) {
     const { sub, org_id: orgId, email = null, name = null } = user
     const account = db
       .transaction(() => {
-        if (instance && !credentials) installation.keepInstance(instance)
+        // Until here the outdated ones stay, so that a reconnection that is cut off can be begun once more.
+        if (instance && !credentials)
+          installation.keepInstance(instance, { isSameInstallation: isEnrolledAnew })
         const identity = { sub, org_id: orgId, email, display_name: name }
         userDb.upsertKavroUser(identity, secrets.encryptKavroSecret(entitlements_token))
         parts.passAccountNumber()

@@ -8,7 +8,14 @@ import { isFromThisMachine } from '../../../base/http/fromThisMachine.ts'
 import { isRequestOriginAllowed } from '../../../host/http/originPolicy.ts'
 import type { CloudClient } from '../cloudClient.ts'
 import type { Installation, InstanceCredentials } from '../installation.ts'
-import { beginSignIn, endSignIn, findSignInSecret, LIFE_SEC } from './browserState.ts'
+import {
+  beginReconnection,
+  beginSignIn,
+  endSignIn,
+  findSignInSecret,
+  isReconnection,
+  LIFE_SEC,
+} from './browserState.ts'
 import { answerFailure, type SignInFailure } from './failurePage.ts'
 import type { ReturnedSignIn } from './memberSignIn.ts'
 import type { createRebinding } from './rebinding.ts'
@@ -20,6 +27,12 @@ interface Parts {
   signIn(returned: ReturnedSignIn): Promise<string>
 }
 
+/** With these, another account may take the installation over. */
+const RELEASABLE = ['taken', 'outdated', 'unreadable'] as const
+type ReleasableFailure = (typeof RELEASABLE)[number]
+const isReleasable = (failure: SignInFailure): failure is ReleasableFailure =>
+  RELEASABLE.some((each) => each === failure)
+
 const FAILURES: Record<string, SignInFailure> = {
   KAVRO_CLOUD_REFUSED: 'refused',
   KAVRO_IDENTITY_MISMATCH: 'refused',
@@ -27,6 +40,7 @@ const FAILURES: Record<string, SignInFailure> = {
   KAVRO_BINDING_CHANGED: 'expired',
   KAVRO_INSTANCE_TAKEN: 'taken',
   KAVRO_INSTANCE_LEFT: 'left',
+  KAVRO_INSTANCE_OUTDATED: 'outdated',
 }
 
 /** The way of a browser to the organisation's cloud and back. */
@@ -35,7 +49,7 @@ export function createSignInRoutes({ log }: Environment, parts: Parts): FastifyP
    * Whoever releases an installation may have all that is on it. Over a network that would be open to every
    * account of every organisation, so it takes somebody at the computer itself.
    */
-  const offerRelease = (request: FastifyRequest, reply: FastifyReply, failure: 'taken' | 'unreadable') =>
+  const offerRelease = (request: FastifyRequest, reply: FastifyReply, failure: ReleasableFailure) =>
     answerFailure(request, reply, failure, isAtThisMachine(request) ? parts.rebinding.issueTicket() : null)
 
   return async (app) => {
@@ -44,7 +58,7 @@ export function createSignInRoutes({ log }: Environment, parts: Parts): FastifyP
     const returns = new RateLimiter({ maxRequests: 1, windowMs: LIFE_SEC * 1000 })
     app.addHook('onClose', async () => returns.destroy())
 
-    app.get('/api/auth/kavro/login', async (request, reply) => {
+    async function sendToCloud(request: FastifyRequest, reply: FastifyReply, isReconnecting: boolean) {
       let credentials: InstanceCredentials | null
       try {
         credentials = parts.installation.resolveInstanceCredentials()
@@ -56,19 +70,25 @@ export function createSignInRoutes({ log }: Environment, parts: Parts): FastifyP
         return answerFailure(request, reply, 'left')
       }
       try {
-        const { state, setCookie } = beginSignIn(request.protocol === 'https')
+        const begin = isReconnecting ? beginReconnection : beginSignIn
+        const { state, setCookie } = begin(request.protocol === 'https')
         const address = parts.client.signInAddress({
           return_to: returnAddress(request),
           state,
-          instance_id: credentials?.instanceId,
+          instance_id: isReconnecting ? undefined : credentials?.instanceId,
           prompt: queryOf(request).prompt === 'login' ? 'login' : undefined,
         })
-        return reply.header('set-cookie', setCookie).header('cache-control', 'no-store').redirect(address)
+        reply.header('set-cookie', setCookie).header('cache-control', 'no-store')
+        return reply.redirect(address, request.method === 'POST' ? 303 : 302)
       } catch (error) {
         log.error('[KavroCloud] The sign-in could not begin:', error)
         return reply.code(500).send({ error: 'Kavro Cloud 登录初始化失败' })
       }
-    })
+    }
+
+    app.get('/api/auth/kavro/login', (request, reply) => sendToCloud(request, reply, false))
+    // Also from afar: who it is, they prove by signing in.
+    app.post('/api/auth/kavro/reconnect', (request, reply) => sendToCloud(request, reply, true))
 
     app.get('/api/auth/kavro/handoff', async (request, reply) => {
       const query = queryOf(request)
@@ -83,6 +103,7 @@ export function createSignInRoutes({ log }: Environment, parts: Parts): FastifyP
           return_to: returnAddress(request),
           verifier,
           isAtThisMachine: isAtThisMachine(request),
+          isReconnecting: isReconnection(verifier),
         })
         return reply.header('cache-control', 'no-store').redirect(`/app?token=${encodeURIComponent(token)}`)
       } catch (error) {
@@ -91,7 +112,7 @@ export function createSignInRoutes({ log }: Environment, parts: Parts): FastifyP
           `[KavroCloud] A sign-in failed (${failure}):`,
           failure === 'failed' ? error : messageOf(error),
         )
-        return failure === 'taken'
+        return isReleasable(failure)
           ? offerRelease(request, reply, failure)
           : answerFailure(request, reply, failure)
       }

@@ -60,3 +60,66 @@ test('what others have left here goes to nobody who comes over a network', async
   expect(scripted.requests.some(({ what }) => what === 'POST /api/auth/handoff')).toBe(false)
   await t.signIn()
 })
+
+/** As after a backup that was made before the last sign-in. */
+async function restoreOlderBackup(cloud: TestCloud): Promise<void> {
+  const { instance_id: instanceId, instance_token: encryptedToken } = cloud.kavroDb.getInstanceCredentials()!
+  await cloud.signIn()
+  cloud.kavroDb.saveInstanceCredentials({ instanceId, encryptedToken })
+}
+
+test('with outdated credentials the installation’s own member connects it anew, and nothing else changes', async () => {
+  t = await createTestCloud()
+  await t.signIn()
+  await restoreOlderBackup(t)
+  const { url, kavroDb, identity, scripted, env } = t
+  const [epoch, outdated] = [identity.currentEpoch()!, kavroDb.getInstanceCredentials()]
+  const reconnect = (headers = {}) => openBrowser(headers).open(`${url}/api/auth/kavro/reconnect`, {})
+
+  const refusal = await openBrowser({ 'x-forwarded-for': '203.0.113.7' }).open(`${url}/api/auth/kavro/login`)
+  expect(refusal).toMatchObject({
+    status: 409,
+    text: expect.stringContaining('action="/api/auth/kavro/reconnect"'),
+  })
+  const anna = scripted.member!
+  for (const other of [
+    { sub: 'm-2', org_id: 'org-1' },
+    { ...anna, org_id: 'org-2' },
+  ]) {
+    scripted.member = other
+    const { status, text } = await reconnect()
+    expect([status, text.includes('属于另一个账号'), text.includes('reconnect')]).toEqual([409, true, false])
+  }
+  scripted.member = anna
+  // Cut off once the cloud has enrolled it.
+  env.variables.KAVRO_ENTITLEMENTS_PATH = '/nowhere'
+  expect((await reconnect()).status).toBe(401)
+  delete env.variables.KAVRO_ENTITLEMENTS_PATH
+  expect([kavroDb.getInstanceCredentials(), identity.currentEpoch()]).toEqual([outdated, epoch])
+
+  scripted.requests.length = 0
+  const tabs = await Promise.all([reconnect({ 'x-forwarded-for': '203.0.113.7' }), reconnect()])
+  for (const { address } of tabs) expect(address).toContain('/app?token=')
+  const exchanges = scripted.requests.filter(({ what }) => what === 'POST /api/auth/handoff')
+  expect(exchanges.map(({ headers }) => Boolean(headers['x-kavro-instance-id']))).toEqual([false, true])
+  const { instance_id: instanceId } = kavroDb.getInstanceCredentials()!
+  expect(instanceId).not.toBe(outdated?.instance_id)
+  expect(identity.currentEpoch()).toEqual({ ...epoch, instanceId })
+  expect(await t.cloud.listGrantedPlaybooks()).toEqual([])
+  expect(t.released).toEqual([])
+  await t.signIn()
+})
+
+test('credentials of the server’s environment can’t be renewed here', async () => {
+  t = await createTestCloud()
+  await t.signIn()
+  const { instanceId } = t.cloud.resolveInstanceCredentials()!
+  const own = t.kavroDb.getInstanceCredentials()
+  Object.assign(t.env.variables, { KAVRO_INSTANCE_ID: instanceId, KAVRO_INSTANCE_TOKEN: 'old' })
+  for (const way of ['login', 'reconnect']) {
+    const form = way === 'login' ? undefined : {}
+    const { status, text } = await openBrowser().open(`${t.url}/api/auth/kavro/${way}`, form)
+    expect([status, text.includes('<form')]).toEqual([401, false])
+  }
+  expect(t.kavroDb.getInstanceCredentials()).toEqual(own)
+})

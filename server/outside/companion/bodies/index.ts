@@ -27,7 +27,7 @@ import { createItemsForBodies } from './views/itemsForBodies.ts'
 import { createWakeAddresses } from './wakeAddresses.ts'
 
 export interface GatewayNeeds extends FileGatewayNeeds {
-  cloud: Pick<Cloud, 'isMemberRefused'>
+  cloud: Pick<Cloud, 'isMemberDismissed' | 'isMemberRefused'>
   identity: Pick<Identity, 'isOwner'>
 }
 
@@ -111,9 +111,11 @@ export function createGateway({ log }: Pick<Environment, 'log'>, needs: GatewayN
     pairing,
     /** A phone needs no sign-in of its owner's, so nothing else would ever end with a dismissal. */
     async refresh(refreshToken: string) {
-      const renewed = tokens.refresh(refreshToken)
-      const { bodyId, ownerUserId } = tokens.verifyAccess(renewed.accessToken).body
-      if (!(await needs.cloud.isMemberRefused(Number(ownerUserId)))) return renewed
+      const { bodyId, ownerUserId } = tokens.bodyOfRefresh(refreshToken)
+      const owner = Number(ownerUserId)
+      if (!(await needs.cloud.isMemberRefused(owner))) return tokens.refresh(refreshToken)
+      // The phone keeps its token, and asks again.
+      if (!(await needs.cloud.isMemberDismissed(owner))) throw refusal('instance_busy')
       tokens.revoke(bodyId)
       throw refusal('body_revoked')
     },

@@ -132,8 +132,22 @@ export function createBodyTokens(parts: TokensParts) {
     return insert(presented.body_id, 'wake_read')
   }
 
+  /** A refresh token that is good, or was until a moment ago. */
+  function requireRefresh(refreshToken: string): { presented: TokenRow; body: BodyRecord } {
+    if (!isOpaqueToken(refreshToken)) throw refusal('invalid_request')
+    const presented = find(refreshToken)
+    if (presented?.purpose !== 'refresh') throw refusal('body_revoked')
+    const isInGrace =
+      presented.state === 'rotated' && now() - Date.parse(presented.rotated_at!) <= REFRESH_GRACE_MS
+    if (presented.state !== 'active' && !isInGrace) throw refusal('body_revoked')
+    return { presented, body: activeBody(presented.body_id) }
+  }
+
   return {
     revoke,
+
+    /** Whose token this is; it stays as it is. */
+    bodyOfRefresh: (refreshToken: string): BodyRecord => requireRefresh(refreshToken).body,
 
     /** For a body that has just been registered, in the transaction that did it. */
     issue(bodyId: string) {
@@ -149,13 +163,7 @@ export function createBodyTokens(parts: TokensParts) {
     },
 
     refresh(refreshToken: string) {
-      if (!isOpaqueToken(refreshToken)) throw refusal('invalid_request')
-      const presented = find(refreshToken)
-      if (presented?.purpose !== 'refresh') throw refusal('body_revoked')
-      const isInGrace =
-        presented.state === 'rotated' && now() - Date.parse(presented.rotated_at!) <= REFRESH_GRACE_MS
-      if (presented.state !== 'active' && !isInGrace) throw refusal('body_revoked')
-      const body = activeBody(presented.body_id)
+      const { presented, body } = requireRefresh(refreshToken)
       // What can't be found out throws, and takes nothing from anybody.
       const sub = parts.subOf(body.ownerUserId)
       if (sub === undefined || (sub ?? '') !== (body.ownerSub ?? '')) {

@@ -131,6 +131,11 @@ test('while a work waits for somebody its time stands still, and what ends in ti
   it.write({ phase: 'closed', closedAt: new Date(at(12, '13:00')).toISOString() })
   expect(it.store.prepare(STATES).pluck().all()).toEqual(['revised', 'kept'])
 
+  // What has come to nothing was told to nobody.
+  it.write({}, true)
+  it.write({ phase: 'closed', outcome: 'expired', closedAt: new Date(it.clock.now).toISOString() })
+  expect(it.store.prepare(STATES).pluck().all()).toEqual(['revised', 'kept'])
+
   const old = createHouse(at(11, '10:00'))
   old.clock.now += 2 * HOUR
   expect(old.write({}, true)).toBe(false)

@@ -168,7 +168,10 @@ export function createPromises({ store, onLate, onChanged, log, now }: Parts): P
       try {
         const open = openPromiseOf(itemId)
         if (fact.phase === 'closed') {
-          if (open) settle(open, fact.closedAt)
+          // What has come to nothing keeps no promise, and breaks none.
+          if (open && fact.outcome === 'expired') {
+            prepare('DELETE FROM tp_promises WHERE promise_id = ?').run(open.promise_id)
+          } else if (open) settle(open, fact.closedAt)
           return open !== undefined
         }
         const acceptedMs = Date.parse(fact.openedAt)

@@ -7,7 +7,8 @@ const WORDS: Record<HandoffFailure, string> = {
   redirect_not_allowed: '这个连接不是从 Oza 应用开始的，请在手机上打开 Oza 再试。',
   pairing_unavailable: '工作台暂时不能连接设备，请稍后再试。',
   exchange_failed: '企业云没有确认这次登录，请回到手机上重新登录。',
-  not_this_instance: '这个工作台属于另一个账号，请用它主人的企业账号登录。',
+  not_this_instance:
+    '这个工作台属于另一个账号，请用它主人的企业账号登录。如果你就是主人，请先在电脑上重新登录一次工作台。',
 }
 
 /** The app tells its user in its own words; a browser that can't go back to it shows this page. */
