@@ -277,7 +277,7 @@ test('a server that is killed, or stops, has its runs told as interrupted, and b
     await server.signIn()
     expect(await routines.ended(running)).toMatchObject({
       status: 'failed',
-      error_message: 'Run interrupted by server restart',
+      error_message: expect.stringContaining('本次履职被中断'),
     })
     const { items } = await routines.json('GET', `/runs/${running}/events`)
     expect(items.filter((event: { event_type: string }) => event.event_type === 'alert')).toEqual([])

@@ -5,6 +5,7 @@ import { APPLY_PLAYBOOK_TOOL, playbookNameOf, toolServersOf } from './mcpCardLab
 import { officeCopy } from './officeCards.ts'
 
 const RESTORE_TOOL = 'mcp__snapshot__restore_protection_point'
+const CREATE_ROUTINE_TOOL = 'mcp__routine-admin__create_routine'
 const UPDATE_BEHAVIOR_TOOL = 'mcp__employee-admin__update_employee_behavior'
 
 /** Calls that recur often and can't do much each time. */
@@ -36,6 +37,7 @@ export function getPermissionCardCopy(
 ): PermissionCardCopy | null {
   if (toolName === APPLY_PLAYBOOK_TOOL) return playbookCopy(playbookNameOf(input, plan), toolServersOf(plan))
   if (toolName === RESTORE_TOOL) return RESTORE_COPY
+  if (toolName === CREATE_ROUTINE_TOOL) return ROUTINE_COPY
   const ofOffice = officeCopy(toolName, input, plan)
   if (ofOffice) return ofOffice
   const isKnown = typeof category === 'string' && Object.hasOwn(CARD_TEXTS, category)
@@ -62,6 +64,13 @@ const RESTORE_COPY: PermissionCardCopy = {
   what: '要把整个工作空间恢复到一个保护点',
   worstCase: '那之后的改动会从文件里消失；恢复前会先保存现在的状态，随时可以再恢复回来',
   ifDenied: '所有文件保持现在的样子',
+}
+
+/** Other new things wait until somebody uses them. */
+const ROUTINE_COPY: PermissionCardCopy = {
+  what: '要新建一项例行任务，到时间就自动执行',
+  worstCase: '执行时没有人在旁边看着；不合适的话，可以随时停用或修改',
+  ifDenied: '停在预览，什么都不会新建',
 }
 
 const CHANGES: Readonly<Record<string, string>> = { add: '新增', update: '修改', remove: '移除' }
@@ -154,9 +163,14 @@ const CARD_TEXTS: Readonly<Record<PermissionCategory, PermissionCardCopy>> = {
     worstCase: '写入的内容会被后续工作用到，写错了需要更正',
     ifDenied: '什么都不会写入',
   },
+  'mcp-create': {
+    what: '要在系统里新建一项内容',
+    worstCase: '会多出一项新内容，已有的不受影响；以后不需要了，要另外停用或删除',
+    ifDenied: '停在预览，什么都不会新建',
+  },
   'mcp-high-impact': {
-    what: '要执行一项影响较大的操作，例如新建、删除或覆盖',
-    worstCase: '被删除或覆盖的内容可能无法恢复',
+    what: '要执行一项影响较大的操作',
+    worstCase: '做完以后，可能无法恢复成原来的样子',
     ifDenied: '停在预览，什么都不会改变',
   },
   'mcp-outbound': {

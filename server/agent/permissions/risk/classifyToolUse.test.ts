@@ -70,6 +70,8 @@ it('says what kind of question it is', () => {
     category: 'mcp-config-change',
     risk: 'medium',
   })
+  const office = (tool: string) => judge(`mcp__employee-admin__${tool}`, { dryRun: false }).category
+  expect([office('hire_employee'), office('retire_employee')]).toEqual(['mcp-create', 'mcp-high-impact'])
 })
 
 describe('explicit rules', () => {

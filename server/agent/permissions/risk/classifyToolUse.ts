@@ -259,7 +259,9 @@ function categoryOf(
   // A draft reaches nobody.
   const isMail = metadata?.audit.operationFamily === 'mail'
   if (isMail && metadata.audit.requiresConfirmationId) return 'mcp-outbound'
-  if (metadata?.destructive || operationImpact === 'create_delete') return 'mcp-high-impact'
+  if (metadata?.destructive) return 'mcp-high-impact'
+  // What deletes says so itself, and the rest only makes something new.
+  if (operationImpact === 'create_delete') return 'mcp-create'
   if (operationImpact === 'config_change') return 'mcp-config-change'
   if (metadata?.undo || plan?.recoverable) return 'mcp-reversible-write'
   return 'mcp-write'

@@ -13,6 +13,7 @@ export type PermissionCategory =
   | 'mcp-config-change'
   | 'mcp-reversible-write'
   | 'mcp-write'
+  | 'mcp-create'
   | 'mcp-high-impact'
   | 'mcp-outbound'
 

@@ -5,12 +5,14 @@ import {
 import { toUserFacingRuntimeMessage } from '../../../agent/runs/agentErrors.ts'
 import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { INTERRUPTED } from '../store/runClaims.ts'
 import type { RunRow } from '../store/runRows.ts'
 
 export const RUN_TIMEOUT = 'Run timeout'
 
 const WORDS: Readonly<Record<string, string>> = {
   [RUN_TIMEOUT]: '超过设定的运行时长仍未完成，本次履职已停止。',
+  [INTERRUPTED]: '服务器停止或重新启动，本次履职被中断，没有做完。',
 }
 
 /** Rows of earlier releases begin with it. */

@@ -152,9 +152,8 @@ export function createRoutineSchedules(
     const { occurrences, timezone, missed, now } = found
     const { first, last, count, isCutShort } = missed
     const windowSec = resolveCatchUpWindowSec(task, occurrences, now)
-    const baseline = isCutShort ? (occurrences.upTo(now) ?? last) : last
     if ((now - last) / 1000 <= windowSec) {
-      triggerRoutineRun({ workspace, task, triggerType: 'catchup', occurrence: baseline })
+      triggerRoutineRun({ workspace, task, triggerType: 'catchup', occurrence: last })
       log.info(`[ScheduleKernel] Catch-up run for ${task.id}, missed ${count}`)
       return
     }
@@ -168,7 +167,7 @@ export function createRoutineSchedules(
       coveredCount: count,
       countAccuracy: isCutShort ? 'at_least' : 'exact',
     }
-    recordMissedRun({ workspace, task, coverage, baseline })
+    recordMissedRun({ workspace, task, coverage })
     log.info(`[ScheduleKernel] Missed run recorded for ${task.id}, window ${windowSec} s`)
   }
 
@@ -246,7 +245,9 @@ function countMissed(occurrences: Occurrences, first: number, now: number): Miss
     count += 1
     next = occurrences.after(last)
   }
-  return { first, last, count, isCutShort: next !== null && next <= now }
+  const isCutShort = next !== null && next <= now
+  // However many there were, only the last decides whether it is too late.
+  return { first, last: isCutShort ? (occurrences.upTo(now) ?? last) : last, count, isCutShort }
 }
 
 export function resolveCatchUpWindowSec(task: Routine, occurrences: Occurrences, now: number): number {

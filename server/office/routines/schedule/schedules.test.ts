@@ -121,7 +121,15 @@ test.each([
     { coveredCount: 3, countAccuracy: 'exact' },
   ],
   ['a window of its own decides', NINE, DAY, { catchUpWindowSec: 60 }, ['cron missed'], { coveredCount: 1 }],
-  ['nobody counts for ever', '* * * * *', DAY, {}, ['cron missed'], { coveredCount: 500, coveredFrom: null }],
+  ['however many there were, the last decides', '* * * * *', DAY, {}, ['catchup success'], null],
+  [
+    'nobody counts for ever',
+    '*/2 * * * *',
+    DAY + MINUTE,
+    { catchUpWindowSec: 0 },
+    ['cron missed'],
+    { coveredCount: 500, coveredFrom: null },
+  ],
   ['nothing was missed', NINE, HOUR, {}, [], null],
 ])('after the server was off: %s', async (_what, schedule, away, execution, runs, coverage) => {
   await create('duty', schedule, { execution })

@@ -35,8 +35,6 @@ export interface Triggers {
     workspace: RoutineWorkspace
     task: Routine
     coverage: MissedCoverage
-    /** The last occurrence that has passed. */
-    baseline: number
   }): RunSummary
 }
 
@@ -122,12 +120,12 @@ export function createTriggers(
       return triggered
     },
 
-    recordMissedRun({ workspace, task, coverage, baseline }) {
+    recordMissedRun({ workspace, task, coverage }) {
       const { workspaceId, workspacePath } = workspace
       const store = getRunStore(workspacePath)
       const missedAt = coverage.coveredThrough
       const run = store.inTransaction(() => {
-        store.upsertScheduleState(task.id, { lastFiredAt: isoOf(baseline) })
+        store.upsertScheduleState(task.id, { lastFiredAt: missedAt })
         const createRunArgs = {
           workspaceId,
           taskId: task.id,

@@ -140,7 +140,7 @@ function deletionGuardMessage(count: number, roles: readonly SessionRole[]): str
     )
   }
   if (roles.includes('origin') || roles.includes('report')) {
-    lines.push('· 结果原本要送回这里：删除后会先留着，到 Oza 会话里说“结果送到这里”就能看到。')
+    lines.push('· 结果原本要送回这里：删除后，结果会以系统说明告诉你在哪里看。')
   }
   return lines.join('\n')
 }
