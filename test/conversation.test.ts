@@ -37,6 +37,8 @@ test('a turn writes a file between two protection points, and its undo takes the
   expect(await turn.ended).toMatchObject({ type: 'claude-complete', exitCode: 0, isNewSession: true })
   expect(turn.reply()).toContain('Done')
   expect(readFileSync(join(workspace.folder, 'notes.txt'), 'utf8')).toBe('hello there')
+  // Where scripts look for it, also in a folder that people have made themselves.
+  expect(existsSync(join(workspace.folder, '.kavro'))).toBe(true)
 
   const streamed = turn.frames().filter((frame) => frame.type === 'claude-response-delta')
   const last = turn.frames().findLast((frame) => frame.type === 'claude-response')!

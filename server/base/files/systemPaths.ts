@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { normalizeFilePath } from './normalizeFilePath.ts'
 
@@ -83,7 +83,11 @@ export function opennessOf(path: string): 'open' | 'parted' | 'closed' {
   return OPEN_STATE.some((open) => open.startsWith(`${own}/`)) ? 'parted' : 'closed'
 }
 
-/** Makes the platform's folder in a workspace, which a self-check looks for in the very first session. */
-export function ensureWorkspaceStateStructure(workspacePath: string): void {
-  mkdirSync(join(workspacePath, WORKSPACE_PLATFORM_STATE_DIR), { recursive: true })
+/**
+ * Makes the platform's folder in a workspace, which a self-check looks for in the very first session. It is there
+ * already, or nobody may write there: work goes on without it.
+ */
+export async function ensureWorkspaceStateStructure(workspacePath: string): Promise<void> {
+  // Only this folder: a workspace that has just gone must not come back.
+  await mkdir(join(workspacePath, WORKSPACE_PLATFORM_STATE_DIR)).catch(() => {})
 }

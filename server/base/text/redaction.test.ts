@@ -28,8 +28,9 @@ test('secrets are found by their names at any depth and in quoted answers', () =
     usage: { inputTokens: 12, token: 3 },
     headers: { Authorization: 'Bearer abcdefgh', 'set-cookie': ['sid=1'], 'x-api-key': 'k' },
     credentials: { kind: 'basic', value: 'v' },
-    list: [{ password: 'p' }, 'sent Bearer abcdefghij to it'],
+    list: [{ password: 'p' }, { password: 123456, newPassword: 0 }, 'sent Bearer abcdefghij to it'],
     answer: 'cloud said {"access_token": "a\\"b", "expires": "soon"}',
+    body: '{"password":-12.5e3,"token": 3,"port":80}',
     printed: 'HOME=/root\nSOME_API_KEY=abc\npassword="a b" maxTokens=5',
     empty: { password: '' },
   })
@@ -38,8 +39,13 @@ test('secrets are found by their names at any depth and in quoted answers', () =
     usage: { inputTokens: 12, token: 3 },
     headers: { Authorization: '[REDACTED]', 'set-cookie': '[REDACTED]', 'x-api-key': '[REDACTED]' },
     credentials: '[REDACTED]',
-    list: [{ password: '[REDACTED]' }, 'sent Bearer REDACTED to it'],
+    list: [
+      { password: '[REDACTED]' },
+      { password: '[REDACTED]', newPassword: '[REDACTED]' },
+      'sent Bearer REDACTED to it',
+    ],
     answer: 'cloud said {"access_token": "[REDACTED]", "expires": "soon"}',
+    body: '{"password":"[REDACTED]","token": 3,"port":80}',
     printed: 'HOME=/root\nSOME_API_KEY=REDACTED\npassword=REDACTED maxTokens=5',
     empty: { password: '' },
   })

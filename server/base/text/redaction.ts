@@ -16,7 +16,7 @@ const secretQuery = new RegExp(`(^|[?&])(${SECRET_QUERY_KEYS.join('|')}|${simila
 const previewHandle = /(\/api\/artifact-html-preview\/(?:b\/)?)[A-Za-z0-9_-]{16,}/g
 const credentialInAddress = /:\/\/[^\s/@]+@/g
 const credentialInText = /\b(Bearer|Basic)\s+[A-Za-z0-9._~+/=-]{8,}/g
-const memberInText = /"([\w-]+)"(\s*:\s*)"[^"\\]*(?:\\.[^"\\]*)*"/g
+const memberInText = /"([\w-]+)"(\s*:\s*)("[^"\\]*(?:\\.[^"\\]*)*"|-?\d[\d.eE+-]*)/g
 /** As programs print their environment. */
 const assignmentInText = /(?<![\w-])([\w-]{1,60})=("[^"\n]*"|'[^'\n]*'|[^\s&,;'"]+)/g
 const secretName =
@@ -24,6 +24,9 @@ const secretName =
 
 /** Whether a value is a secret, by the name that it is stored under. */
 export const isSecretName = (name: string): boolean => secretName.test(name)
+
+/** Passwords may be numbers, too; a number of tokens is none. */
+const isSecretNumber = (name: string) => isSecretName(name) && !/token$/i.test(name)
 
 /** A URL or path as it may stand in a log: without the values that would let its reader in. */
 export function redactUrlSecrets(url = ''): string {
@@ -57,8 +60,11 @@ export function redact(value: unknown, depth = 0, copies = new Map<object, unkno
   const copy: Record<string, unknown> = {}
   copies.set(value, copy)
   for (const [name, member] of Object.entries(value)) {
-    const hidden = isSecretName(name) && (typeof member === 'string' || typeof member === 'object')
-    copy[name] = hidden && member ? '[REDACTED]' : redact(member, depth + 1, copies)
+    const hidden =
+      typeof member === 'number' || typeof member === 'bigint'
+        ? isSecretNumber(name)
+        : member && typeof member !== 'boolean' && isSecretName(name)
+    copy[name] = hidden ? '[REDACTED]' : redact(member, depth + 1, copies)
   }
   return copy
 }
@@ -67,8 +73,10 @@ export function redact(value: unknown, depth = 0, copies = new Map<object, unkno
 function redactText(text: string): string {
   return redactUrlSecrets(text)
     .replace(credentialInText, '$1 REDACTED')
-    .replace(memberInText, (member, name: string, colon: string) =>
-      isSecretName(name) ? `"${name}"${colon}"[REDACTED]"` : member,
+    .replace(memberInText, (member, name: string, colon: string, value: string) =>
+      (value.startsWith('"') ? isSecretName(name) : isSecretNumber(name))
+        ? `"${name}"${colon}"[REDACTED]"`
+        : member,
     )
     .replace(assignmentInText, (assignment, name: string) =>
       isSecretName(name) ? `${name}=REDACTED` : assignment,

@@ -112,7 +112,7 @@ export function createWorkspaceCreation(
     await writeFile(join(folder, 'README.md'), buildWorkspaceReadme(facts))
     await writeFile(join(folder, 'NEXT_STEPS.md'), buildWorkspaceNextSteps(facts))
     await mkdir(join(folder, '.output'))
-    ensureWorkspaceStateStructure(folder)
+    await ensureWorkspaceStateStructure(folder)
     await saveServiceConfig(folder, { workspaceName: facts.displayName })
     try {
       await needs.git.createGitWorkTree(folder)

@@ -1,4 +1,5 @@
 import type { Environment } from '../../../base/environment.ts'
+import { ensureWorkspaceStateStructure } from '../../../base/files/systemPaths.ts'
 import { findAgentProgram } from '../../live/agentSdk.ts'
 import type { RunRequest } from '../request/runRequest.ts'
 import type { RunStage } from '../turn/runTelemetry.ts'
@@ -41,6 +42,7 @@ export function createOptions(
     const channel = request.__runtime30?.channel ?? parts.resolveRunChannel(request)
     const place = await resolveRunPlace(needs, request)
     const { workingDir } = place
+    const { fullPath } = place.actor.matchedProject ?? {}
     // The user waits for all of it.
     const [settings, agent, material, folderConfig, saidByRooms] = await Promise.all([
       needs.settings.loadGlobalSettings(),
@@ -48,6 +50,8 @@ export function createOptions(
       gatherWorkspaceMaterial(env, needs, request, place),
       prepareFolderConfig(env, workingDir, needs.skills.readMountedSkillNamesSync(workingDir).unmounted),
       askRooms(env, needs, parts, request, place, channel),
+      // Folders that people have made themselves have none yet.
+      fullPath && ensureWorkspaceStateStructure(fullPath),
     ])
     const approval = needs.permissions.projectApprovalPolicyToClaude(request)
     const toolSettings = buildToolSettings(request, approval)

@@ -256,7 +256,11 @@ test('an answer that nobody waits for is told to its own tab, which may offer th
     { userId: 1, projectName: 'sales', content: { decision: 'deny' } },
   ])
   it.held.deleted.push('s9')
-  for (const refused of [{ decisionId: 'gone' }, { sessionId: 's9' }]) {
+  for (const refused of [
+    { decisionId: 'gone' },
+    { sessionId: 's9' },
+    { decisionId: 'd1', content: undefined },
+  ]) {
     tab.send({ ...answer, ...refused })
     const { code, ...told } = await tab.next('tool-result-error')
     expect(told).toEqual({

@@ -137,11 +137,9 @@ export function createChat(env: Environment, needs: ChatNeeds): Chat {
         return
       }
       case 'tool-result':
-        return answer(
-          await answerDecision(log, needs, userId, parseMessage(messages.DecisionAnswer, message)),
-        )
+        return answer(await answerDecision(log, needs, userId, message))
       case 'prewarm-session':
-        return prewarmSession(log, needs, socket, parseMessage(messages.Prewarm, message).options)
+        return prewarmSession(log, needs, socket, message)
       case 'presence': {
         const { event, ...signal } = parseMessage(messages.Presence, message)
         return reportChatPresence(needs, socket, event ?? 'heartbeat', signal)

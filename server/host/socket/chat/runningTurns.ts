@@ -1,9 +1,11 @@
 import type { z } from 'zod'
 import type { Runs } from '../../../agent/runs/index.ts'
+import { stringOf } from '../../../base/data/jsonValues.ts'
 import { AppError } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { Sockets } from '../index.ts'
-import type { DecisionAnswer, Steering } from './pageMessages.ts'
+import type { WsMessage } from '../wsPayload.ts'
+import { DecisionAnswer, parseMessage, type Steering } from './pageMessages.ts'
 
 export interface SteerTurnNeeds {
   runs: Pick<Runs, 'steerConversation'>
@@ -105,10 +107,16 @@ export async function answerDecision(
   log: Log,
   { runs }: AnswerNeeds,
   userId: number,
-  { options: given, content, ...answer }: z.infer<typeof DecisionAnswer>,
+  message: WsMessage,
 ): Promise<object> {
-  const { sessionId = null, toolUseId = null, decisionId = null, submissionId = null } = answer
-  const about = { decisionId, submissionId, sessionId, toolUseId }
+  // Also of an answer that is no good: the page has to know which card it was about.
+  const idOf = (field: string) => stringOf(message[field]) || null
+  const about = {
+    decisionId: idOf('decisionId'),
+    submissionId: idOf('submissionId'),
+    sessionId: idOf('sessionId'),
+    toolUseId: idOf('toolUseId'),
+  }
   const refuse = (code: string, error: string) => ({
     type: 'tool-result-error',
     ...about,
@@ -117,11 +125,13 @@ export async function answerDecision(
     recoverable: true,
   })
   try {
+    const { options: given, content } = parseMessage(DecisionAnswer, message)
+    const { sessionId, ...card } = about
     const claimed = { ...given, sessionId }
     const context = { source: 'ws:tool-result', rejectInvalid: true, userId }
     const { options, rejected } = await runs.sanitizeCommandSessionOptions(claimed, context)
     if (rejected) return refuse('SESSION_REFUSED', REFUSED)
-    await runs.submitToolResult({ ...options, userId, content, toolUseId, decisionId, submissionId })
+    await runs.submitToolResult({ ...options, ...card, userId, content })
     return { type: 'tool-result-accepted', ...about }
   } catch (error) {
     if (error instanceof AppError) return refuse(error.code, error.message)

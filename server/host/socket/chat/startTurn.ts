@@ -8,7 +8,7 @@ import type { Settings } from '../../settings/index.ts'
 import type { ChatSocket } from '../endpoint.ts'
 import type { Sockets } from '../index.ts'
 import type { WsMessage } from '../wsPayload.ts'
-import type { Command, PageOptions } from './pageMessages.ts'
+import { type Command, type PageOptions, Prewarm, parseMessage } from './pageMessages.ts'
 import type { PageTurns } from './pageTurns.ts'
 
 export type TurnResult = Pick<
@@ -205,9 +205,10 @@ export async function prewarmSession(
   log: Log,
   needs: PrewarmNeeds,
   { user, clientInstanceId }: ChatSocket,
-  given: PageOptions,
+  message: WsMessage,
 ): Promise<void> {
   try {
+    const { options: given } = parseMessage(Prewarm, message)
     const { userId } = user
     const { options } = await needs.runs.sanitizeCommandSessionOptions(
       { ...given, sessionId: null, resume: false, clientInstanceId },
