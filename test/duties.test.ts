@@ -141,7 +141,9 @@ test('what the user says there meanwhile waits, and can be taken back', async ()
   expect(last.reply()).toContain('You said: 那就好')
   const asked = JSON.stringify(model.requests.map(({ body }) => body))
   expect(asked).not.toMatch(/第[一二三]句/)
-  expect((await status()).sessions).toMatchObject([{ firstReplyAt: expect.any(String), unreadSince: null }])
+  expect((await status()).sessions).toMatchObject([
+    { firstReplyAt: expect.any(String), unreadSince: null, originInstanceId: expect.any(String) },
+  ])
 }, 60_000)
 
 test('what it has said when the server is killed is published once, and nothing is asked again', async () => {

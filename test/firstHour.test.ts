@@ -150,6 +150,15 @@ test('whatever was answered survives a kill, and a damaged file stays as it is',
   writeFileSync(stateFile(), good)
 })
 
+test('a name and a lesson have to be given', async () => {
+  const answers = [
+    await ask('POST', '/api/academy/profile', { preferredName: ' ' }),
+    await ask('POST', '/api/academy/lessons/%20/skip'),
+  ]
+  const codes = ['PREFERRED_NAME_REQUIRED', 'ACADEMY_LESSON_INVALID']
+  expect(answers).toMatchObject(codes.map((code) => ({ status: 400, error: { code } })))
+})
+
 test('a page says a few short things about an event, and never when it was', async () => {
   const much = Object.fromEntries(Array.from({ length: 12 }, (_, at) => [`field${at}`, 'x'.repeat(200)]))
   const event = { name: 'meet_ready', timestamp: '1999', userId: 9, nested: {}, ...much }
@@ -273,6 +282,8 @@ test('the assistant builds a team after one yes, and one of them gives the lesso
   await turn.ended
   const { handoff } = JSON.parse(turn.reply()).data
   expect(handoff).toMatchObject({ teacherName: '许文', workspaceDisplayName: '日常事务' })
+  const [attempt] = (await server.json('GET', '/api/voyage/funnel')).data.attempts
+  expect(attempt.reachedAfterMs).toMatchObject({ build: expect.any(Number), learnt: null })
 
   const { workspaceId, teacherEmployeeId: employeeId } = handoff
   const teacher = async () => (await server.json('GET', '/api/academy/lessons')).data.lessons[0].binding

@@ -24,7 +24,13 @@ const failure = (status: number, code: string, message: string): RouteFailure =>
   message,
   hasOneCode: true,
 })
-const refusal = (code: string, message: string) => new AppError(code, message, { statusCode: 400 })
+const NO_LESSON = ['ACADEMY_LESSON_INVALID', '课程 id 不能为空'] as const
+const NO_NAME = ['PREFERRED_NAME_REQUIRED', '称呼不能为空'] as const
+
+/** Before the route begins, whose other failures all have the same code. */
+function requireText(given: unknown, field: string, [code, message]: readonly [string, string]): void {
+  if (textOf(recordOf(given)[field]) === '') throw new AppError(code, message, { statusCode: 400 })
+}
 
 /** The classroom, and how the user wants to begin. No route says that something was learnt. */
 export function createAcademyRoutes(
@@ -55,11 +61,10 @@ export function createAcademyRoutes(
 
     app.post(
       '/api/academy/lessons/:id/skip',
-      failingAs(log, failure(400, 'ACADEMY_SKIP_FAILED', '跳过课程失败'), async ({ params }) => {
-        const lessonId = textOf(recordOf(params).id)
-        if (lessonId === '') throw refusal('ACADEMY_LESSON_INVALID', '课程 id 不能为空')
-        return success(await (await loadClassroom()).skipLesson(lessonId))
-      }),
+      { preHandler: async ({ params }) => requireText(params, 'id', NO_LESSON) },
+      failingAs(log, failure(400, 'ACADEMY_SKIP_FAILED', '跳过课程失败'), async ({ params }) =>
+        success(await (await loadClassroom()).skipLesson(textOf(recordOf(params).id))),
+      ),
     )
 
     app.post(
@@ -92,11 +97,10 @@ export function createAcademyRoutes(
 
     app.post(
       '/api/academy/profile',
+      { preHandler: async ({ body }) => requireText(body, 'preferredName', NO_NAME) },
       failingAs(log, failure(400, 'PREFERRED_NAME_INVALID', '称呼保存失败'), async ({ body }) => {
-        const name = textOf(recordOf(body).preferredName)
-        if (name === '') throw refusal('PREFERRED_NAME_REQUIRED', '称呼不能为空')
         const classroom = await loadClassroom()
-        await classroom.setPreferredName(name)
+        await classroom.setPreferredName(recordOf(body).preferredName)
         return success({ preferredName: (await classroom.loadState()).profile.preferredName })
       }),
     )

@@ -66,8 +66,8 @@ export function buildVoyageFunnel(voyages: {
 }
 
 function summarizeAttempt({ startedAt, reentry, events }: Attempt, runs: RunTimings, end?: number) {
-  const isOf = ({ name, act }: JsonRecord, names: string[]) =>
-    names.includes(String(name)) || names.includes(`${name}:${act}`)
+  const isOf = ({ name, act, outcome }: JsonRecord, names: string[]) =>
+    outcome !== 'failed' && (names.includes(String(name)) || names.includes(`${name}:${act}`))
   const own = runs.filter(({ completedAt }) => completedAt < (end ?? Number.POSITIVE_INFINITY))
   const timeOf = (id: string, names: string[]) =>
     id === 'deliverable'

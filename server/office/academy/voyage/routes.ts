@@ -17,7 +17,7 @@ const Improvement = z.object({
   index: z.number().optional(),
   content: z.string().default(''),
 })
-const Funnel = z.object({ limit: z.coerce.number().optional() })
+const Funnel = z.object({ limit: z.coerce.number().optional().catch(undefined) })
 
 /** The first voyage: how far it is, and the task with which somebody can begin. */
 export function createVoyageRoutes(

@@ -21,8 +21,8 @@ const BLOCKED_PHASES: Readonly<Record<string, string>> = {
 
 /** The results of delegated works that don't reach their user. Nothing has to be found out about them. */
 export function createDelegatedWorkDuty(needs: DelegatedWorkNeeds): QuietDuty {
-  const find = (workId: string) => needs.work.continuousWorkStore.getWorkForHost(workId)
-  const openBlocker = (workId: string) => needs.work.continuousWorkStore.getOpenBlocker(workId)
+  const find = (workId: string) => orNull(() => needs.work.continuousWorkStore.getWorkForHost(workId))
+  const openBlocker = (workId: string) => orNull(() => needs.work.continuousWorkStore.getOpenBlocker(workId))
 
   function mustReason({ catalogId, localEpoch, userClosedAt }: DutyWork): MustReason | null {
     const work = userClosedAt ? null : find(catalogId)
@@ -79,6 +79,15 @@ export function createDelegatedWorkDuty(needs: DelegatedWorkNeeds): QuietDuty {
       const where = isHeld ? '原来的会话已不可用，结果没能送回去' : '结果还没有送到你面前'
       return { text: `${subject}${how}，${where}`, actionLabel: '查看结果', action }
     },
+  }
+}
+
+/** Works that can't be read, which whoever keeps them tells, cost the other duties nothing. */
+function orNull<T>(read: () => T): T | null {
+  try {
+    return read()
+  } catch {
+    return null
   }
 }
 

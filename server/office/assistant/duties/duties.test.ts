@@ -65,10 +65,26 @@ test('of many routines that fail at once, some are looked into later', async () 
   expect([await it.wake(), it.notices()]).toEqual([2, []])
 })
 
-test('whoever is still being welcomed hears of a playbook afterwards', async () => {
+function deliverPlaybook(): void {
   const type = 'kavro.playbook.definition.ready.v1'
   const event = { eventId: 'e-1', type, data: { playbookKey: 'finance' } } as never
   it.facts.keepFact({ event, key: 'k', dutyId: 'blueprint-maintenance', catalogId: 'c-1' }, it.localEpoch)
+}
+
+test('whoever has signed in and not come in yet is left in peace, but not for ever', async () => {
+  deliverPlaybook()
+  it.held.hasComeIn = false
+  it.held.answers = ['contact']
+  await it.look()
+  await it.wake()
+  expect([it.held.asked, it.stateOf()]).toEqual([[], ['deferred_to_voyage']])
+  it.pass(2 * HOUR)
+  await it.wake()
+  expect(it.stateOf()).toEqual(['waiting_user'])
+})
+
+test('whoever is still being welcomed hears of a playbook afterwards', async () => {
+  deliverPlaybook()
   it.held.isWelcomed = false
   await it.look()
   for (let minutes = 0; minutes < 12; minutes++) {
@@ -190,6 +206,13 @@ test('the user hears of a mailbox that fails, and not of one that is well or gon
   expect([musts(), it.notices()]).toEqual([[null], []])
 })
 
+function endDelegatedWork(phase: string) {
+  const about = { dutyId: 'delegated-work-followup', subjectKind: 'delegated-work', subjectId: 'w1' }
+  const data = { workId: 'w1', resultId: 'r1', phase, reason: null }
+  const type = 'tembry.work.outcome.v1'
+  return it.facts.recordLocalFact({ ...about, type, data, dedupeKey: 'r1', localEpoch: it.localEpoch })
+}
+
 test.each([
   ['failed', 'pending', '没有做成，结果还没有送到你面前'],
   ['succeeded', 'pending', null],
@@ -199,14 +222,21 @@ test.each([
 ])('a delegated work that has %s, with a report that is %s', async (phase, state, told) => {
   const { localEpoch } = it
   it.held.delegated = { w1: { localEpoch, phase, title: 'CW2-R04-月报', report: { state } } }
-  const about = { dutyId: 'delegated-work-followup', subjectKind: 'delegated-work', subjectId: 'w1' }
-  const data = { workId: 'w1', resultId: 'r1', phase, reason: null }
-  const fact = { ...about, type: 'tembry.work.outcome.v1', data, dedupeKey: 'r1', localEpoch }
-  expect([it.facts.recordLocalFact(fact), it.facts.recordLocalFact(fact)]).toEqual([expect.anything(), null])
+  expect([endDelegatedWork(phase), endDelegatedWork(phase)]).toEqual([expect.anything(), null])
   await it.look()
   it.pass(11 * MINUTE)
   await it.look()
   expect([await it.wake(), it.notices()]).toEqual([0, told ? [`委托出去的工作「月报」${told}`] : []])
+})
+
+test('works that can’t be read cost the user no other notice', async () => {
+  endDelegatedWork('failed')
+  it.held.delegated = new Proxy({}, { get: () => expect.fail('The works cannot be read') })
+  it.held.mailbox = { bindingId: 'a', address: 'a@example.com', status: 'pending_auth', errorCode: null }
+  await it.look()
+  it.pass(11 * MINUTE)
+  await it.look()
+  expect(it.notices()).toEqual(['本人邮箱（a@example.com），还没有授权'])
 })
 
 test.each([

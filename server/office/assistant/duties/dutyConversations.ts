@@ -6,6 +6,7 @@ import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import { insertRow } from '../../../base/data/preparedStatements.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
+import type { Identity } from '../../../host/identity/index.ts'
 import type { DutyWork } from './duty.ts'
 import { shownWordsOf } from './dutyPrompt.ts'
 import type { ProactiveDatabase } from './proactiveDatabase.ts'
@@ -25,6 +26,7 @@ export interface DutyConversation {
   publishedAt: string | null
   unreadSince: string | null
   firstReplyAt: string | null
+  /** The installation on which it was begun. */
   originInstanceId: string | null
 }
 
@@ -68,6 +70,7 @@ const LOOK_AGAIN_MS = 60_000
 export function createDutyConversations(
   { file, prepare, inTransaction }: ProactiveDatabase,
   log: Log,
+  identity: Pick<Identity, 'currentEpoch'>,
 ): DutyConversations {
   /** Every frame of every run asks. */
   let hidden: Set<string> | null = null
@@ -140,9 +143,17 @@ export function createDutyConversations(
         if (find(conversationId)) return
         const previous = previousId === null ? null : find(previousId)
         const { workKey, localEpoch } = work
+        const originInstanceId = identity.currentEpoch()?.instanceId ?? null
         insertRow<DutyConversation>(prepare, 'session_visibility', {
           // What was public stays public, under its newest id alone.
-          ...(previous ?? { workKey, localEpoch, visibility: 'internal', wakeId, projectName }),
+          ...(previous ?? {
+            workKey,
+            localEpoch,
+            visibility: 'internal',
+            wakeId,
+            projectName,
+            originInstanceId,
+          }),
           conversationId,
           canonicalId: conversationId,
         })

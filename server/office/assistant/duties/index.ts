@@ -84,10 +84,11 @@ export function createDuties(
   const { prepare } = database
   const identity = {
     assertCurrentEpoch: (epoch: string | null | undefined) => needs.identity.assertCurrentEpoch(epoch),
+    currentEpoch: () => needs.identity.currentEpoch(),
   }
   const facts = createFacts(database, identity)
   const workTurns = createWorkTurns()
-  const conversations = createDutyConversations(database, log)
+  const conversations = createDutyConversations(database, log, identity)
 
   const works = createWorks(database, identity, { getDuty: (id) => duties.getDuty(id) })
   const agreements = createAgreements(database, identity, works)

@@ -17,7 +17,10 @@ export interface PlaybookMaintenanceNeeds {
     isVoyageBuilding(playbookId: string | null): Promise<boolean>
   }
   identity: Pick<Identity, 'assertCurrentEpoch' | 'boundUserFor'>
-  onboarding: { isCeremonyOwed(userKey: string): Promise<boolean> }
+  onboarding: {
+    isCeremonyOwed(userKey: string): Promise<boolean>
+    loadOnboardingState(userKey: string): Promise<{ completed: boolean }>
+  }
   playbooks: {
     loadPlaybook(id: string): Promise<PlaybookRecord>
     /** Null when nobody can tell, and then the user is left in peace. */
@@ -30,6 +33,8 @@ type PlaybookFact = Extract<EnterpriseEvent, { subject: { kind: 'playbook' } }>
 
 const [, DEFINITION_READY, SYNC_FAILED, APPLICATION_CHANGED, , , DEFINITION_REMOVED] = eventTypes
 const INSPECTED_FACTS = 12
+/** Nobody takes longer to come in. Some never do, and work here all the same. */
+const LONGEST_WAY_IN_MS = 2 * 60 * 60_000
 
 /** What is over, or waits for its user, who knows. */
 const SETTLED: Readonly<Record<string, WorkState>> = {
@@ -44,7 +49,7 @@ const SETTLED: Readonly<Record<string, WorkState>> = {
 export function createPlaybookMaintenanceDuty(
   { paths }: Pick<Environment, 'paths'>,
   needs: PlaybookMaintenanceNeeds,
-  parts: Pick<Facts, 'latestFactOf' | 'readFacts'> &
+  parts: Pick<Facts, 'latestFactAt' | 'latestFactOf' | 'readFacts'> &
     Pick<Agreements, 'describeAgreements'> & { assertCurrentEpoch(epoch: string): unknown },
 ): WakingDuty {
   const definitionOf = ({ localEpoch, catalogId }: Pick<DutyWork, 'localEpoch' | 'catalogId'>) =>
@@ -56,6 +61,13 @@ export function createPlaybookMaintenanceDuty(
   const keyOf = (work: DutyWork): string | null => {
     const key = definitionOf(work)?.data.playbookKey ?? ''
     return /^[a-z0-9][a-z0-9._-]{0,127}$/i.test(key) ? key : null
+  }
+
+  /** Playbooks come with the first sign-in, before the user has seen anything else. */
+  async function isBeingWelcomed(userKey: string, work: DutyWork): Promise<boolean> {
+    if (await needs.onboarding.isCeremonyOwed(userKey)) return true
+    const { completed } = await needs.onboarding.loadOnboardingState(userKey)
+    return !completed && Date.now() - Date.parse(parts.latestFactAt(work)) < LONGEST_WAY_IN_MS
   }
 
   async function inspectPlaybook({ catalogId }: DutyWork, key: string | undefined): Promise<object> {
@@ -91,8 +103,9 @@ export function createPlaybookMaintenanceDuty(
     async isTooEarly(work) {
       const user = needs.identity.boundUserFor(needs.identity.assertCurrentEpoch(work.localEpoch))
       // What can't be read keeps nothing from anybody.
-      const isOwed = user && (await needs.onboarding.isCeremonyOwed(String(user.id)).catch(() => false))
-      return isOwed || needs.academy.isVoyageBuilding(keyOf(work)).catch(() => false)
+      const isHeld = (asked: Promise<boolean>) => asked.catch(() => false)
+      if (user && (await isHeld(isBeingWelcomed(String(user.id), work)))) return true
+      return isHeld(needs.academy.isVoyageBuilding(keyOf(work)))
     },
 
     async inspect(work) {

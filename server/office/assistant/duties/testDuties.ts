@@ -34,6 +34,7 @@ export function createTestDuties() {
     blocker: null as object | null,
     /** Whether the user is still being welcomed. */
     isWelcomed: true,
+    hasComeIn: true,
     /** Whether the organisation's playbook stands here. */
     isPlaybookApplied: false as boolean | null,
     /** Each time that a model is asked: what it decides, or a failure. */
@@ -51,6 +52,7 @@ export function createTestDuties() {
       identity: { companyId: 'c-1', orgId: 'org-1', sub: 'm-1', employeeId: null, instanceId: 'i-1' },
       binding: { localEpoch, bindingId: null },
     }),
+    currentEpoch: () => ({ localEpoch, instanceId: 'i-1' }),
     boundUserFor: () => ({ id: 1 }),
   } as never
   const workspaces: Workspace[] = []
@@ -60,7 +62,7 @@ export function createTestDuties() {
   const facts = createFacts(database, identity)
   const works = createWorks(database, identity, { getDuty: (id) => duties.getDuty(id) })
   const agreements = createAgreements(database, identity, works)
-  const conversations = createDutyConversations(database, env.log)
+  const conversations = createDutyConversations(database, env.log, identity)
   const mail = { resolveMailBinding: () => held.mailbox as never, AUTH_ERROR_MESSAGES: {} }
   const store = {
     getWorkForHost: (id: string) => held.delegated[id] ?? null,
@@ -88,7 +90,10 @@ export function createTestDuties() {
     {
       academy: { isVoyageBuilding: async () => false },
       identity,
-      onboarding: { isCeremonyOwed: async () => !held.isWelcomed },
+      onboarding: {
+        isCeremonyOwed: async () => !held.isWelcomed,
+        loadOnboardingState: async () => ({ completed: held.hasComeIn }),
+      },
       playbooks,
     },
     { ...facts, ...agreements, assertCurrentEpoch: () => {} },

@@ -4,7 +4,12 @@ import type { Identity } from '../../../host/identity/index.ts'
 import type { MivoAuditLogger } from '../../assistant/index.ts'
 import type { PlaybookRecord } from '../manifest/playbookRecords.ts'
 import type { OrganisationLock } from '../organisationLock.ts'
-import type { InstantiationState, PlaybookHandoff, PlaybookRun } from '../state/instantiationState.ts'
+import type {
+  InstantiationState,
+  PlaybookHandoff,
+  PlaybookRun,
+  RunOutcome,
+} from '../state/instantiationState.ts'
 import type { PlaybookStates } from '../state/playbookStates.ts'
 import type { WorkspaceMarkers } from '../state/workspaceMarkers.ts'
 import { summarize, titleOf } from './describeSteps.ts'
@@ -21,6 +26,9 @@ import {
 import { createRunStep, type StepNeeds } from './stepEffects.ts'
 
 export interface BuildingNeeds extends ExistingNeeds, PlanningNeeds {
+  academy: {
+    loadClassroom(): Promise<{ recordAcademyEvent(event: Record<string, unknown>): Promise<unknown> }>
+  }
   assistant: { mivoAuditLogger: Pick<MivoAuditLogger, 'note'> }
   catalogue: ExistingNeeds['catalogue'] & StepNeeds['catalogue']
   cloud: {
@@ -148,6 +156,17 @@ export function createBuilding(env: Environment, needs: BuildingNeeds, parts: Pa
     }
   }
 
+  /** It belongs to what is known of somebody's first hour. */
+  async function noteEvent(event: { playbookId: string; outcome: RunOutcome }, startedAt: number) {
+    const durationMs = Math.round(performance.now() - startedAt)
+    try {
+      const { recordAcademyEvent } = await needs.academy.loadClassroom()
+      await recordAcademyEvent({ name: 'playbook_applied', ...event, durationMs })
+    } catch (error) {
+      env.log.warn('[Playbook] An event is lost:', messageOf(error))
+    }
+  }
+
   async function runSteps(
     record: PlaybookRecord,
     steps: readonly PlannedStep[],
@@ -192,6 +211,8 @@ export function createBuilding(env: Environment, needs: BuildingNeeds, parts: Pa
     const locks = [release]
     const localEpoch = epochNow()
     let isAttempted = false
+    let outcome: RunOutcome = 'failed'
+    const startedAt = performance.now()
     try {
       const planned = await makePlan(record, { userId })
       if (planned.id !== (request.planId ?? first.id)) throw planStale()
@@ -211,7 +232,9 @@ export function createBuilding(env: Environment, needs: BuildingNeeds, parts: Pa
         }
         await runSteps(record, planned.steps, { userId, actor }, hold)
         await parts.updates.recordInitial(record)
-        return await finish(record, planned, { actor, confirmation })
+        const built = await finish(record, planned, { actor, confirmation })
+        outcome = built.outcome
+        return built
       } catch (error) {
         const failed = { outcome: 'failed' as const, error: messageOf(error) }
         await changeRun(record.id, planned.id, failed).catch(complain)
@@ -219,6 +242,7 @@ export function createBuilding(env: Environment, needs: BuildingNeeds, parts: Pa
       }
     } finally {
       for (const release of locks) release()
+      if (isAttempted) await noteEvent({ playbookId: record.id, outcome }, startedAt)
       if (isAttempted && record.source === 'cloud') await report(record, localEpoch)
     }
   }

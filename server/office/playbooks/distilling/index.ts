@@ -1,3 +1,4 @@
+import nextVersion from 'semver/functions/inc.js'
 import type { Environment } from '../../../base/environment.ts'
 import { describeToolServer } from '../building/describeToolServer.ts'
 import type { PlaybookLibrary } from '../manifest/playbookLibrary.ts'
@@ -12,7 +13,7 @@ import {
   type DistillNeeds,
   type DistillRequest,
 } from './distillWorkspace.ts'
-import { createRevising } from './revisePlaybook.ts'
+import { createRevising, type RevisingNeeds } from './revisePlaybook.ts'
 import { createWritePlaybook, type WrittenPlaybook } from './writePlaybook.ts'
 
 export type { DistillNeeds } from './distillWorkspace.ts'
@@ -48,7 +49,7 @@ export interface Distilling {
 
 export function createDistilling(
   env: Environment,
-  needs: DistillNeeds,
+  needs: DistillNeeds & RevisingNeeds,
   parts: {
     library: Pick<PlaybookLibrary, 'loadPlaybook'>
     markers: Pick<WorkspaceMarkers, 'readPlaybookMarker'>
@@ -64,8 +65,10 @@ export function createDistilling(
     await assertPrivatePracticeSource(fullPath)
     if (!basePlaybookId) return distill(request)
     const base = await parts.library.loadPlaybook(basePlaybookId)
-    const { name, description } = base.manifest.meta
-    const distilled = await distill({ name, description, ...withoutBlanks(request), playbookId: base.id })
+    const { name, description, version: before } = base.manifest.meta
+    const version = nextVersion(before, 'minor') ?? undefined
+    const given = { name, description, version, ...withoutBlanks(request), playbookId: base.id }
+    const distilled = await distill(given)
     const teaching = request.teaching !== undefined
     return revisePlaybookFromPractice({ base, distilled, workspaceId: fullPath, teaching })
   }

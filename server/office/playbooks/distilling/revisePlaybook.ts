@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { AppError } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
+import type { Connectors } from '../../../outside/connectors/index.ts'
 import {
   fingerprintManifest,
   type PlaybookManifest,
@@ -21,6 +22,11 @@ export interface RevisedPlaybook extends DistilledPlaybook {
   baseOwnerCompanyId: string | null
 }
 
+export interface RevisingNeeds {
+  connectors: Pick<Connectors, 'listConnectorAvailability'>
+  identity: Pick<Identity, 'resolveBoundIdentity'>
+}
+
 interface RevisingParts {
   library: Pick<PlaybookLibrary, 'loadPlaybook'>
   markers: Pick<WorkspaceMarkers, 'readPlaybookMarker'>
@@ -28,10 +34,7 @@ interface RevisingParts {
 }
 
 /** Makes a new version of a playbook out of what one of its workspaces has become. */
-export function createRevising(
-  needs: { identity: Pick<Identity, 'resolveBoundIdentity'> },
-  { library, markers, states }: RevisingParts,
-) {
+export function createRevising(needs: RevisingNeeds, { library, markers, states }: RevisingParts) {
   /** What the platform publishes for everybody is not the organisation's to publish. */
   function isOwn({ source, cloud }: PlaybookRecord): boolean {
     if (source !== 'cloud') return true
@@ -66,7 +69,7 @@ export function createRevising(
       if (meta.id !== base.id || meta.version === base.manifest.meta.version) {
         throw refusal('修订必须保留蓝图 id 并使用新版本号')
       }
-      const { workspaces, employees } = await states.loadState(base.id)
+      const { workspaces, employees, steps } = await states.loadState(base.id)
       const [slug] =
         Object.entries(workspaces).find(([, { projectName, projectId, workspacePath }]) =>
           [projectName, projectId, workspacePath].includes(workspaceId),
@@ -74,10 +77,17 @@ export function createRevising(
       if (!slug) throw refusal('所选工作空间没有这份蓝图的可信对象映射，不能覆盖原版')
       const original = base.manifest.workspaces.find(({ id }) => id === slug)
       if (!original) throw refusal('原版中已没有这个工作空间，请先核对基线')
+      const available = await needs.connectors.listConnectorAvailability()
+      const alwaysOn = available.flatMap(({ instanceId, metadata }) =>
+        metadata.activation === 'always' ? instanceId : [],
+      )
+      const isLeftOut: IsLeftOut = (kind, name) =>
+        steps[`${kind}:${slug}:${name}`]?.status === 'skipped' ||
+        (kind === 'connector' && alwaysOn.includes(name))
 
       const slugs = new Map(Object.entries(employees).map(([employee, id]) => [id, employee]))
       const manifest = validatePlaybookManifest(
-        merge(base.manifest, distilled.manifest, { original, slugs, teaching }),
+        merge(base.manifest, distilled.manifest, { original, isLeftOut, slugs, teaching }),
       )
       const bundledSkills = [
         ...distilled.bundledSkills,
@@ -99,14 +109,25 @@ export function createRevising(
   }
 }
 
+/**
+ * Whether it has never come here, for want of a key or of a grant, or needn't be activated: nobody has decided against it.
+ */
+type IsLeftOut = (kind: 'connector' | 'mcp', name: string) => boolean
+
 function merge(
   base: PlaybookManifest,
   practised: PlaybookManifest,
   {
     original,
+    isLeftOut,
     slugs,
     teaching,
-  }: { original: PlaybookWorkspace; slugs: ReadonlyMap<string, string>; teaching: boolean },
+  }: {
+    original: PlaybookWorkspace
+    isLeftOut: IsLeftOut
+    slugs: ReadonlyMap<string, string>
+    teaching: boolean
+  },
 ): PlaybookManifest {
   const slugOf = (id: string) => slugs.get(id) ?? id
   const [workspace] = practised.workspaces as [PlaybookWorkspace]
@@ -118,7 +139,7 @@ function merge(
     ...base,
     meta: { ...base.meta, ...practised.meta },
     workspaces: base.workspaces.map((each) =>
-      each.id === original.id ? renewWorkspace(original, workspace) : each,
+      each.id === original.id ? renewWorkspace(original, workspace, isLeftOut) : each,
     ),
     employees: [...kept, ...added],
     assignments: [
@@ -135,8 +156,12 @@ function merge(
 }
 
 /** What the playbook itself had given a tool server is no secret, and needn't be asked for everywhere. */
-function renewWorkspace(original: PlaybookWorkspace, practised: PlaybookWorkspace): PlaybookWorkspace {
-  const mcpServers = practised.mcpServers?.map((server) => {
+function renewWorkspace(
+  original: PlaybookWorkspace,
+  practised: PlaybookWorkspace,
+  isLeftOut: IsLeftOut,
+): PlaybookWorkspace {
+  const servers = (practised.mcpServers ?? []).map((server) => {
     const { env, headers } =
       original.mcpServers?.find(({ name }) => name.trim() === server.name) ?? ({} as typeof server)
     const stillAsked = (values: Record<string, string> = {}) => {
@@ -146,7 +171,20 @@ function renewWorkspace(original: PlaybookWorkspace, practised: PlaybookWorkspac
     const [given, sent] = [stillAsked(env), stillAsked(headers)]
     return { ...server, ...(given && { env: given }), ...(sent && { headers: sent }) }
   })
-  return { ...practised, id: original.id, name: original.name, ...(mcpServers && { mcpServers }) }
+  const connectors = practised.connectors ?? []
+  const missingServers = (original.mcpServers ?? []).filter(
+    ({ name }) => isLeftOut('mcp', name) && !servers.some((server) => server.name === name.trim()),
+  )
+  const missingConnectors = (original.connectors ?? []).filter(
+    ({ key }) => isLeftOut('connector', key) && !connectors.some((connector) => connector.key === key),
+  )
+  return {
+    ...practised,
+    id: original.id,
+    name: original.name,
+    mcpServers: [...servers, ...missingServers],
+    connectors: [...connectors, ...missingConnectors],
+  }
 }
 
 /** What the untouched parts carry along. */

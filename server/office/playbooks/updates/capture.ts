@@ -75,7 +75,10 @@ export function createCapture(
       })
       skills[name] = { source: declared?.source ?? 'pool', hash }
     }
-    const connectors = await needs.connectors.listWorkspaceActivatedConnectorKeys({ workspacePath: fullPath })
+    const connectors = await needs.connectors.listWorkspaceActivatedConnectorKeys({
+      workspacePath: fullPath,
+      asked: Object.keys(wanted?.connectors ?? {}),
+    })
     return {
       name: state.workspaces[slug]!.declaredName || wanted?.name || slug,
       displayName: displayName || wanted?.displayName || slug,

@@ -77,9 +77,9 @@ test('only what is published can be activated, and only in workspaces that are t
   )
   held.archived = ''
   await connectors.activateConnector({ key: 'github-mcp', workspacePath: '/sales' })
-  expect(await connectors.listWorkspaceActivatedConnectorKeys({ workspacePath: '/sales' })).toEqual([
-    'github-mcp',
-  ])
+  const listKeys = (asked?: string[]) =>
+    connectors.listWorkspaceActivatedConnectorKeys({ workspacePath: '/sales', ...(asked && { asked }) })
+  expect([await listKeys(), await listKeys(['gone', 'hr'])]).toEqual([['github-mcp'], ['github-mcp', 'hr']])
   // People rename the folder, and make a new one in its place.
   const formerly = { projectName: 'sales', folder: '/sales' }
   await given.env.arrivals.workspace.tell({ projectName: 'orders', folder: '/orders', formerly })

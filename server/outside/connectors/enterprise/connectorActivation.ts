@@ -206,18 +206,22 @@ export function createConnectorActivation(
       return (await listActivations(key, { workspacePath })).length > 0
     },
 
-    /** What a playbook of this workspace would need. */
+    /** What a playbook of this workspace would need; of those that are in every run only what one asks for already. */
     async listWorkspaceActivatedConnectorKeys({
       workspacePath,
+      asked = [],
     }: {
       workspacePath: string
+      asked?: readonly string[]
     }): Promise<string[]> {
       const path = normalizeWorkspacePath(workspacePath)
       if (!path) return []
       try {
         const { plan } = await planFor({ workspacePath: path })
-        const keys = plan.available.filter(({ active, activation }) => active && activation !== 'always')
-        return keys.map(({ key }) => key).sort()
+        const needed = plan.available.filter(({ key, active, activation }) =>
+          activation === 'always' ? asked.includes(key) : active,
+        )
+        return needed.map(({ key }) => key).sort()
       } catch (error) {
         log.warn('[ConnectorActivation] 导出激活集失败，本次不带 connectors 段:', messageOf(error))
         return []

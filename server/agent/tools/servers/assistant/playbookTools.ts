@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { AppError } from '../../../../base/errors.ts'
+import type { Academy } from '../../../../office/academy/index.ts'
 import type { Assistant } from '../../../../office/assistant/index.ts'
 import type { PlaybookRecord, Playbooks } from '../../../../office/playbooks/index.ts'
 import type { Confirmations } from '../../../permissions/index.ts'
@@ -10,6 +11,7 @@ import { READ_ONLY } from '../frame/toolCallLog.ts'
 import type { AdministrationNeeds, createAdministration } from './administration.ts'
 
 export interface PlaybookToolsNeeds extends AdministrationNeeds {
+  academy: Pick<Academy, 'loadClassroom'>
   assistant: AdministrationNeeds['assistant'] & Pick<Assistant, 'associateBlueprintConversation'>
   permissions: AdministrationNeeds['permissions'] &
     Pick<Confirmations, 'confirmationInstruction' | 'readConfirmationPlan'>
@@ -35,7 +37,7 @@ export function createPlaybookTools(
   { declare, takeApproval, preview, done }: ReturnType<typeof createAdministration>,
   { actor }: Pick<ToolServerRun, 'actor'>,
 ) {
-  const { assistant, permissions, playbooks } = needs
+  const { academy, assistant, permissions, playbooks } = needs
   const { userId } = actor
 
   /** The assistant doesn't begin to talk about it by itself meanwhile. */
@@ -104,7 +106,15 @@ export function createPlaybookTools(
             const built = await playbooks.buildPlaybook(playbook, { planId, actor: userId, userId })
             return toolAnswer({ ok: true, executed: true, data: built })
           }
+          const startedAt = performance.now()
           const plan = await playbooks.planPlaybook(playbook, { userId })
+          const { recordAcademyEvent } = await academy.loadClassroom()
+          await recordAcademyEvent({
+            name: 'playbook_previewed',
+            playbookId: playbook.id,
+            outcome: plan.ready ? (plan.needsBuild ? 'ready' : 'applied') : 'blocked',
+            durationMs: Math.round(performance.now() - startedAt),
+          })
           const { manifestHash } = playbook
           const { name } = plan.summary.playbook
           const data = { action: 'apply_org_playbook', plan, planId: plan.id, manifestHash }

@@ -20,6 +20,7 @@ import { createPlaybookTools, type PlaybookToolsNeeds } from './playbookTools.ts
 import { createToolServerTools, type ToolServerToolsNeeds } from './toolServerTools.ts'
 
 export interface WorkspaceAdminServerNeeds extends AdministrationNeeds {
+  academy: PlaybookToolsNeeds['academy']
   assistant: PlaybookToolsNeeds['assistant'] & Pick<Assistant, 'mivoGovernanceService'>
   catalogue: AdministrationNeeds['catalogue'] &
     Pick<
