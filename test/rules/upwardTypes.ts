@@ -28,7 +28,6 @@ const KNOWN: string[] = [
   'server/records/artifacts -> server/office/routines',
   'server/records/artifacts -> server/office/work',
   'server/records/artifacts -> server/outside/connectors',
-  'server/records/datasets -> server/agent/intents',
   'server/records/deliveries -> server/office/skills',
   'server/workspaces/catalogue -> server/agent/intents',
   'server/workspaces/catalogue -> server/agent/progress',

@@ -1,4 +1,3 @@
-import type { CapabilitySnapshot } from '../../../agent/intents/index.ts'
 import { functionAtFirstUse, functionsAtFirstUse } from '../../../base/async/atFirstUse.ts'
 import type { Environment } from '../../../base/environment.ts'
 import type { DatasetCatalogue } from '../catalogue/datasetCatalogue.ts'
@@ -27,16 +26,7 @@ import type { PublishMasterDataDiscovery } from './masterData/discoveryReceipts.
 import { masterDataHash } from './masterData/packageFile.ts'
 import { createDatasetFiles, type DatasetFiles } from './materialized/datasetFiles.ts'
 
-export type PackagesNeeds = RegistrationNeeds &
-  InstanceScanNeeds &
-  CatalogueSyncNeeds & {
-    intents: {
-      resolveIntentView(
-        key: string,
-        run: { workspaceCapabilitySnapshot: CapabilitySnapshot | null | undefined },
-      ): unknown
-    }
-  }
+export type PackagesNeeds = RegistrationNeeds & InstanceScanNeeds & CatalogueSyncNeeds
 
 const pureFunctions = {
   readSkillDatasetDeclarations,
