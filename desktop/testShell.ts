@@ -10,7 +10,7 @@ import { createShell, runShell, type Shell } from './shell.ts'
 /** A child that answers like the server and, told so by a variable, misbehaves. */
 const smallServer = `
 import { createServer } from 'node:http'
-const { PORT, CRASH, STUBBORN, RUNNING, WORKSPACE_PATH } = process.env
+const { PORT, CRASH, STUBBORN, RUNNING, INVENTORY, WORKSPACE_PATH } = process.env
 if (CRASH === 'always' || CRASH === WORKSPACE_PATH) {
   console.error('The database is locked')
   process.exit(3)
@@ -20,7 +20,9 @@ createServer(({ url }, answer) => {
   if (url === '/crash') process.exit(1)
   if (url === '/end') process.exit(0)
   if (url.startsWith('/ask/')) return fetch('http://' + url.slice(5)).then(() => answer.end('answered'), () => answer.end())
-  answer.end(url === '/variables' ? JSON.stringify(process.env) : url.endsWith('running-count') ? RUNNING : '{}')
+  if (url.endsWith('running-count')) return answer.end(RUNNING)
+  if (url.endsWith('workspace-inventory')) return answer.end(INVENTORY)
+  answer.end(url === '/variables' ? JSON.stringify(process.env) : '{}')
 }).listen(PORT, '127.0.0.1')
 `
 

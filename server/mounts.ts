@@ -8,6 +8,7 @@ export function mountRoutes(system: System): Mounts {
     beforeOriginGate: [system.deliveries.previewRoutes, system.deliveries.runtimeRoutes],
     open: [
       system.chat.openRoutes,
+      system.catalogue.openRoutes,
       system.artifacts.openRoutes,
       system.clients.clientRoutes,
       system.companion.bodyRoutes,

@@ -96,6 +96,28 @@ test('beside a server that never answers a turn goes on with the others', async 
   expect(Date.now() - startedAt).toBeLessThan(60_000)
 })
 
+test('a server asks the user by a card, and gets the answer in its own terms', async () => {
+  await add({ name: 'notes', ...programThat('ask') })
+  const talk = openConversation(tab, workspace.key)
+  const properties = { size: { type: 'string', enum: ['S', 'L'] }, gift: { type: 'boolean' } }
+  const form = { message: 'Which one?', requestedSchema: { type: 'object', properties } }
+  const address = { mode: 'url', message: 'Sign in', url: 'https://shop.test/in', elicitationId: 'e1' }
+  for (const [question, answer, told] of [
+    [
+      form,
+      { answers: { size: 'L', gift: 'true' } },
+      { action: 'accept', content: { size: 'L', gift: true } },
+    ],
+    [address, { selection: 'accept' }, { action: 'accept' }],
+    [address, { selection: 'cancel' }, { action: 'cancel' }],
+  ]) {
+    const turn = talk.say(`call mcp__notes__look ${JSON.stringify(question)}`)
+    await talk.answer(await turn.card(), answer!)
+    await turn.ended
+    expect(JSON.parse(turn.reply())).toEqual(told)
+  }
+})
+
 test('a remote server gets the files of the workspace, and hears of a stop', async () => {
   const slow = Promise.withResolvers<void>()
   const hub = await startToolHub(({ method, params }) => {

@@ -81,6 +81,7 @@ const NOBODYS_OWN: Record<string, string> = {
 const OPEN_TO_ALL: Record<string, string> = {
   '/api/health': 'whoever starts the server waits for it',
   '/api/desktop/running-count': 'for the desktop shell on this machine, which has no session',
+  '/api/desktop/workspace-inventory': 'the same',
   '/api/auth/status': 'how people can get in',
   '/api/auth/register': 'how people get in',
   '/api/auth/login': 'how people get in',

@@ -23,6 +23,7 @@ import {
 import { atomicPrepareWorkspaceMove } from './move/atomicPrepareWorkspaceMove.ts'
 import { copyWorkspaceTree } from './move/copyWorkspaceTree.ts'
 import { verifyCopiedWorkspace } from './move/verifyCopiedWorkspace.ts'
+import { whatStaysBehind } from './whatStaysBehind.ts'
 
 export interface RelocationNeeds {
   settings: Pick<
@@ -201,7 +202,12 @@ export function createRelocation(env: ShellEnvironment, needs: RelocationNeeds):
   }
 
   return {
-    inspectWorkspaceTarget: (targetPath, mode) => inspectWorkspaceTarget(env, needs, targetPath, mode),
+    async inspectWorkspaceTarget(targetPath, mode) {
+      const inspection = await inspectWorkspaceTarget(env, needs, targetPath, mode)
+      const isLeaving = inspection.ok && mode !== 'move'
+      const left = isLeaving ? await whatStaysBehind(needs.server.getReadyPort()) : null
+      return left ? { ...inspection, warnings: [...inspection.warnings, left] } : inspection
+    },
     repairWorkspaceRootDrift,
 
     async relocateWorkspace({ mode = 'open', targetPath = '' }) {

@@ -60,6 +60,8 @@ test('a person goes on in the moved folder where the work was left in the old on
     previousPath: source,
     keepSession: true,
   })
+  const { warnings } = await shell.relocation.inspectWorkspaceTarget(join(platform.root, 'Other'), 'new')
+  expect(warnings).toEqual([expect.stringContaining(`、${WORKSPACES.length} 个会话、`)])
   await shell.server.stopEmbeddedServerAndWait()
 
   const after = await serve(target, model)

@@ -168,6 +168,30 @@ test('what speaks against a folder is said before anything is touched', async ()
   expect(await servedFolder()).toBe(source)
 })
 
+test('whoever leaves the data behind is told what it is', async () => {
+  const warnings = async (mode: string) =>
+    (await t.shell.relocation.inspectWorkspaceTarget(target, mode)).warnings
+  expect(await warnings('new')).toEqual([])
+  t.variables.INVENTORY = JSON.stringify({
+    workspaceCount: 3,
+    sessionCount: 20,
+    routineCount: 2,
+    enabledRoutineCount: 1,
+    suppressedMemoryCount: null,
+    activeProviderLabel: '公司网关',
+    hasAccountDb: true,
+  })
+  await t.shell.server.stopEmbeddedServerAndWait()
+  expect(await warnings('new')).toEqual([])
+  await t.shell.server.startEmbeddedServer()
+  const kept = '3 个工作空间、20 个会话、2 个例行任务（1 个已启用）、AI 连接“公司网关”、登录账号'
+  const told = `这些内容会留在当前的数据文件夹里，不会带过去：${kept}。`
+  expect(await warnings('new')).toEqual([told])
+  mkdirSync(target)
+  expect(await warnings('open')).toEqual(['这个文件夹里还没有数据，将从头开始。', told])
+  expect(await warnings('move')).not.toContain(told)
+})
+
 test.each([
   [Number.NaN, '未知'],
   [0, '0 B'],

@@ -3,7 +3,8 @@ import { createInterface } from 'node:readline'
 
 /**
  * A tool server on its own input and output, for whoever starts it: `toolProgram.ts` answers like a good one, with a
- * word behind it the program hangs, crashes, floods its reader, or talks a lot before it begins.
+ * word behind it the program hangs, crashes, floods its reader, talks a lot before it begins, or passes on to the user
+ * what it is called with.
  */
 const behaviour = process.argv[2]
 /** Ends only with its group. */
@@ -58,7 +59,12 @@ switch (behaviour) {
   default:
     if (behaviour === 'chatty') console.error('x'.repeat(300_000))
     createInterface({ input: process.stdin }).on('line', (line) => {
-      const { id, method, params = {} } = JSON.parse(line)
-      if (id !== undefined) send({ id, result: answer(method, params) })
+      const { id, method, params = {}, result } = JSON.parse(line)
+      if (behaviour === 'ask' && method === 'tools/call') {
+        send({ id: `of ${id}`, method: 'elicitation/create', params: params.arguments })
+      } else if (method === undefined) {
+        const content = [{ type: 'text', text: JSON.stringify(result) }]
+        send({ id: Number(id.slice('of '.length)), result: { content } })
+      } else if (id !== undefined) send({ id, result: answer(method, params) })
     })
 }

@@ -7,7 +7,7 @@ import type { Snapshots } from '../snapshots/index.ts'
 import { type CreationNeeds, createWorkspaceCreation, type WorkspaceCreation } from './creation.ts'
 import { createWorkspaceDeletion, type DeletionNeeds, type WorkspaceDeletion } from './deletion.ts'
 import { refusal } from './errors.ts'
-import { createInventory, type InventoryNeeds, type WorkspaceInventory } from './inventory.ts'
+import { createInventoryRoute, type InventoryNeeds } from './inventory.ts'
 import { createEnsureMivoOutputStyles, type OutputStylesNeeds } from './outputStyles.ts'
 import { createProjectConfigFile, type ProjectConfigFile } from './projectConfig.ts'
 import {
@@ -56,7 +56,6 @@ export interface Catalogue
   listProjectsMetadata(userId?: UserId): Promise<Workspace[]>
   /** The folder of a workspace that a client names by its path; fails for any other folder. */
   resolveAuthorizedProjectPath(input: { projectPath: unknown; userId?: UserId }): Promise<string>
-  collectDesktopWorkspaceInventory(userId?: UserId): Promise<WorkspaceInventory>
   listWorkspaceFiles(options: ListWorkspaceFilesOptions): Promise<WorkspaceFileListing>
   persistableFileDiscoveryHints(hints: unknown, options?: { at?: Date | string }): ToolPackHints | null
   /** Sends every open page its user's workspaces anew, with what has changed. */
@@ -64,6 +63,7 @@ export interface Catalogue
   watchWorkspaceFolders: WatchWorkspaceFolders
   /** Prepares a workspace's protection points in the background, at its first use in this process. */
   warmSnapshotRepoOnce(projectName: string): void
+  openRoutes: FastifyPluginAsync
   routes: FastifyPluginAsync
 }
 
@@ -122,7 +122,6 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
       broadcastProjectsUpdated,
     }),
     warmSnapshotRepoOnce,
-    collectDesktopWorkspaceInventory: createInventory(env, needs, list),
     listProjectsMetadata: (userId) =>
       collectListedProjects(userId, { withSessions: false, sideEffects: false }),
     listWorkspaceFiles: (options) => listWorkspaceFiles(needs, options),
@@ -137,6 +136,7 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
       throw refusal('PROJECT_PATH_UNAUTHORIZED')
     },
 
+    openRoutes: createInventoryRoute(env, needs, list),
     routes: createProjectRoutes(env, parts),
   }
 }

@@ -1,3 +1,4 @@
+import Fastify from 'fastify'
 import { expect, test } from 'vitest'
 import type { GlobalSettings } from '../../host/settings/globalSettings.ts'
 import { createTestCatalogue } from './testCatalogue.ts'
@@ -12,7 +13,8 @@ test('counts what stays behind, without touching it', async () => {
     '.sorvane/auth.db',
   )
   it.addSession('sales', 's1', '1')
-  it.addSession('sales', 's2', '1')
+  it.addSession('sales', 's2', '2')
+  it.addSession('sales', 's3')
   it.needs.routines.listRoutines = async (path) => {
     if (path.endsWith('broken')) throw new Error('unreadable')
     return { tasks: [{ enabled: true }, { enabled: false }] }
@@ -23,11 +25,18 @@ test('counts what stays behind, without touching it', async () => {
   it.needs.memory.listSuppressions = () => {
     throw new Error('must not be opened')
   }
+  const app = Fastify()
+  app.register(it.catalogue.openRoutes)
+  const ask = async (remoteAddress = '127.0.0.1') =>
+    (await app.inject({ url: '/api/desktop/workspace-inventory', remoteAddress })).json()
+  expect(await ask()).toEqual({ error: 'Not found' })
+  it.env.variables.KAVRO_DESKTOP_USER_DATA_DIR = '/data'
+  expect(await ask('10.0.0.2')).toEqual({ error: 'Not found' })
   const before = await it.filesOf('')
-  expect(await it.catalogue.collectDesktopWorkspaceInventory(1)).toEqual({
+  expect(await ask()).toEqual({
     rootPath: it.root,
     workspaceCount: 3,
-    sessionCount: 2,
+    sessionCount: 3,
     routineCount: 2,
     enabledRoutineCount: 1,
     suppressedMemoryCount: 0,
@@ -36,8 +45,9 @@ test('counts what stays behind, without touching it', async () => {
   })
   expect(await it.filesOf('')).toEqual(before)
   it.write('.sorvane/memory-governance.db')
-  expect(await it.catalogue.collectDesktopWorkspaceInventory(1)).toMatchObject({
-    suppressedMemoryCount: null,
-  })
+  expect(await ask()).toMatchObject({ suppressedMemoryCount: null })
+  it.env.variables.KAVRO_MULTI_USER_MODE = 'true'
+  expect(await ask()).toMatchObject({ sessionCount: 3 })
+  await app.close()
   await it.end()
 })

@@ -1,8 +1,12 @@
 import { join } from 'node:path'
+import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import { pathExists } from '../../base/files/pathExists.ts'
-import type { UserId } from '../../base/installation/userId.ts'
+import { isFromThisMachine } from '../../base/http/fromThisMachine.ts'
+import { isUnderDesktopShell } from '../../base/installation/desktopShell.ts'
+import { isMultiUserMode } from '../../base/installation/multiUserMode.ts'
 import type { Settings } from '../../host/settings/index.ts'
+import type { Sessions } from '../sessions/index.ts'
 import type { Workspace } from './workspace.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 
@@ -23,14 +27,61 @@ export interface InventoryNeeds {
   routines: { listRoutines(workspacePath: string): Promise<{ tasks: { enabled?: unknown }[] }> }
   settings: Pick<Settings, 'loadGlobalSettings'>
   memory: { getMemoryGovernanceDbPath(): string; listSuppressions(): unknown[] }
+  sessions: Pick<Sessions, 'getSessionsSummary' | 'listSessionUsers'>
 }
 
-/** Counts without creating or changing any file. */
-export function createInventory(
+type Parts = Pick<WorkspaceList, 'collectListedProjects'>
+
+/** For the desktop shell, which says it before it changes the data folder and has no session. */
+export function createInventoryRoute(
   env: Environment,
   needs: InventoryNeeds,
-  { collectListedProjects }: Pick<WorkspaceList, 'collectListedProjects'>,
-): (userId?: UserId) => Promise<WorkspaceInventory> {
+  parts: Parts,
+): FastifyPluginAsync {
+  const takeInventory = createInventory(env, needs, parts)
+  return async (app) => {
+    app.get('/api/desktop/workspace-inventory', async (request, reply) => {
+      if (!isUnderDesktopShell(env.variables) || !isFromThisMachine(request)) {
+        return reply.code(404).send({ error: 'Not found' })
+      }
+      return takeInventory()
+    })
+  }
+}
+
+/** Counts what everybody has here, without creating or changing any file. */
+function createInventory(
+  env: Environment,
+  needs: InventoryNeeds,
+  { collectListedProjects }: Parts,
+): () => Promise<WorkspaceInventory> {
+  /** The list says nothing of the sessions of a workspace that lies deeper than the others. */
+  const countSessions = async ({ name, sessionMeta }: Workspace, userId: string | undefined) =>
+    sessionMeta?.total ?? (await needs.sessions.getSessionsSummary(name, 1, 0, userId)).total
+
+  async function countFor(userId?: string): Promise<{ projects: Workspace[]; sessions: number }> {
+    const options = { withSessions: true, sideEffects: false }
+    const projects = await collectListedProjects(userId, options).catch(() => [])
+    let sessions = 0
+    for (const project of projects) sessions += await countSessions(project, userId).catch(() => 0)
+    return { projects, sessions }
+  }
+
+  async function countListed(): Promise<{ projects: Workspace[]; sessionCount: number }> {
+    const ofNobody = await countFor()
+    const projects = new Map(ofNobody.projects.map((project) => [project.name, project]))
+    // Everybody is also shown the sessions that belong to no account.
+    const alreadyCounted = isMultiUserMode(env.variables) ? 0 : ofNobody.sessions
+    let sessionCount = ofNobody.sessions
+    for (const userId of await needs.sessions.listSessionUsers()) {
+      if (userId === 'default') continue
+      const theirs = await countFor(userId)
+      for (const project of theirs.projects) projects.set(project.name, project)
+      sessionCount += theirs.sessions - alreadyCounted
+    }
+    return { projects: [...projects.values()], sessionCount }
+  }
+
   async function countRoutines(projects: Workspace[]): Promise<{ all: number; enabled: number }> {
     const counts = { all: 0, enabled: 0 }
     for (const { fullPath } of projects) {
@@ -62,15 +113,13 @@ export function createInventory(
     return typeof active?.label === 'string' ? active.label : ''
   }
 
-  return async (userId) => {
-    const projects = await collectListedProjects(userId, { withSessions: true, sideEffects: false }).catch(
-      () => [],
-    )
+  return async () => {
+    const { projects, sessionCount } = await countListed()
     const routines = await countRoutines(projects)
     return {
       rootPath: env.paths.getAppHomeDir(),
       workspaceCount: projects.length,
-      sessionCount: projects.reduce((sum, project) => sum + countSessions(project), 0),
+      sessionCount,
       routineCount: routines.all,
       enabledRoutineCount: routines.enabled,
       suppressedMemoryCount: await countSuppressions(),
@@ -78,8 +127,4 @@ export function createInventory(
       hasAccountDb: await pathExists(join(env.paths.getSorvaneDir(), 'auth.db')),
     }
   }
-}
-
-function countSessions({ sessions, sessionMeta }: Workspace): number {
-  return Number.isFinite(sessionMeta?.total) ? sessionMeta!.total : sessions.length
 }
