@@ -39,7 +39,7 @@ let talk: Conversation
 beforeAll(async () => {
   model = await startScriptedModel(toolCaller)
   cloud = await startScriptedCloud({ ai: { base_url: model.url, api_key: 'any key' } })
-  server = await startServer(cloud.variables)
+  server = await startServer({ ...cloud.variables, KAVRO_LOCAL_ROUTINES: '1' })
   await server.signIn()
   workspace = await server.addWorkspace('人事')
   // The server has looked for declarations already: this skill comes later.
@@ -131,6 +131,27 @@ test('the agent fills a table, a rule and a person confirm it, and a correction 
   await startAgain('kill')
   expect([await find('E-1'), await findFact(first)]).toEqual(before)
   expect(await readFile()).toMatchObject([{ name: '甲' }, { name: '乙' }])
+})
+
+test('the run of a routine tells what it has read and proposed', async () => {
+  const path = `/api/workspace-tasks/${encodeURIComponent('人事')}`
+  const run = async (id: string, tool: string, input: object) => {
+    const action = { prompt: `mcp__records__${tool} ${JSON.stringify({ datasetId: 'roster', ...input })}` }
+    const schedule = { type: 'daily', time: '09:00' }
+    await server.json('POST', `${path}/tasks`, { id, name: id, schedule, action })
+    const { id: runId } = await server.json('POST', `${path}/tasks/${id}/run`)
+    const read = () => server.json('GET', `${path}/runs/${runId}`)
+    await expect.poll(async () => (await read()).status).toBe('success')
+    return read()
+  }
+  expect(await run('read', 'query_records', {})).toMatchObject({
+    datasetReads: [{ datasetId: 'roster', datasetLabel: '员工花名册', revision: 2 }],
+    candidatesProposed: [],
+  })
+  expect(await run('propose', 'propose_record', { payload: { employee_id: 'E-3' } })).toMatchObject({
+    datasetReads: [],
+    candidatesProposed: [{ businessKey: 'E-3' }],
+  })
 })
 
 test('a package replaces the records at the start, also after a kill, and everybody’s file follows', async () => {

@@ -81,7 +81,10 @@ export function createAgentRuns({ prepare, attempt, emptyLog }: RunDatabase, rea
   return {
     recordAgentRun(record) {
       const insert = () => {
-        const row = toRow(record, record.datasetReads ?? reads.takeDatasetReads(record.conversationId))
+        const { conversationId, providerConversationRef } = record
+        const takeReads = () =>
+          reads.takeDatasetReads(providerConversationRef) ?? reads.takeDatasetReads(conversationId)
+        const row = toRow(record, record.datasetReads ?? takeReads())
         return insertRow(prepare, 'agent_runs', row, 'INSERT OR REPLACE')
       }
       return attempt('agent run', false, insert, record.runId || record.conversationId)

@@ -75,9 +75,10 @@ export function createDatasetReads({ prepare, isRunDataEnabled }: RunDatabase): 
   function readStored(conversationId: string): DatasetRead[] {
     try {
       const latest = prepare<{ reads: string | null }>(
-        `SELECT dataset_reads_json AS reads FROM agent_runs WHERE conversation_id = ?
+        `SELECT dataset_reads_json AS reads FROM agent_runs
+         WHERE conversation_id = @conversationId OR provider_conversation_ref = @conversationId
          ORDER BY completed_at DESC, rowid DESC LIMIT 1`,
-      ).get(conversationId)
+      ).get({ conversationId })
       return toDatasetReads(latest?.reads)
     } catch {
       return []

@@ -183,6 +183,7 @@ const OTHER_TABLES = `
 const INDEXES = `
   CREATE INDEX IF NOT EXISTS agent_runs_completed ON agent_runs (completed_at);
   CREATE INDEX IF NOT EXISTS agent_runs_conversation ON agent_runs (conversation_id, completed_at);
+  CREATE INDEX IF NOT EXISTS agent_runs_session ON agent_runs (provider_conversation_ref, completed_at);
   CREATE INDEX IF NOT EXISTS agent_runs_project ON agent_runs (project_name, completed_at);
   CREATE INDEX IF NOT EXISTS agent_runs_employee ON agent_runs (employee_id, completed_at);
   CREATE INDEX IF NOT EXISTS agent_runs_skill ON agent_runs (skill_id, completed_at);

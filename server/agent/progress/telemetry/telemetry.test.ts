@@ -167,6 +167,14 @@ test('what a conversation reads goes to its next recorded run', () => {
   read('prices', 5)
   expect(telemetry.getDatasetReadsByConversation('talk')).toEqual([{ datasetId: 'prices', revision: 5 }])
 
+  // The tools know a conversation by the name that the agent program gave it.
+  read('stock', 4, 'session-1')
+  telemetry.recordAgentRun({ conversationId: 'new', providerConversationRef: 'session-1' })
+  expect(telemetry.peekDatasetReads('session-1')).toEqual([])
+  const ofSession = [{ datasetId: 'stock', revision: 4 }]
+  expect(telemetry.getDatasetReadsByConversation('session-1')).toEqual(ofSession)
+  expect(telemetry.getDatasetReadsByConversation('new')).toEqual(ofSession)
+
   for (let index = 0; index < 500; index++) read('stock', 1, `talk ${index}`)
   expect(telemetry.peekDatasetReads('talk')).toEqual([])
   expect(telemetry.peekDatasetReads('talk 0')).toHaveLength(1)

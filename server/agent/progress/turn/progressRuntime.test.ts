@@ -137,6 +137,24 @@ test('a skill leads through its stages, and its script proves the one that asks 
   expect(session.snapshot().runtime.typical).toMatchObject({ samples: 5 })
 })
 
+test('an artifact proves the stage that asks for its type, when a tool of ours has made it', () => {
+  const done = { artifact: { type: 'audit.report' } }
+  const contract = { stages: [{ id: 'report', title: '报告', done }] }
+  begin({ contracts: [{ skillName: 'audit', contract }], detectEngagement: () => ['audit'] })
+  planStep('1', '报告')
+  const verified = () => session.snapshot().steps[0]!.completion.verified
+  const answer = (artifact: object, more: object = {}) => ({
+    content: [{ type: 'text', text: JSON.stringify({ ok: true, artifact, ...more }) }],
+  })
+  const report = { id: 'a1', artifactType: 'audit.report', type: 'report' }
+  call('mcp__crm__create_artifact', {}, answer(report))
+  call('mcp__artifact__create_artifact', {}, answer({ id: 'a0', type: 'report' }))
+  call('mcp__artifact__create_artifact', {}, answer(report, { ok: false }))
+  expect(verified()).toBe('activity')
+  call('mcp__artifact__create_artifact', {}, answer(report))
+  expect(verified()).toBe('contract')
+})
+
 test('a page without task progress hears of no tool', () => {
   const blind = it.open({ runId: 'run-blind', capabilities: { decisionProjection: true } })
   runtime = it.progress.createProgressRuntime({ session: blind, workingDir })

@@ -3,6 +3,7 @@ import { resolve } from 'node:path'
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
 import { exitCodeOf, hasToolBusinessError } from '../../../base/tools/toolBusinessError.ts'
+import { isExternalToolName } from '../../../base/tools/toolNames.ts'
 import { describeToolUse, type ToolUse } from '../activity/describeToolUse.ts'
 import {
   directScriptInvocation,
@@ -56,10 +57,6 @@ export interface ProgressRuntime extends Pick<DecisionRuntime, 'waitBegin' | 'wa
   /** Looks at the written files once more, before the turn ends. */
   finalizeEvidence(): void
   hook(name: string, input: HookInput, id: string): void
-  artifact(
-    artifact: { id?: string; artifactId?: string; artifactType?: string; type?: string },
-    toolUseId: string | null,
-  ): void
 }
 
 interface Call {
@@ -159,6 +156,8 @@ export function createProgressRuntime(
         session.dispatch('fact.file', fact)
       }
     }
+    const artifact = isExternalToolName(toolName) ? null : artifactIn(response, input)
+    if (artifact) session.dispatch('fact.artifact', { toolUseId, ...artifact, activity: true })
     if (toolName !== 'Bash' || !hasSucceeded(response)) return
     const stages = contracts.flatMap(({ contract }) => contract.stages)
     for (const ref of new Set(stages.flatMap((stage) => scriptsIn(stage.done)))) {
@@ -229,14 +228,15 @@ export function createProgressRuntime(
         session.dispatch('block.begin', { id: 'stop-failure', line: '运行未能正常结束' })
       }
     },
-
-    artifact({ id, artifactId, artifactType, type }, toolUseId) {
-      const ref = id ?? artifactId
-      if (!ref) return
-      const fact = { toolUseId, ref, artifactType: artifactType ?? type ?? null, activity: true }
-      session.dispatch('fact.artifact', fact)
-    },
   }
+}
+
+/** What one of our own tools has put in front of the user. */
+function artifactIn({ ok, artifact }: Record<string, unknown>, input: Record<string, unknown>) {
+  if (ok === false || !isRecord(artifact) || typeof artifact.id !== 'string') return null
+  const types = [artifact.artifactType, input.artifactType, artifact.type]
+  const artifactType = types.find((type) => typeof type === 'string' && type !== '') as string | undefined
+  return { ref: artifact.id, artifactType: artifactType ?? null }
 }
 
 /** A shell that ended by itself and not in the background has succeeded unless it says otherwise. */

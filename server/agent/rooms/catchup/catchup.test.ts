@@ -53,6 +53,8 @@ test("the employee's next turn begins with what was said and done beside it, onc
   expect(prompt.endsWith('继续')).toBe(true)
   expect(prompt).not.toMatch(/缺材料|秘密推理|未检索/)
   expect(employeeTurn()).toBe('继续')
+  const figures = it.store.listMetricRows({ userId: '1', since: '2025-01-01T00:00:00.000Z' })
+  expect(figures).toMatchObject({ rows: [{ relayed_at: null }, { relayed_at: expect.any(String) }] })
 })
 
 test('an answer that still streams holds back its question and what follows, and then all arrives', () => {

@@ -70,6 +70,8 @@ test('a question names files of its workspace, and no others', async () => {
   mkdirSync(workspace)
   writeFileSync(join(it.env.root, 'secret.md'), 'secret')
   symlinkSync(join(it.env.root, 'secret.md'), join(workspace, 'link.md'))
+  mkdirSync(join(workspace, '.mivo'))
+  writeFileSync(join(workspace, '.mivo/state.json'), '{}')
   writeFileSync(join(workspace, 'a.md'), '正文')
   writeFileSync(join(workspace, '..b.CSV'), 'x'.repeat(30_000))
   writeFileSync(join(workspace, 'c.txt'), 'a\0b')
@@ -87,9 +89,19 @@ test('a question names files of its workspace, and no others', async () => {
       '文件引用无效',
     ].join('\n\n'),
   )
-  const outside = ['../secret.md', 'link.md', join(it.env.root, 'secret.md'), 'gone.md', '.', 'a\0.md']
+  const outside = [
+    '../secret.md',
+    'link.md',
+    join(it.env.root, 'secret.md'),
+    'gone.md',
+    '.',
+    'a\0.md',
+    '.mivo/state.json',
+  ]
   expect(await read(...outside)).toBe(
-    ['secret.md', 'link.md', 'secret.md', 'gone.md', '.', 'a\0.md'].map(unreachable).join('\n\n'),
+    ['secret.md', 'link.md', 'secret.md', 'gone.md', '.', 'a\0.md', 'state.json']
+      .map(unreachable)
+      .join('\n\n'),
   )
   const long = await read('..b.CSV', 'a.md')
   expect(long).toBe(`文件 ..b.CSV（引用资料）\n${'x'.repeat(20_000)}\n\na.md（6 字节；未读取正文）`)

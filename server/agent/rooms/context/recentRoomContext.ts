@@ -1,5 +1,5 @@
 import { open, realpath, stat } from 'node:fs/promises'
-import { basename, resolve } from 'node:path'
+import { basename, relative, resolve, sep } from 'node:path'
 import {
   stripInjectedPromptContext,
   userWordsOf,
@@ -11,6 +11,7 @@ import {
 } from '../../../../contracts/conversation/transcriptEntries.ts'
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
+import { opennessOf } from '../../../base/files/systemPaths.ts'
 import { firstCharacters, lastCharacters } from '../../../base/text/clipText.ts'
 import { sortByTime } from '../../../base/transcript/sortByTime.ts'
 import type { RoomsNeeds } from '../needs.ts'
@@ -149,6 +150,8 @@ async function readRef(workspace: string, ref: unknown, left: number): Promise<P
     const path = await realpath(resolve(workspace, ref))
     const file = await stat(path)
     if (path === workspace || !isPathInside(workspace, path) || !file.isFile()) return outOfReach(name)
+    // What the system keeps there about others isn't for a question either.
+    if (opennessOf(relative(workspace, path).replaceAll(sep, '/')) === 'closed') return outOfReach(name)
     if (!READABLE.test(path) || file.size > MAX_FILE_BYTES || left <= 0) {
       return note(`${name}（${file.size} 字节；未读取正文）`)
     }

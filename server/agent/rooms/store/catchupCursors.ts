@@ -42,8 +42,21 @@ export function consumeCatchup(room: RoomDatabase, input: ConsumeCatchup) {
       seq: last.seq,
       figures: selected ? addDelivery(figures, today, selected.metrics) : figures,
     })
-    return { ok: true as const, messages: selected?.messages ?? offered }
+    const messages = selected?.messages ?? offered
+    markRelayed(room, messages)
+    return { ok: true as const, messages }
   })
+}
+
+/** Notes of whole answers that somebody beside the user has got to know them. */
+function markRelayed(room: RoomDatabase, messages: readonly RoomMessageRow[]): void {
+  const mark = room.prepare(
+    'UPDATE room_messages SET relayed_at = ? WHERE message_id = ? AND relayed_at IS NULL',
+  )
+  const now = new Date().toISOString()
+  for (const { message_id, message_kind, author_kind, status } of messages) {
+    if (message_kind === 'chat' && author_kind !== 'user' && status === 'complete') mark.run(now, message_id)
+  }
 }
 
 /**

@@ -3,6 +3,7 @@ import type { Environment } from '../../../../base/environment.ts'
 import type { CollectedDatasets } from '../../../../records/datasets/index.ts'
 import type { MakeTools } from '../../../runs/index.ts'
 import type { ToolAnswer } from '../../builtInTool.ts'
+import { sessionIdOf } from '../frame/sessionIdOf.ts'
 import { type CallEnd, createToolCallLog } from '../frame/toolCallLog.ts'
 import { answering } from './answering.ts'
 import { createCatalogueTools } from './reads/catalogueTools.ts'
@@ -25,7 +26,7 @@ export function createRecordsServer(
     // A skill that was added since the start has its tables before the first call asks for them.
     const { records: declared } = scope.projection
     if (declaresDatasets(declared)) await needs.datasets.registerDeclaredDatasets(declared)
-    const session: RecordsSession = { paths, needs, actor }
+    const session: RecordsSession = { paths, needs, actor, sessionId: () => sessionIdOf(run.turnRef) }
     const writing = createRecordWriting(session)
     const calls = createToolCallLog(log, RECORDS_MCP_SERVER_NAME, run, { employeeId: actor.employeeId })
 

@@ -2,6 +2,7 @@ import type { AppPaths } from '../../../../base/appPaths.ts'
 import type { Datasets } from '../../../../records/datasets/index.ts'
 import type { Ledger } from '../../../../records/ledger/index.ts'
 import type { Permissions } from '../../../permissions/index.ts'
+import type { Telemetry } from '../../../progress/index.ts'
 import type { ToolServerActor } from '../../../runs/index.ts'
 
 export const RECORDS_MCP_SERVER_NAME = 'records'
@@ -39,6 +40,7 @@ export interface RecordsServerNeeds {
     | 'previewAnswer'
     | 'readConfirmationPlan'
   >
+  progress: { telemetry: Pick<Telemetry, 'recordDatasetRead'> }
 }
 
 /** What the tools of one server share. */
@@ -46,4 +48,6 @@ export interface RecordsSession {
   paths: AppPaths
   needs: RecordsServerNeeds
   actor: ToolServerActor
+  /** The conversation, as its runs will name it. */
+  sessionId(): string
 }

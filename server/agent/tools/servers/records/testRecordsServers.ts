@@ -4,6 +4,7 @@ import type { Variables } from '../../../../base/processes/processes.ts'
 import { asNeighbours } from '../../../../base/testNeighbours.ts'
 import { createTestConfirmation } from '../../../../records/datasets/confirmation/testConfirmation.ts'
 import { createTestPermissions } from '../../../permissions/testPermissions.ts'
+import { createTelemetry } from '../../../progress/telemetry/index.ts'
 import type { MakeTools } from '../../../runs/mcp/toolServers/toolServerRun.ts'
 import { applyTurnRefUpdate } from '../../../runs/request/sessionTurnRef.ts'
 import { startTestToolServer } from '../frame/testToolServer.ts'
@@ -34,11 +35,13 @@ export async function startRecordsServers(variables: Variables = {}) {
     ],
   }
   const { permissions } = given
+  const telemetry = createTelemetry(env)
   const needs = asNeighbours<LedgerServerNeeds & RecordsServerNeeds>({
     datasets,
     ledger,
     catalogue,
     permissions,
+    progress: { telemetry },
   })
   const servers = { records: createRecordsServer(env, needs), ledger: createLedgerServer(env, needs) }
   const place = {
@@ -62,6 +65,7 @@ export async function startRecordsServers(variables: Variables = {}) {
     startLedger,
     workspacePath,
     permissions,
+    telemetry,
     async end() {
       await records.end()
       await given.end()

@@ -42,7 +42,7 @@ const INPUT = {
 
 type ShowPage = (page: FoundPage, room: PageRoom) => ShownPage
 
-export function createQueryTool({ needs, actor }: RecordsSession): BuiltInTool {
+export function createQueryTool({ needs, actor, sessionId }: RecordsSession): BuiltInTool {
   const { datasets } = needs
   return defineBuiltInTool(RECORDS_MCP_SERVER_NAME, {
     name: 'query_records',
@@ -64,6 +64,11 @@ export function createQueryTool({ needs, actor }: RecordsSession): BuiltInTool {
       const show: ShowPage = (page, room) => buildPage(page, showRecord, room, fields)
 
       const found = findPage(datasets, { ...query, datasetId: dataset.id })
+      needs.progress.telemetry.recordDatasetRead({
+        conversationId: sessionId(),
+        datasetId: dataset.id,
+        revision: found.datasetRevision,
+      })
       if (path === null) return toolAnswer({ ok: true, data: show(found, INLINE) }, { compact: true })
       const pages = allPages ? await showAll(found, show) : [show(found, IN_FILE)]
       const receipts = pages.map((data) => JSON.stringify({ ok: true, data }))

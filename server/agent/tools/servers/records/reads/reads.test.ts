@@ -124,6 +124,7 @@ describe('a query', () => {
         confirmation: expect.objectContaining({ confirmedRevision: 1 }),
       },
     ])
+    expect(given.telemetry.peekDatasetReads('talk')).toEqual([{ datasetId: 'roster', revision: 2 }])
     const past = await query({ atRevision: 1 })
     expect(past.data.records).toEqual([
       {

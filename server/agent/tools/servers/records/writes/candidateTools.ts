@@ -9,7 +9,7 @@ const businessKey = z.string().describe('Business key of the proposed record')
 
 /** Records that an employee proposes, and what a person decides about them. */
 export function createCandidateTools(
-  { needs, actor }: RecordsSession,
+  { needs, sessionId }: RecordsSession,
   { declare, assertWritableDataset, writeActor, writeApproved, describeRecord }: RecordWriting,
 ): BuiltInTool[] {
   const { datasets } = needs
@@ -33,12 +33,11 @@ export function createCandidateTools(
       async (input) => {
         const dataset = assertWritableDataset(input.datasetId)
         const { payload, reason } = input
-        const { conversationId } = actor
         const answer = datasets.proposeRecord({
           datasetId: dataset.id,
           payload,
           reason,
-          conversationId,
+          conversationId: sessionId(),
           ...writeActor(),
         })
         if (!answer.ok) throw writeRejection(answer)
