@@ -13,7 +13,7 @@ import { startToolHub } from './kit/toolHub.ts'
 const CREATE = 'mcp__artifact__create_artifact'
 const SCAN = 'mcp__scanner__read'
 
-/** What the agent does next, one step after the other: makes an artifact, uses a skill, scans, or says something. */
+/** What the agent does next, one step after the other: makes an artifact, uses a skill or a shell, scans, or speaks. */
 let plan: (Record<string, unknown> | string)[] = []
 let model: ScriptedModel
 let server: RunningServer
@@ -24,7 +24,8 @@ beforeAll(async () => {
     const step = plan.shift() ?? 'That is all'
     if (typeof step === 'string' && step !== SCAN) return step
     if (typeof step === 'string') return { toolCalls: [{ name: SCAN, input: {} }] }
-    return { toolCalls: [{ name: 'skill' in step ? 'Skill' : CREATE, input: step }] }
+    const name = 'skill' in step ? 'Skill' : 'command' in step ? 'Bash' : CREATE
+    return { toolCalls: [{ name, input: step }] }
   })
   server = await startServer({ ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'any key' })
   await server.signIn()
@@ -269,12 +270,15 @@ test('pictures are stored, and shown to whoever has their address', async () => 
   expect((await server.request('GET', at(key, '/artifact-media/abc'))).status).toBe(400)
 })
 
-test('the agent is told which version of a file its card shows', async () => {
-  const { key, folder } = await server.addWorkspace('版本')
-  writeFileSync(join(folder, 'a.csv'), 'x\n1')
+test('the agent is told which version of a file its card shows, and the file counts as a result', async () => {
+  const { key } = await server.addWorkspace('版本')
   const card = { source: { kind: 'file', path: 'a.csv' }, purpose: 'review', title: '第 4 版' }
-  const { answers } = await (await converse(key)).say('show it', card)
-  expect(answers[0].fileNote).toMatch(/「a\.csv」第 1 版.*粘贴 \[a\.csv\]\(file:.*写的是第 4 版/)
+  const write = { command: 'echo x > a.csv; echo x > b.csv' }
+  const { answers } = await (await converse(key)).say('show it', write, card)
+  expect(answers.at(-1).fileNote).toMatch(/「a\.csv」第 1 版.*粘贴 \[a\.csv\]\(file:.*写的是第 4 版/)
+  await expect
+    .poll(async () => (await server.json('GET', at(key, '/deliverables'))).deliverables, { timeout: 45_000 })
+    .toMatchObject([{ path: 'a.csv', matchedBy: 'artifact' }])
 })
 
 test('an HTML file is shown under an address of its own, where it is no page of ours', async () => {

@@ -19,6 +19,14 @@ export function databasesElsewhere(variables: Variables): string[] {
     .map((path) => realpathSync(path))
 }
 
+/** The folder with what was signed, sent or delivered in any workspace, if it lies elsewhere, too. */
+export function blobsElsewhere({ KAVRO_FILE_BLOB_DIR: folder }: Variables): string | null {
+  return folder && existsSync(folder) ? realpathSync(folder) : null
+}
+
 /** Whether a real path is that of one of them, or of a folder that holds one. */
-export const leadsToDatabaseElsewhere = (variables: Variables, path: string): boolean =>
-  databasesElsewhere(variables).some((database) => isPathInside(path, database))
+export function leadsToDatabaseElsewhere(variables: Variables, path: string): boolean {
+  const blobs = blobsElsewhere(variables)
+  if (blobs && (isPathInside(blobs, path) || isPathInside(path, blobs))) return true
+  return databasesElsewhere(variables).some((database) => isPathInside(path, database))
+}

@@ -33,6 +33,8 @@ const OPENINGS: readonly Opening[] = [
   { place: '.system/plugins', wall: 'write', commands: true },
   // The agent program begins here, with what it may know of a workspace's settings.
   { place: '.system/cache/agent-config', wall: 'read' },
+  // People's git runs behind the wall, too, and asks this program for their logins. It holds none itself.
+  { place: '.system/cache/git-askpass', wall: 'read' },
   // The repositories of workspaces. Which of them an agent may write, the wall knows.
   { place: '.system/projects', wall: 'read', commands: true },
   // Agents lay down packages of master data, which are taken in from here.

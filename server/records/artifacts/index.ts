@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
 import { functionAtFirstUse } from '../../base/async/atFirstUse.ts'
-import { type JsonRecord, stringOf } from '../../base/data/jsonValues.ts'
+import { type JsonRecord, listOf, recordOf, stringOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { fetchUntrustedUrl } from '../../base/http/fetchUntrustedUrl.ts'
@@ -93,11 +93,14 @@ export interface Artifacts
   buildWorkbookPreview: BuildWorkbookPreview
   /** Tells the agent of the types that this turn may or must make, and puts their manuals where it finds them. */
   guideGatedArtifacts(workspacePath: string, triggerFacts: readonly TriggerFact[]): Promise<string>
-  /** Stores what a tool's artifacts show, lets them point there, and keeps them with their conversation. */
+  /**
+   * Stores what a tool's artifacts show, lets them point there, and keeps them with their conversation. Answers also the
+   * files of the workspace that they name.
+   */
   materializeToolResponseMedia(
     toolResponse: JsonRecord,
     place: Place,
-  ): Promise<{ response: JsonRecord; changed: boolean }>
+  ): Promise<{ response: JsonRecord; changed: boolean; files: string[] }>
   /** The same for an artifact that the house itself has made. Without being kept it can only be seen in its call. */
   keepArtifact(artifact: JsonRecord, place: Place): Promise<{ artifact: JsonRecord; isKept: boolean }>
   routes: FastifyPluginAsync
@@ -186,12 +189,11 @@ export function createArtifacts(
 
     async materializeToolResponseMedia(toolResponse, place) {
       const { response, changed, artifacts } = await materializeResponse(toolResponse, place)
+      // Tools call other things artifacts, too: the files of a build, for instance.
+      const cards = artifacts.filter(looksLikeArtifact)
       // Its own answers may leave out what is long; it has kept the whole card already.
-      if (!place.sourceTool.startsWith(OWN_TOOLS)) {
-        // Tools call other things artifacts, too: the files of a build, for instance.
-        for (const artifact of artifacts.filter(looksLikeArtifact)) keep(artifact, place)
-      }
-      return { response, changed }
+      if (!place.sourceTool.startsWith(OWN_TOOLS)) for (const card of cards) keep(card, place)
+      return { response, changed, files: cards.flatMap(listNamedFiles) }
     },
 
     async keepArtifact(given, place) {
@@ -209,4 +211,9 @@ export function createArtifacts(
       await app.register(previews.previewRoutes)
     },
   }
+}
+
+/** The paths of a delivery are its own, and its files are known anyway. */
+function listNamedFiles({ delivery, fileRefs }: JsonRecord): string[] {
+  return delivery ? [] : listOf(fileRefs).flatMap((ref) => stringOf(recordOf(ref).path) || [])
 }

@@ -151,8 +151,11 @@ it('lets no agent change a skill that the organisation has locked', async () => 
 
 it('hides databases that lie elsewhere, and what other agents keep in their temporary folders', async () => {
   const [own, others] = ['kavro/own', 'kavro/others']
-  write(`${own}/a.txt`, `${others}/a.txt`, 'accounts.db', 'accounts.db-wal')
-  const found = await outputOf(`cd ..; cat kavro/*/a.txt accounts.db*; echo b > ${own}/b.txt`)
+  write(`${own}/a.txt`, `${others}/a.txt`, 'accounts.db', 'accounts.db-wal', 'blobs/ab/c', '.sorvane/own.db')
+  env.variables.KAVRO_FILE_BLOB_DIR = join(env.root, 'blobs')
+  // There is no need to name it, but people do.
+  env.variables.KAVRO_LEDGER_DB_PATH = join(env.root, '.sorvane/own.db')
+  const found = await outputOf(`cd ..; cat kavro/*/a.txt accounts.db* blobs/*/*; echo b > ${own}/b.txt`)
   expect(found).toBe(`content of ${own}/a.txt`)
   expect(existsSync(join(env.root, own, 'b.txt'))).toBe(true)
 })

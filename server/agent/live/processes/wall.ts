@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { AppPaths } from '../../../base/appPaths.ts'
-import { databasesElsewhere } from '../../../base/data/databasesElsewhere.ts'
+import { blobsElsewhere, databasesElsewhere } from '../../../base/data/databasesElsewhere.ts'
 import { isJsonObject, parseJson } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { OWN_FOLDERS, openingsBehindWall } from '../../../base/files/openPlaces.ts'
@@ -100,7 +100,7 @@ export function createWall(
       const sight = [
         ...protectProgram(realpathSync(programFolder), paths, agent),
         ...limitSight(paths, agent),
-        ...hideOutside(variables, agent),
+        ...hideOutside(paths, variables, agent),
       ]
       const words = [...bubblewrap, ...sight, '--', ...hearing]
       return { command: '/bin/sh', args: [...words, program.command, ...program.args] }
@@ -118,15 +118,18 @@ function protectProgram(program: string, paths: AppPaths, { workspacePath }: Wal
   return ['--ro-bind', program, program, ...(holdsData ? ['--bind', data, data] : [])]
 }
 
+const findOwnFolders = (paths: AppPaths) =>
+  OWN_FOLDERS.map((folder) => join(paths.getAppHomeDir(), folder)).filter(existsSync)
+
 /** Empties the system's own folders, and puts back what is open to agents, and to this one. */
 function limitSight(paths: AppPaths, { variables, workspacePath, projectName }: WalledAgent): string[] {
   const root = paths.getAppHomeDir()
+  const hidden = findOwnFolders(paths)
   const users = join(paths.getSystemDir(), 'users')
   const home = variables.HOME && isPathInside(users, variables.HOME) ? variables.HOME : null
   const user = home && relative(users, home).split(sep)[0]!
   const ownState = projectName ? paths.getProjectStateDir(projectName) : null
 
-  const hidden = OWN_FOLDERS.map((folder) => join(root, folder)).filter(existsSync)
   const shown: (readonly [right: '--bind-try' | '--ro-bind-try', path: string | null])[] = [
     // What is mounted can't be put aside either.
     ...openingsBehindWall(user).map(({ place, wall }) => {
@@ -201,10 +204,14 @@ function findEarlierRepository(paths: AppPaths, workspace: string): string | nul
 }
 
 /**
- * What lies outside the system's folders: databases that people have put elsewhere, the session of the desktop's user,
- * and what other agents keep there.
+ * What lies outside the system's folders: databases and kept contents that people have put elsewhere, the session of the
+ * desktop's user, and what other agents keep there.
  */
-function hideOutside(settings: Variables, { variables: { TMPDIR = '' } }: WalledAgent): string[] {
+function hideOutside(
+  paths: AppPaths,
+  settings: Variables,
+  { variables: { TMPDIR = '' } }: WalledAgent,
+): string[] {
   const isOwn = basename(dirname(TMPDIR)) === RUN_SCRATCH_PARENT && existsSync(TMPDIR)
   const own = isOwn ? realpathSync(TMPDIR) : null
   const parent = own ? dirname(own) : join(tmpdir(), RUN_SCRATCH_PARENT)
@@ -212,8 +219,14 @@ function hideOutside(settings: Variables, { variables: { TMPDIR = '' } }: Walled
   const sockets = join('/tmp', SOCKETS)
   const userData = settings.KAVRO_DESKTOP_USER_DATA_DIR?.trim()
   const page = userData && pageProfileIn(userData)
+  // What a setting names in there is hidden by now, and nothing can be mounted on it any more.
+  const hidden = findOwnFolders(paths).map((folder) => realpathSync(folder))
+  const isHidden = (path: string) => hidden.some((folder) => isPathInside(folder, path))
+  const databases = databasesElsewhere(settings).filter((path) => !isHidden(path))
+  const blobs = blobsElsewhere(settings)
   return [
-    ...databasesElsewhere(settings).flatMap((path) => ['--ro-bind', '/dev/null', path]),
+    ...databases.flatMap((path) => ['--ro-bind', '/dev/null', path]),
+    ...(blobs && !isHidden(blobs) ? ['--tmpfs', blobs] : []),
     ...(all ? ['--tmpfs', all] : []),
     ...(own ? ['--bind', own, own, '--tmpfs', join(own, SOCKETS)] : []),
     ...(all ? ['--remount-ro', all] : []),

@@ -39,13 +39,15 @@ export function createAfterTool({ log }: Pick<Environment, 'log'>, needs: AfterT
 
   /** What the engine shall show instead; undefined leaves the response as it is. */
   async function rewrite(
-    { projectName }: SessionTurnRef,
+    { projectName, artifactRunLedger }: SessionTurnRef,
     { tool_name: toolName, session_id: sessionId }: PostToolUseHookInput,
     { result, toOutput }: ToolResponse,
   ): Promise<{ response: ToolResult; output?: unknown }> {
     const place = { projectName, sessionId, sourceTool: toolName }
     try {
-      const { response, changed } = await needs.artifacts.materializeToolResponseMedia(result, place)
+      const stored = await needs.artifacts.materializeToolResponseMedia(result, place)
+      const { response, changed, files } = stored
+      artifactRunLedger?.files.push(...files)
       const answer = needs.mcp.normalizeMcpToolOutputForSdk(
         { tool_response: response },
         { forceUpdate: changed },

@@ -62,6 +62,7 @@ export function createTestHooks() {
         return {
           response: changed ? { ...response, structuredContent: JSON.parse(stored) } : response,
           changed,
+          files: [],
         }
       },
       listEngagementTrackedSkillNames: ({ deliveryContractSkillNames }) => [...deliveryContractSkillNames],
@@ -95,7 +96,7 @@ export function createTestHooks() {
       request,
       conversationId: 'talk',
       projectName: 'sales',
-      artifactRunLedger: { created: [] },
+      artifactRunLedger: { created: [], files: [] },
       runPermissionLedger: { denied: 0, deniedTools: [] },
       skillEngagementLedger: { engaged: [], stageReached: [] },
       backgroundLaunches: new Set(),

@@ -4,9 +4,12 @@ import type { ConfirmationContext } from '../../permissions/index.ts'
 import type { ProgressRuntime, ProgressRuntimeOptions } from '../../progress/index.ts'
 import type { RunRequest } from './runRequest.ts'
 
-/** The types of the artifacts that a turn has made. */
+/** What a turn has made for its user to look at. */
 export interface ArtifactRunLedger {
+  /** The types of the artifacts. */
   created: string[]
+  /** The files of the workspace that they show. */
+  files: string[]
 }
 
 /** The skills that have really run in a turn, and how far. */

@@ -92,7 +92,7 @@ test('git gets the operator’s key, and nobody else does', async () => {
   expect([keyFile!, dirname(keyFile!)].map((path) => statSync(path).mode & 0o777)).toEqual([0o600, 0o700])
   const wall = createWall(own)
   const TMPDIR = createRunScratchDir(own).ensureRunScratchDir({})!
-  const agent = { variables: { TMPDIR }, workspacePath: undefined, projectName: null, ownFolder: null }
+  const agent = { variables: { TMPDIR }, workspacePath: undefined, projectName: null }
   const look = wall.around({ command: 'cat', args: [keyFile!] }, agent)
   if (wall.stands())
     expect(() => execFileSync(look.command, look.args, { stdio: 'pipe' })).toThrow('No such file')

@@ -46,11 +46,12 @@ export function createDeliveredCreation(needs: DeliveredCreationNeeds) {
       actor: actor && { type: 'agent', userId: actor.userId, employeeId: actor.employeeId },
       ...(artifactType && { contract: { validation, artifactType } }),
     })
-    const { requestId, status, deliveryId = null, revision = null, error } = receipt
+    const { requestId, status, deliveryId = null, revision = null, memberPath, error } = receipt
     const warning = warningOf(validation, artifactType)
     return {
       ok: status !== 'failed',
       ...(error && { error }),
+      ...(memberPath && { notice: memberNoticeOf(shown.slice(0, -memberPath.length - 1)) }),
       ...(warning && { warning }),
       delivery: { requestId, status, deliveryId, revision },
       artifact:
@@ -61,6 +62,10 @@ export function createDeliveredCreation(needs: DeliveredCreationNeeds) {
     }
   }
 }
+
+/** An agent would tell its user that the file was delivered as it is now. */
+const memberNoticeOf = (root: string) =>
+  `This file belongs to the folder "${root}", which is delivered as a whole: nothing new was delivered. If the file is new or has changed since, deliver the folder again (source.kind "directory", source.root "${root}").`
 
 function warningOf({ issues }: ArtifactContractValidation, artifactType: string): string | null {
   const isUnknown = artifactType && issues.some(({ code }) => code === 'artifact_type_not_declared')

@@ -74,6 +74,7 @@ test('a folder is delivered as a whole, and its files stand for it', async () =>
   expect(await it.submit('out/w/report.html')).toMatchObject({ deliveryId, revision: 2, title: '周报' })
   const member = { status: 'member_ref', deliveryId, memberPath: 'data/a.json' }
   expect(await it.submit('out/w/data/a.json')).toMatchObject(member)
+  expect(await it.submit('out/w/gone.json')).toMatchObject({ status: 'failed' })
   for (const path of ['out/', 'out/w/data/']) {
     expect(
       await it.submit(path, { source: { kind: 'directory', root: path, entry: 'a.json' } }),

@@ -1,6 +1,7 @@
 import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import type { Capture } from '../content/capture.ts'
+import { getDeliveryBudgets } from '../content/limits.ts'
 import type { Places, Workspace } from '../content/places.ts'
 import type { SnapshotPlace } from '../content/snapshotPlace.ts'
 import { type ContractValidation, contractBindingFromValidation } from '../declaration/contractBinding.ts'
@@ -74,7 +75,10 @@ interface Parts extends Pick<Processing, 'processInTurn' | 'seal'> {
   events: DeliveryEvents
 }
 
-export function createSubmission({ log }: Pick<Environment, 'log'>, parts: Parts): Submission {
+export function createSubmission(
+  { log, variables }: Pick<Environment, 'log' | 'variables'>,
+  parts: Parts,
+): Submission {
   const { stores, places, capture, storageGuard, events, owner, processInTurn, seal } = parts
 
   /**
@@ -100,6 +104,8 @@ export function createSubmission({ log }: Pick<Environment, 'log'>, parts: Parts
       const activeScopes = store.listActiveScopes()
       const aim = resolveDeclarationScope(declaration, activeScopes)
       if (aim.kind === 'member_ref') {
+        // Fails for a file that isn't there.
+        await place.open(declaration).list(getDeliveryBudgets(variables))
         const { deliveryId, memberPath } = aim
         return save(store, input, handle, { ...known, phase: 'member_ref', deliveryId, memberPath })
       }

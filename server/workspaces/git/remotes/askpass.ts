@@ -30,13 +30,10 @@ esac
 
 export const secretOf = ({ username, password }: RemoteLogin) => password || username
 
-/** It holds no secret: the answers are variables of the git process. */
-export const askpassProgram = ({ paths }: Pick<Environment, 'paths'>) =>
-  join(paths.getSystemCacheDir(), 'git-askpass')
-
-export function createAskpass(env: Pick<Environment, 'paths'>): AnswerQuestions {
+export function createAskpass({ paths }: Pick<Environment, 'paths'>): AnswerQuestions {
   return async (login) => {
-    const program = askpassProgram(env)
+    // It holds no secret: the answers are variables of the git process.
+    const program = join(paths.getSystemCacheDir(), 'git-askpass')
     await writeFileAtomic(program, PROGRAM, { mode: 0o700 })
 
     const [, nameInUrl = '', host = ''] = /^https:\/\/(?:([^/@:]*)[^/@]*@)?([^/?#]+)/.exec(login.url) ?? []

@@ -1,6 +1,7 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { openingsBehindWall } from '../../../base/files/openPlaces.ts'
 import { createTestEnvironment, type TestEnvironment } from '../../../base/testEnvironment.ts'
 import { createAskpass } from './askpass.ts'
 import { convertHttpsToSsh } from './hostingServices.ts'
@@ -65,6 +66,13 @@ test.each([
   const login = resolveRemoteAuth(env.variables, url, saved)
   if (expected) expect(login).toMatchObject(expected)
   else expect(login).toBeNull()
+})
+
+test('git finds its answers behind the wall, too', async () => {
+  const login = { url: 'https://host/a.git', username: 'ada', password: 'x' }
+  const { GIT_ASKPASS: program } = await createAskpass(env)(login)
+  const open = openingsBehindWall(null).map(({ place }) => join(env.root, place))
+  expect(open).toContain(program)
 })
 
 test('only the questions of the remote itself are answered', async () => {

@@ -1,7 +1,6 @@
 import type { Live } from '../../../agent/live/index.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { type GitRunOptions, startsPrograms } from '../../../base/git/runGit.ts'
-import { askpassProgram } from '../remotes/askpass.ts'
 import { gitIn, type RunGit } from './gitIn.ts'
 
 export interface WallNeeds {
@@ -26,7 +25,6 @@ export function walledGitIn(env: Environment, { live }: WallNeeds, repoRoot: str
       // Of what is kept for workspaces it needs nothing but the repository, to which the folder itself leads.
       projectName: null,
       workspacePath: repoRoot,
-      ownFolder: askpassProgram(env),
     }
     const around: GitRunOptions['around'] = (program) => live.behindWall(program, sight)
     const output = await git([...TIDY_LATER, ...args], { ...options, around })

@@ -155,7 +155,7 @@ export function createTurnRecord(run: {
     confirmationContext: confirmationContextOf(run),
     projectName: request.projectName ?? place.workspaceKey,
     artifactTriggerFacts: run.artifactTriggerFacts,
-    artifactRunLedger: { created: [] },
+    artifactRunLedger: { created: [], files: [] },
     runPermissionLedger: { denied: 0, deniedTools: [] },
     progressContracts: run.progressContracts,
     invokedSkills: run.pickedSkills.map(({ name }) => name),

@@ -25,6 +25,8 @@ const EndedRun = z.object({
   /** What the skills that really worked in the run have promised. */
   skillContracts: z.array(z.custom<RunOfSkills['skillContracts'][number]>(isJsonObject)),
   reply: z.string(),
+  /** Those that its artifacts show. Notes of earlier releases have none. */
+  artifactFiles: z.array(z.string()).default([]),
   /** Whether the card tells results from other files. */
   isSorted: z.boolean(),
   /** Only of one that has used tools: others leave nothing. */
@@ -71,6 +73,7 @@ export function describeEnd(turn: Turn, concurrentRuns: boolean): EndedRun | nul
     skillRef: [...new Set(built.turnRef.invokedSkills)].join(';') || null,
     skillContracts: built.skillDeliveryContracts.filter(({ skillName }) => engaged.includes(skillName)),
     reply: reply.assistantMessageSnippets.join('\n\n'),
+    artifactFiles: built.turnRef.artifactRunLedger?.files ?? [],
     isSorted: built.resolvedAgentConfig.runtime.snapshotOutcomeCard !== false,
     preRef: protection.runPreSnapshotRef,
     concurrentRuns,

@@ -114,6 +114,7 @@ export function createEmitRunChangeSummary(log: Log, needs: ChangeSummaryNeeds):
       runId,
       enabled: facts.isSorted,
       assistantText: facts.reply,
+      artifactFileRefs: facts.artifactFiles,
     })
     const { conversationId, userId, workspacePath, employeeId, skillRef } = facts
     return needs.versions.registerRunChangeSummaryFiles({
