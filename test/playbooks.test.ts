@@ -52,7 +52,9 @@ beforeAll(async () => {
       const { name, input } = lastCall!
       const { planId } = data
       if (!input.confirmationToken) {
-        const more = { dryRun: false, confirmationPlanId, ...(planId && { planId }) }
+        // What stands in the confirmation anyway, a model may leave out.
+        const repeatsPlan = planId && input.action !== 'delete'
+        const more = { dryRun: false, confirmationPlanId, ...(repeatsPlan && { planId }) }
         return { toolCalls: [{ name, input: { ...input, ...more } }] }
       }
     }

@@ -26,6 +26,8 @@ export interface TestMailServer {
   fault: 'busy' | 'drops-before' | 'drops-after' | 'holds-before' | 'holds' | null
   /** Whom it refuses. */
   refused: string[]
+  /** Whom it asks to come back later. */
+  deferred: string[]
   /** From now on it takes mails from anybody, and knows no passwords. */
   forgetLogins(): void
   close(): Promise<void>
@@ -52,7 +54,9 @@ export async function startMailServer(password: string): Promise<TestMailServer>
       else if (mail.fault !== 'holds-before') answer()
     },
     onRcptTo({ address }, _session, answer) {
-      answer(mail.refused.includes(address) ? new Error('No such mailbox') : null)
+      const later = Object.assign(new Error('Come back later'), { responseCode: 450 })
+      if (mail.deferred.includes(address)) answer(later)
+      else answer(mail.refused.includes(address) ? new Error('No such mailbox') : null)
     },
     onData(stream, { envelope }, answer) {
       readText(stream).then((text) => {
@@ -73,6 +77,7 @@ export async function startMailServer(password: string): Promise<TestMailServer>
     received: [],
     fault: null,
     refused: [],
+    deferred: [],
     forgetLogins() {
       Object.assign(server.options, { disabledCommands: ['AUTH'], authOptional: true })
     },

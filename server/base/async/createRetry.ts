@@ -8,6 +8,7 @@ export function createRetry(
   { closing, log }: Pick<Environment, 'closing' | 'log'>,
   words: string,
   work: () => Promise<unknown>,
+  pauseMs = PAUSE_MS,
 ): () => void {
   let isDue = false
   return () => {
@@ -17,7 +18,7 @@ export function createRetry(
       isDue = false
       forget()
       work().catch((error) => log.warn(`Could not ${words}:`, messageOf(error)))
-    }, PAUSE_MS).unref()
+    }, pauseMs).unref()
     const forget = closing.add(`what is to be tried again: ${words}`, () => clearTimeout(timer))
   }
 }

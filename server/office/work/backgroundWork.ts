@@ -1,3 +1,4 @@
+import { createComplaints } from '../../base/complaints.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Routines } from '../routines/index.ts'
@@ -32,6 +33,7 @@ export function createBackgroundWork(
   needs: BackgroundWorkNeeds,
   { loadLayer, takeovers }: { loadLayer(): Promise<Layer>; takeovers: TakeoverService },
 ): BackgroundWork {
+  const complaints = createComplaints()
   const timers = new Set<NodeJS.Timeout>()
   let isRegistered = false
   let isOver = false
@@ -44,7 +46,12 @@ export function createBackgroundWork(
     const begin = async () => {
       if (isGoingOn) return
       isGoingOn = true
-      await Promise.try(round).catch((error) => log.warn(`[ContinuousWork] ${what}:`, messageOf(error)))
+      try {
+        await round()
+        complaints.settle(what)
+      } catch (error) {
+        if (complaints.isNew(what, error)) log.warn(`[ContinuousWork] ${what}:`, messageOf(error))
+      }
       isGoingOn = false
     }
     timers.add(setInterval(() => void begin(), milliseconds).unref())

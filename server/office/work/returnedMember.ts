@@ -14,7 +14,8 @@ export interface ReturnedMemberNeeds {
 
 /**
  * A member who changes the organisation leaves works behind, which end meanwhile or wait. Once they are back, these are
- * theirs again: what has ended is told, and what waits goes on with what it has waited for. Nobody else ever gets them.
+ * theirs again: what has ended is told, what waits goes on with what it has waited for, and where a hand-off waits for
+ * their yes, they can give it. Nobody else ever gets them.
  */
 export function createTakeBackWorks(
   { log }: Pick<Environment, 'log'>,
@@ -38,8 +39,10 @@ export function createTakeBackWorks(
     const earlier = epoch ? ownEarlierEpochs(epoch) : []
     if (!epoch || earlier.length === 0) return
     const left = store.listWorksLeftInEpochsForHost(earlier, epoch.localEpoch)
-    if (left.length === 0) return
-    const works = left.map((work) => ({ workId: work.workId, tellAnew: !isKnownToUser(work, earlier) }))
-    store.moveToEpoch(epoch.localEpoch, works)
+    if (left.length > 0) {
+      const works = left.map((work) => ({ workId: work.workId, tellAnew: !isKnownToUser(work, earlier) }))
+      store.moveToEpoch(epoch.localEpoch, works)
+    }
+    store.takeOverHandoffDrafts(earlier, epoch.localEpoch)
   }
 }

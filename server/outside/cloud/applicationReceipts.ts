@@ -3,9 +3,10 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createRetry } from '../../base/async/createRetry.ts'
 import { createTurns } from '../../base/async/createTurns.ts'
+import { createComplaints } from '../../base/complaints.ts'
 import { recordOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
-import { messageOf } from '../../base/errors.ts'
+import { codeOf, messageOf } from '../../base/errors.ts'
 import type { PlaybookRecord, Playbooks } from '../../office/playbooks/index.ts'
 import { appliedFromInstantiationState } from '../../office/playbooks/state/applied.ts'
 import type { CloudClient } from './cloudClient.ts'
@@ -13,13 +14,21 @@ import type { CloudNeeds } from './index.ts'
 import type { Installation } from './installation.ts'
 
 export interface ApplicationReceiptsNeeds {
-  playbooks: Pick<Playbooks, 'loadPlaybook' | 'loadPlaybookState' | 'readApplicationJournal'>
+  playbooks: Pick<
+    Playbooks,
+    'listManagedPlaybooks' | 'loadPlaybook' | 'loadPlaybookState' | 'readApplicationJournal'
+  >
 }
 
 interface Parts {
   client: CloudClient
   installation: Installation
 }
+
+/** Only a sign-in changes the cloud's mind, and sends them by itself. */
+const REFUSED_PAUSE_MS = 3_600_000
+
+const STORED = { mode: 0o600, damaged: 'setAside' } as const
 
 const STATUS_OF_RUN: Record<string, string> = {
   running: 'APPLYING',
@@ -35,7 +44,10 @@ export function createApplicationReceipts(env: Environment, needs: CloudNeeds, p
   const { log, paths, stateFiles } = env
   const { playbooks, identity } = needs
   const inTurn = createTurns()
+  const complaints = createComplaints()
   const path = () => join(paths.getLocalPlaybooksStateDir(), 'reports', 'pending.json')
+  /** As whom the cloud knows this installation since it was last told of something. */
+  const instancePath = () => join(paths.getSorvaneDir(), 'playbook-receipts.json')
 
   async function describe(record: PlaybookRecord) {
     const received = { version: record.cloud?.version ?? null, manifest_hash: record.manifestHash }
@@ -81,8 +93,36 @@ export function createApplicationReceipts(env: Environment, needs: CloudNeeds, p
     await parts.client.putPlaybookApplication(catalogId, await describe(record), credentials)
   }
 
+  async function order(ids: Iterable<string>, localEpoch: string | null): Promise<void> {
+    const ordered = Array.from(ids, (id) => [id, { localEpoch, order: randomUUID() }])
+    if (ordered.length === 0) return
+    await stateFiles.update(
+      path(),
+      (stored) => ({ ...recordOf(stored), ...Object.fromEntries(ordered) }),
+      STORED,
+    )
+  }
+
+  /** An installation that was connected anew is another one to the cloud, and all that it has told was of the former. */
+  async function orderAfterReconnection(): Promise<void> {
+    const { localEpoch, instanceId } = identity.currentEpoch() ?? {}
+    if (!localEpoch || !instanceId) return
+    await stateFiles.update(
+      instancePath(),
+      async (stored) => {
+        const known = recordOf(stored)
+        const isSameEpoch = known.localEpoch === localEpoch
+        if (isSameEpoch && known.instanceId === instanceId) return undefined
+        if (isSameEpoch) await order((await playbooks.listManagedPlaybooks()).keys(), localEpoch)
+        return { localEpoch, instanceId }
+      },
+      STORED,
+    )
+  }
+
   /** Meanwhile more may be ordered, also of the same playbook. */
   async function sendAll(): Promise<void> {
+    await orderAfterReconnection()
     if (!existsSync(path())) return
     const present = identity.currentEpoch()?.localEpoch
     const done = new Set<unknown>()
@@ -92,9 +132,13 @@ export function createApplicationReceipts(env: Environment, needs: CloudNeeds, p
       try {
         if (record) await reportPlaybookApplication(record)
         done.add(order)
+        complaints.settle(id)
       } catch (error) {
-        log.warn('[ProvisionReport] The organisation has not heard of a playbook yet:', messageOf(error))
-        retry()
+        if (complaints.isNew(id, error)) {
+          log.warn('[ProvisionReport] The organisation has not heard of a playbook yet:', messageOf(error))
+        }
+        const tryAgain = codeOf(error) === 'KAVRO_CLOUD_REFUSED' ? retryRefused : retry
+        tryAgain()
       }
     }
     if (done.size === 0) return
@@ -111,7 +155,9 @@ export function createApplicationReceipts(env: Environment, needs: CloudNeeds, p
       log.warn('[ProvisionReport] Some receipts are left:', messageOf(error))
     })
   }
-  const retry = createRetry(env, 'tell the organisation of its playbooks', sendWaitingReceipts)
+  const words = 'tell the organisation of its playbooks'
+  const retry = createRetry(env, words, sendWaitingReceipts)
+  const retryRefused = createRetry(env, words, sendWaitingReceipts, REFUSED_PAUSE_MS)
 
   return {
     reportPlaybookApplication,
@@ -123,14 +169,7 @@ export function createApplicationReceipts(env: Environment, needs: CloudNeeds, p
       { id }: Pick<PlaybookRecord, 'id'>,
       { localEpoch }: { localEpoch: string | null },
     ): Promise<void> {
-      await stateFiles.update(
-        path(),
-        (stored) => ({ ...recordOf(stored), [id]: { localEpoch, order: randomUUID() } }),
-        {
-          mode: 0o600,
-          damaged: 'setAside',
-        },
-      )
+      await order([id], localEpoch)
       void sendWaitingReceipts()
     },
   }

@@ -2,10 +2,11 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { zipSync } from 'fflate'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openBrowser } from '../../../test/kit/browser.ts'
 import { asNeighbours } from '../../base/testNeighbours.ts'
 import { createListManagedPlaybooks } from '../../office/playbooks/manifest/managedPlaybooks.ts'
 import type { CloudNeeds } from './index.ts'
-import { createTestCloud, type TestCloud } from './testCloud.ts'
+import { createTestCloud, restoreOlderBackup, type TestCloud } from './testCloud.ts'
 
 /** The organisation's playbooks on their way here, and what is told of them. */
 
@@ -180,6 +181,31 @@ test('the organisation hears of an application once it can be reached, and how i
   const [receipt, ...more] = asked('/playbook-applications/')
   expect(receipt!.body).toMatchObject({ status, applied: { version: '1.0.0' }, override_count: 1 })
   expect(more).toEqual([])
+})
+
+test('a cloud that knows this installation by another name hears of its playbooks once more', async () => {
+  const receipts = () =>
+    asked('/playbook-applications/cat-1').map(({ headers }) => headers['x-kavro-instance-id'])
+  t.scripted.configuration = { config_version: 1, playbooks: [playbook('1.0.0')] }
+  await t.cloud.reconcileBlueprints({ force: true })
+  const { localEpoch, instanceId: former } = t.identity.currentEpoch()!
+  await t.cloud.schedulePlaybookApplicationReport({ id: 'team' }, { localEpoch })
+  await expect.poll(receipts).toEqual([former])
+
+  await restoreOlderBackup(t)
+  // Refused, and said once.
+  for (let time = 0; time < 2; time++) {
+    await t.cloud.schedulePlaybookApplicationReport({ id: 'team' }, { localEpoch })
+    await expect.poll(receipts).toHaveLength(2 + time)
+  }
+  await openBrowser().open(`${t.url}/api/auth/kavro/reconnect`, {})
+  const { instanceId } = t.identity.currentEpoch()!
+  expect(instanceId).not.toBe(former)
+  await expect.poll(receipts).toEqual([former, former, former, instanceId])
+  expect(t.env.logged.filter((line) => line.includes('has not heard'))).toHaveLength(1)
+  await t.signIn()
+  await t.cloud.reconcileBlueprints({ force: true })
+  expect(receipts()).toHaveLength(4)
 })
 
 test('what fails is named, and tried again after growing pauses', async () => {

@@ -16,7 +16,7 @@ interface Parts {
   installation: Installation
   deliveries: Pick<Deliveries, 'deliver'>
   /** What the cloud hasn't accepted yet goes now. */
-  sendWaitingReceipts(): Promise<void>
+  sendWaitingReceipts(): void
 }
 
 interface Look {
@@ -59,9 +59,7 @@ export function createConfigLook({ closing, log }: Environment, needs: CloudNeed
         trustedIdentity: { orgId, sub },
       })
     }
-    parts.sendWaitingReceipts().catch((error) => {
-      log.warn('[KavroCloud] Some receipts are left:', messageOf(error))
-    })
+    parts.sendWaitingReceipts()
     return { isBound: true, delivered: parts.deliveries.deliver({ entitlements, isForced: false }) }
   }
 

@@ -1,3 +1,4 @@
+import { createComplaints } from '../../base/complaints.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { ConfigLook } from './configLook.ts'
@@ -26,11 +27,16 @@ export function createConfigProbe(env: Environment, parts: Parts) {
     if (seconds === 0) return { started: false, reason: 'disabled' }
 
     let isStopped = false
-    const ask = () =>
-      parts.look().catch((error) => {
-        if (!isStopped)
-          env.log.warn('[KavroCloud] The configuration could not be compared:', messageOf(error))
-      })
+    const complaints = createComplaints()
+    const ask = async () => {
+      try {
+        await parts.look()
+        complaints.settle('look')
+      } catch (error) {
+        if (isStopped || !complaints.isNew('look', error)) return
+        env.log.warn('[KavroCloud] The configuration could not be compared:', messageOf(error))
+      }
+    }
     const timer = setInterval(() => void ask(), seconds * 1000).unref()
     const forget = env.closing.add('the configuration probe', stopConfigProbe)
     stop = () => {

@@ -89,7 +89,7 @@ export interface Cloud
     >,
     Pick<CloudSecrets, 'decryptKavroSecret'>,
     Pick<Installation, 'resolveInstanceCredentials'>,
-    Pick<ReturnType<typeof createMemberSignIn>, 'exchangeCloudHandoff'>,
+    Pick<ReturnType<typeof createMemberSignIn>, 'exchangeCloudHandoff' | 'onSignedIn'>,
     Omit<SecretStore, 'forgetOrganisationSecrets' | 'forgetSecrets' | 'replaceServerSecrets'>,
     Pick<Deliveries, 'getProvisionState' | 'runOrgMigrationBackfill' | 'settleOwner'>,
     Pick<
@@ -152,6 +152,11 @@ export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
     const { createApplicationReceipts } = await import('./applicationReceipts.ts')
     return createApplicationReceipts(env, needs, { client, installation })
   })
+  function sendWaitingReceipts(): void {
+    loadReceipts()
+      .then((receipts) => receipts.sendWaitingReceipts())
+      .catch((error) => log.warn('[KavroCloud] Some receipts are left:', messageOf(error)))
+  }
   const deliveries = createDeliveries(env, needs, {
     secrets,
     installation,
@@ -171,14 +176,15 @@ export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
     passAccountNumber,
     publishConnectors,
   }
-  const configLook = createConfigLook(env, needs, {
-    ...parts,
-    sendWaitingReceipts: async () => (await loadReceipts()).sendWaitingReceipts(),
-  })
+  const configLook = createConfigLook(env, needs, { ...parts, sendWaitingReceipts })
   const blueprints = createBlueprints(env, needs, configLook)
   const events = createInstanceEvents(env, needs, { ...parts, ...blueprints })
   const sessionRefresh = createSessionRefresh(env, needs, parts)
-  const { signIn, exchangeCloudHandoff } = createMemberSignIn(needs, { ...parts, ...configLook })
+  const { signIn, exchangeCloudHandoff, onSignedIn } = createMemberSignIn(needs, {
+    ...parts,
+    ...configLook,
+  })
+  onSignedIn(sendWaitingReceipts)
 
   return {
     isKavroOAuthConfigured,
@@ -201,6 +207,7 @@ export function createCloud(env: Environment, needs: CloudNeeds): Cloud {
     decryptKavroSecret: secrets.decryptKavroSecret,
     resolveInstanceCredentials: installation.resolveInstanceCredentials,
     exchangeCloudHandoff,
+    onSignedIn,
     ...secretStore,
     ...createLocks(variables),
 

@@ -130,3 +130,10 @@ export async function createTestCloud(
 }
 
 export type TestCloud = Awaited<ReturnType<typeof createTestCloud>>
+
+/** As after a backup that was made before the last sign-in. */
+export async function restoreOlderBackup(cloud: TestCloud): Promise<void> {
+  const { instance_id: instanceId, instance_token: encryptedToken } = cloud.kavroDb.getInstanceCredentials()!
+  await cloud.signIn()
+  cloud.kavroDb.saveInstanceCredentials({ instanceId, encryptedToken })
+}

@@ -28,8 +28,12 @@ test('a round that fails is made up for, and one that takes long holds up nothin
   const sinceIso = '2026-11-12T04:00:00.000Z'
   expect(rounds.slice(1)).toEqual([{ sinceIso }, { sinceIso }])
   expect(logged).toEqual([expect.stringContaining('reconcile failed: on purpose')])
-  ends[2]!()
+  // The same fault again is no news.
+  ends[2]!(new Error('on purpose'))
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(logged).toHaveLength(1)
+  ends[3]!()
   stop()
   await vi.advanceTimersByTimeAsync(3_600_000)
-  expect(rounds).toHaveLength(3)
+  expect(rounds).toHaveLength(4)
 })

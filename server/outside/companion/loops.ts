@@ -1,3 +1,4 @@
+import { createComplaints } from '../../base/complaints.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Log } from '../../base/log.ts'
 import type { ItemProjector } from './items/itemProjector.ts'
@@ -19,6 +20,7 @@ export interface Loop {
 
 /** Repeats each until the answer is called. One that takes longer than its time skips a turn; none keeps the process alive. */
 export function startLoops(log: Log, loops: readonly Loop[]): () => void {
+  const complaints = createComplaints()
   const stops = loops.map(({ name, everyMs, firstAfterMs = everyMs, run }) => {
     let isBusy = false
     const turn = async () => {
@@ -26,8 +28,9 @@ export function startLoops(log: Log, loops: readonly Loop[]): () => void {
       isBusy = true
       try {
         await run()
+        complaints.settle(name)
       } catch (error) {
-        log.warn(`[Touchpoints] ${name} failed:`, messageOf(error))
+        if (complaints.isNew(name, error)) log.warn(`[Touchpoints] ${name} failed:`, messageOf(error))
       } finally {
         isBusy = false
       }

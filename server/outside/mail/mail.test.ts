@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { simpleParser } from 'mailparser'
 import { afterEach, beforeEach, expect, it } from 'vitest'
@@ -10,6 +11,7 @@ import type { Mailbox } from '../connectors/index.ts'
 import { normalizeEmailConfig } from '../connectors/store/emailConfig.ts'
 import { createMail, type Mail, type MailNeeds } from './index.ts'
 import { type MailRow, OUTCOME_UNKNOWN } from './outbox/mailRow.ts'
+import { describeMail } from './outbox/mailView.ts'
 import { createOutboxStore, type OutboxStore } from './outbox/outboxStore.ts'
 
 const OWNER = 1
@@ -39,6 +41,7 @@ beforeEach(() => {
       isMemberRefused: async () => false,
       resolveInstanceCredentials: unused,
       putMailBinding: unused,
+      onSignedIn: unused,
     },
     connectors: {
       listInstances: async () => [mailbox],
@@ -142,11 +145,61 @@ it('puts the outbox in order at a start: what is over, what nobody knows of, and
   expect(store.get('trial')).toBeNull()
 })
 
-it('tries mails again that a server would not take just then, and tells their owner of those that never went', async () => {
+async function connectMailServer(): Promise<TestMailServer> {
   const server = await startMailServer('app password')
   setDefaultCACertificates([...getCACertificates(), readFileSync(server.certificate, 'utf8')])
   password = 'app password'
   mailbox = { ...mailbox, config: { ...mailbox.config, smtp: server.smtp } }
+  return server
+}
+
+it('brings a mail later to those alone whom the server would not serve just then', async () => {
+  const server = await connectMailServer()
+  server.refused = ['gone@corp.com']
+  server.deferred = ['wu@corp.com', 'sun@corp.com']
+  const workspacePath = join(env.root, 'sales')
+  mkdirSync(workspacePath)
+  writeFileSync(join(workspacePath, 'offer.txt'), 'as it was')
+  await mail.sendMessage(
+    {
+      to: ['zhang@corp.com', 'gone@corp.com', 'sun@corp.com'],
+      cc: ['wu@corp.com'],
+      subject: 'Offer',
+      body: 'Attached',
+      attachments: ['offer.txt'],
+      origin: { workspaceId: 'sales', workspacePath, runId: 'r-1' },
+    },
+    { source: 'reply', approvalSource: 'system' },
+  )
+  const later = async (minutes: number) => {
+    now = new Date(now.getTime() + minutes * 60_000)
+    await mail.startMailOutbox()
+  }
+  const inState = (state: string) => store.list(OWNER, { state, limit: 9 }).map(describeMail)
+  expect(inState('sent')).toMatchObject([{ rejected: ['gone@corp.com', 'sun@corp.com', 'wu@corp.com'] }])
+  expect(inState('failed')).toMatchObject([
+    { to: ['sun@corp.com', 'wu@corp.com'], retryAt: expect.any(String) },
+  ])
+
+  server.deferred = ['sun@corp.com']
+  await later(5)
+  await expect.poll(() => inState('failed')).toMatchObject([{ to: ['sun@corp.com'] }])
+  server.deferred = []
+  await later(10)
+  await expect.poll(() => inState('sent')).toHaveLength(3)
+  await later(600)
+  expect(server.received.map(({ to }) => to)).toEqual([['zhang@corp.com'], ['wu@corp.com'], ['sun@corp.com']])
+  const letters = await Promise.all(server.received.map(({ text }) => simpleParser(text)))
+  const looks = letters.map(({ messageId, to, cc, attachments }) =>
+    JSON.stringify([messageId, to, cc, attachments.map(({ content }) => String(content))]),
+  )
+  expect(new Set(looks).size).toBe(1)
+  expect(looks[0]).toMatch(/zhang@corp.com.+wu@corp.com.+as it was/)
+  await server.close()
+})
+
+it('tries mails again that a server would not take just then, and tells their owner of those that never went', async () => {
+  const server = await connectMailServer()
   async function reply(to: string, fault: TestMailServer['fault'] = null): Promise<string> {
     server.fault = fault
     const origin = { workspaceId: 'sales', workspacePath: '/sales' }

@@ -1,3 +1,4 @@
+import { createComplaints } from '../../base/complaints.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { pathExists } from '../../base/files/pathExists.ts'
@@ -47,6 +48,7 @@ export function createRecovery(
   let timer: NodeJS.Timeout | undefined
   let isOver = false
   const known = new Set<string>()
+  const complaints = createComplaints()
 
   /** The scripts that were to complete them ended with the process that had started them. */
   function endHandlesOfEarlierProcesses(store: DeliveryStore): void {
@@ -82,7 +84,9 @@ export function createRecovery(
       if (isOver) break
       try {
         processed += await recover(projectName)
+        complaints.settle(projectName)
       } catch (error) {
+        if (!complaints.isNew(projectName, error)) continue
         log.warn('[Delivery] recovery pass failed', { projectName, error: messageOf(error) })
       }
     }

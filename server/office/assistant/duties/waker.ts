@@ -1,3 +1,4 @@
+import { createComplaints } from '../../../base/complaints.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
@@ -55,7 +56,7 @@ const MOST_WAKES = 4
 
 export function createWaker({ closing, log }: Environment, needs: WakerNeeds, parts: Parts): Waker {
   const { notices, works } = parts
-  const complaints = new Map<string, string>()
+  const complaints = createComplaints()
   /** Model runs, for which no beat waits. */
   const atWork = new Set<string>()
   let timer: NodeJS.Timeout | null = null
@@ -67,12 +68,10 @@ export function createWaker({ closing, log }: Environment, needs: WakerNeeds, pa
   async function attempt(tag: string, act: () => unknown): Promise<void> {
     try {
       await act()
-      complaints.delete(tag)
+      complaints.settle(tag)
     } catch (error) {
       if (codeOf(error) === 'STALE_LOCAL_EPOCH') throw error
-      const words = messageOf(error)
-      if (complaints.get(tag) !== words) log.warn(tag, words)
-      complaints.set(tag, words)
+      if (complaints.isNew(tag, error)) log.warn(tag, messageOf(error))
     }
   }
 

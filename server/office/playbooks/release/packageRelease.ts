@@ -90,7 +90,12 @@ export async function packagePlaybookRelease({
 async function writeArchive(dir: string, path: string): Promise<void> {
   const { ZipArchive } = await import('archiver')
   const archive = new ZipArchive({ zlib: { level: 9 } })
-  for (const name of await listFiles(dir)) archive.file(join(dir, name), { name, mode: 0o644 })
+  for (const name of await listFiles(dir)) {
+    const path = join(dir, name)
+    // Scripts are called by their names where it is applied, too.
+    const isProgram = ((await stat(path)).mode & 0o111) !== 0
+    archive.file(path, { name, mode: isProgram ? 0o755 : 0o644 })
+  }
   await Promise.all([pipeline(archive, createWriteStream(path, { flags: 'wx' })), archive.finalize()])
 }
 

@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   cpSync,
   existsSync,
   mkdirSync,
@@ -10,6 +11,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { extractArchiveTo } from '../../../base/archives/extractArchiveTo.ts'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
 import { validatePlaybookManifest } from '../manifest/manifest.ts'
 import { directoryHash } from './directoryHash.ts'
@@ -66,6 +68,17 @@ test('one version has one archive, also when a kill has come before its receipt'
   await expect(packagePlaybookRelease({ dir, outDir })).rejects.toThrow('PLAYBOOK_RELEASE_IMMUTABLE')
   expect(readdirSync(outDir)).toEqual(['desk-1.0.0.zip'])
   await expect(packagePlaybookRelease({ dir, outDir: join(dir, 'out') })).rejects.toThrow('源目录之外')
+})
+
+test('a script that can be called can be called wherever the release is unpacked', async () => {
+  const script = 'skills/brief/count.sh'
+  writeFileSync(join(dir, script), '#!/bin/sh')
+  chmodSync(join(dir, script), 0o750)
+  const { zipPath } = await packagePlaybookRelease({ dir, outDir })
+  const there = join(outDir, 'there')
+  await extractArchiveTo(zipPath, there)
+  const isProgram = (path: string) => (statSync(join(there, path)).mode & 0o100) !== 0
+  expect([script, 'skills/brief/SKILL.md'].map(isProgram)).toEqual([true, false])
 })
 
 test('a fingerprint is of what people have written, and of all of it', async () => {

@@ -168,7 +168,8 @@ test('updates come at the times that were asked for, until somebody stops them',
   expect(updater.getScheduleStatus()).toEqual(status)
   expect(await updater.scheduleAutoUpdate('*/5 * * * *')).toBe('*/5 * * * *')
   for (const wrong of ['* * * * * *', '61 * * * *', '2030-01-01T00:00:00']) {
-    await expect(updater.scheduleAutoUpdate(wrong), wrong).rejects.toThrow()
+    const refusal = { statusCode: 400, message: expect.stringContaining(`「${wrong}」不是有效的更新时间`) }
+    await expect(updater.scheduleAutoUpdate(wrong), wrong).rejects.toMatchObject(refusal)
   }
   expect(updater.getScheduleStatus()).toEqual({ scheduled: true, schedule: '*/5 * * * *', running: true })
   updater.stopAutoUpdate()

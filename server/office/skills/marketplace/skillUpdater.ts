@@ -222,10 +222,7 @@ export function createSkillUpdater(
     updateAll,
 
     async scheduleAutoUpdate(wanted = schedule) {
-      const { Cron } = await import('croner')
-      // More fields would mean seconds, and a single one a date.
-      if (wanted.trim().split(/\s+/).length !== 5) throw new Error(`Not a schedule of five fields: ${wanted}`)
-      const next = new Cron(wanted, { mode: '5-part', protect: true, unref: true }, async () => {
+      const next = await createJob(wanted, async () => {
         log.info('开始执行自动更新任务...')
         try {
           log.info('自动更新完成:', (await updateAll({ skipErrors: true })).summary)
@@ -248,6 +245,23 @@ export function createSkillUpdater(
     },
 
     getScheduleStatus: () => ({ scheduled: job !== null, schedule, running: job?.isRunning() ?? false }),
+  }
+}
+
+async function createJob(schedule: string, run: () => Promise<void>): Promise<Cron> {
+  const { Cron } = await import('croner')
+  const refuse = (cause?: unknown) =>
+    new AppError(
+      'SCHEDULE_INVALID',
+      `「${schedule}」不是有效的更新时间。请写成 5 段：分 时 日 月 周，例如每天凌晨 2 点是 0 2 * * *`,
+      { statusCode: 400, cause },
+    )
+  // More fields would mean seconds, and a single one a date.
+  if (schedule.trim().split(/\s+/).length !== 5) throw refuse()
+  try {
+    return new Cron(schedule, { mode: '5-part', protect: true, unref: true }, run)
+  } catch (error) {
+    throw refuse(error)
   }
 }
 

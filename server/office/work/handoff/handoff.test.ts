@@ -5,6 +5,7 @@ import { contentHash } from '../../../base/data/canonicalJson.ts'
 import { createCapabilityDirectory } from '../directory/capabilityDirectory.ts'
 import { createRecovery } from '../execution/recovery.ts'
 import { WORK_INBOX_DIR } from '../limits.ts'
+import { createTakeBackWorks } from '../returnedMember.ts'
 import { createTestService } from '../service/testService.ts'
 import { createHandoffMaterials } from './handoffMaterials.ts'
 import { createHandoffService } from './handoffService.ts'
@@ -139,6 +140,31 @@ test.each(Object.entries(COURSES))('a hand-over that was cut off: %s', async (_,
   const folder = join(it.inbox, workId, 'handoff')
   expect(existsSync(folder) ? readdirSync(folder) : []).toEqual(files)
   expect(existsSync(it.staging) ? readdirSync(it.staging) : []).toEqual([])
+})
+
+test('a member who comes back can still say yes, also where the first yes was cut off', async () => {
+  const [open, cutOff] = [await it.draft(), await it.draft('tko_2')]
+  const { localEpoch: former } = it.state
+  const { source } = it.store.getHandoffDraftForHost(cutOff.draftId)!
+  const origin = { ...source, requestRef: `handoff:${cutOff.draftId}` }
+  const { workId } = it.accept({ origin, originKind: 'space_handoff' })
+  const changeTo = (localEpoch: string, orgId: string) => {
+    it.epoch.current = { localEpoch }
+    const prevEpochs = [
+      { localEpoch: former, orgId: 'o-1', sub: 's-1' },
+      { localEpoch: 'elsewhere', orgId: 'o-2', sub: 's-1' },
+    ]
+    const identity = { currentEpoch: () => ({ localEpoch, orgId, sub: 's-1', prevEpochs }) as never }
+    createTakeBackWorks(it.env, { identity, assistant: { followupClosedAt: () => null } }, it)()
+  }
+  const press = ({ draftId }: { draftId: string }) => codeOf(it.handoff.confirmHandoff(it.ctx(), draftId))
+  changeTo('elsewhere', 'o-2')
+  expect(await press(open)).toBe('WORK_NOT_FOUND')
+  changeTo('back', 'o-1')
+  expect([await press(open), await press(cutOff)]).toEqual(['ok', 'WORK_NOT_FOUND'])
+  it.store.requestCancel({ localEpoch: former, ownerUserId: '1' }, workId, { source: 'refused' })
+  changeTo('back', 'o-1')
+  expect(await press(cutOff)).toBe('WORK_STATE_CONFLICT')
 })
 
 test('the clean-up after a hand-over leaves alone what is not its own', async () => {

@@ -16,6 +16,7 @@ import { buildHandoffConfirmNotice, workNoticeMessageId } from '../reports/workN
 import type { Callers } from '../service/callers.ts'
 import type { WorkContext } from '../service/context.ts'
 import type { AcceptanceReceipt, WorkService } from '../service/index.ts'
+import { handoffRequestRef } from '../store/handoffDrafts.ts'
 import type { WorkStore } from '../store/index.ts'
 import type { HandoffDraft, Work, WorkScope } from '../store/records.ts'
 import { type HandoffMaterials, requireHandoff } from './handoffMaterials.ts'
@@ -65,7 +66,6 @@ const EXPIRED = '这张确认卡已经过期，需要的话再 @Oza 说一次'
 const GUIDANCE = '照 reply 告诉用户即可；不要说已经交出去了，也不要再调用别的提交类工具。'
 
 const conflict = (message: string, details = {}) => new WorkError('WORK_STATE_CONFLICT', message, details)
-const requestRefOf = (draftId: string) => `handoff:${draftId}`
 
 export function createHandoffService(
   { log }: Pick<Environment, 'log'>,
@@ -145,7 +145,8 @@ export function createHandoffService(
   }
 
   /** The work of a draft, if a press has got that far. */
-  const findAccepted = (draft: HandoffDraft) => store.findWorkByOrigin(draft, requestRefOf(draft.draftId))
+  const findAccepted = (draft: HandoffDraft) =>
+    store.findWorkByOrigin(draft, handoffRequestRef(draft.draftId))
 
   function confirmedBefore(workId: string): Confirmed {
     const title = store.getWorkForHost(workId)?.title ?? ''
@@ -203,7 +204,7 @@ export function createHandoffService(
     const receipt = await service
       .acceptDelegation({
         scope,
-        origin: { ...source, requestRef: requestRefOf(draftId) },
+        origin: { ...source, requestRef: handoffRequestRef(draftId) },
         // The card has named the workspace, so that the press is the user's choice.
         args: { target, contract, routingId, evidenceRefs, userChoice: true },
         requestFingerprint: contentHash({ handoff: draftId, target, contract }),

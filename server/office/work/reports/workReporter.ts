@@ -41,7 +41,7 @@ export interface WorkReporterNeeds {
 
 /** Brings results, and what works wait for, into the conversations to which they report: each once, and never into a turn. */
 export interface WorkReporter {
-  /** How often each thing was done. While one goes on, the next does nothing. */
+  /** How often each thing was done. While one goes on, the next does nothing. Fails while the works can't be read. */
   tick(): Promise<Record<string, number>>
 }
 
@@ -282,8 +282,6 @@ export function createWorkReporter(
           const action = await attempt(report)
           if (action) summary[action] = (summary[action] ?? 0) + 1
         }
-      } catch (error) {
-        log.warn('[ContinuousWorkReport] tick skipped:', messageOf(error))
       } finally {
         isBusy = false
       }

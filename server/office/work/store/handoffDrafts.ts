@@ -29,11 +29,19 @@ export interface HandoffDrafts {
     change: { to: HandoffDraftState; workId?: string | null; cardMessageId?: string | null },
   ): boolean
   expireHandoffDraftsForHost(nowIso: string): HandoffDraft[]
+  /**
+   * Takes those that still wait for an answer from these epochs into the present one. Where an answer was cut off, its
+   * work comes first.
+   */
+  takeOverHandoffDrafts(epochs: readonly string[], localEpoch: string): void
   /** The folder names of every workspace to which a hand-off was drafted. */
   listHandoffTargetWorkspacesForHost(): string[]
 }
 
 const MAX_DRAFTS = 200
+
+/** By which the work of a draft is found, once the user has agreed to it. */
+export const handoffRequestRef = (draftId: string) => `handoff:${draftId}`
 
 export function createHandoffDrafts({ prepare, now, inTransaction }: StoreParts): HandoffDrafts {
   const findOne = (sql: string, ...values: unknown[]) => {
@@ -128,6 +136,30 @@ export function createHandoffDrafts({ prepare, now, inTransaction }: StoreParts)
         }
         return overdue
       }),
+
+    takeOverHandoffDrafts(epochs, localEpoch) {
+      const hasWork = ({ localEpoch: epoch, ownerUserId, draftId }: HandoffDraft) =>
+        prepare(
+          'SELECT 1 FROM cw_works WHERE local_epoch = ? AND owner_user_id = ? AND origin_request_ref = ?',
+        ).get(epoch, ownerUserId, handoffRequestRef(draftId)) !== undefined
+      const waiting = `state = 'awaiting_confirm' AND local_epoch IN (SELECT value FROM json_each(?))`
+      const left = findAll(waiting, JSON.stringify(epochs)).filter((draft) => !hasWork(draft))
+      if (left.length === 0) return
+      inTransaction(() => {
+        for (const { draftId, routingId } of left) {
+          // What was offered then stays as it was written down, and is offered once more.
+          const offeredAnew = `wroute_${randomUUID()}`
+          prepare(`
+            INSERT INTO cw_routing (
+              routing_id, local_epoch, owner_user_id, origin_conversation_id, origin_request_ref, candidates_json, created_at
+            )
+            SELECT ?, ?, owner_user_id, origin_conversation_id, origin_request_ref, candidates_json, ?
+            FROM cw_routing WHERE routing_id = ?
+          `).run(offeredAnew, localEpoch, now(), routingId)
+          set(draftId, 'local_epoch = ?, routing_id = ? WHERE true', localEpoch, offeredAnew)
+        }
+      })
+    },
 
     listHandoffTargetWorkspacesForHost: () =>
       prepare('SELECT DISTINCT target_workspace_id FROM cw_handoff_drafts').pluck().all() as string[],

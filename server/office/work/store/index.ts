@@ -1,6 +1,7 @@
 import { closeSync, existsSync, openSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 import { WorkError } from '../../../../contracts/work/workError.ts'
+import { createComplaints } from '../../../base/complaints.ts'
 import type { Database } from '../../../base/data/databases.ts'
 import { prepareOnce } from '../../../base/data/preparedStatements.ts'
 import type { Environment } from '../../../base/environment.ts'
@@ -86,6 +87,7 @@ export function createWorkStore(
 
 /** A file that can't be used costs the delegated works, and nothing else. */
 function createDatabaseOpener({ databases, paths, log }: Environment): () => Database {
+  const complaints = createComplaints()
   let present: Database | null = null
   return () => {
     const file = join(paths.getSorvaneDir(), FILE_NAME)
@@ -93,10 +95,13 @@ function createDatabaseOpener({ databases, paths, log }: Environment): () => Dat
       // Opening alone already writes into a file.
       if (!present?.open) assertNotNewer(readVersion(file))
       present = databases.open(file, createSchema)
+      complaints.settle(file)
       return present
     } catch (error) {
       if (error instanceof WorkError || codeOf(error)?.match(/^SQLITE_(?:BUSY|LOCKED)/)) throw error
-      log.error('[ContinuousWork] The works cannot be read:', file, messageOf(error))
+      if (complaints.isNew(file, error)) {
+        log.error('[ContinuousWork] The works cannot be read:', file, messageOf(error))
+      }
       throw new WorkError(
         'WORK_TARGET_UNAVAILABLE',
         '委托工作的记录现在打不开，没有改动它。其他功能不受影响。',

@@ -193,8 +193,11 @@ test('the file of a newer program, or a damaged one, is left alone', () => {
 
   writeFileSync(file, 'no database, whatever the name says, and long enough to have a head of its own')
   const damaged = hash()
-  expect(() => store.getWorkForHost('w1')).toThrow('打不开')
+  fixture.env.logged.length = 0
+  // Whoever looks every two seconds would fill the log.
+  for (let look = 0; look < 3; look++) expect(() => store.getWorkForHost('w1')).toThrow('打不开')
   expect(hash()).toBe(damaged)
+  expect(fixture.env.logged).toEqual([expect.stringContaining('The works cannot be read')])
 })
 
 test('the database itself refuses what no work can be', () => {

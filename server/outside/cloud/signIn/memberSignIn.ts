@@ -37,6 +37,7 @@ export interface ReturnedSignIn {
 /** The member gets an account and a session, and the installation belongs to them from the first time on. */
 export function createMemberSignIn(needs: CloudNeeds, parts: Parts) {
   const { client, secrets, store, installation } = parts
+  const listeners = new Set<() => void>()
 
   /**
    * Answers who has signed in. A renewed token replaces the former at once: the cloud takes no other from now
@@ -116,6 +117,7 @@ export function createMemberSignIn(needs: CloudNeeds, parts: Parts) {
     await parts.deliveries.settleOwner()
     parts.resolveAuthBlock()
     void parts.deliveries.deliver({ entitlements, isForced: true })
+    for (const listener of listeners) listener()
     return generateToken(account)
   }
 
@@ -125,6 +127,12 @@ export function createMemberSignIn(needs: CloudNeeds, parts: Parts) {
   return {
     /** Answers the session token. */
     signIn: (returned: ReturnedSignIn): Promise<string> => inTurn(() => signIn(returned)),
+
+    /** For whoever has something to tell the cloud, which takes this installation's word again. Answers how to stop. */
+    onSignedIn(listener: () => void): () => void {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
 
     /** Who has signed in on another device, by the code with which the cloud sent them back. */
     exchangeCloudHandoff: (code: string, credentials: InstanceCredentials): Promise<CloudUser> =>

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { openBrowser } from '../../../../test/kit/browser.ts'
-import { createTestCloud, type TestCloud } from '../testCloud.ts'
+import { createTestCloud, restoreOlderBackup, type TestCloud } from '../testCloud.ts'
 import { beginSignIn, findSignInSecret } from './browserState.ts'
 
 test('a browser may take ten minutes, and proves only the sign-in that it began', () => {
@@ -60,13 +60,6 @@ test('what others have left here goes to nobody who comes over a network', async
   expect(scripted.requests.some(({ what }) => what === 'POST /api/auth/handoff')).toBe(false)
   await t.signIn()
 })
-
-/** As after a backup that was made before the last sign-in. */
-async function restoreOlderBackup(cloud: TestCloud): Promise<void> {
-  const { instance_id: instanceId, instance_token: encryptedToken } = cloud.kavroDb.getInstanceCredentials()!
-  await cloud.signIn()
-  cloud.kavroDb.saveInstanceCredentials({ instanceId, encryptedToken })
-}
 
 test('with outdated credentials the installation’s own member connects it anew, and nothing else changes', async () => {
   t = await createTestCloud()

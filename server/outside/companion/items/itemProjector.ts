@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { ITEM_KINDS, type ItemKind } from '../../../../contracts/body/item.ts'
 import { createTurns } from '../../../base/async/createTurns.ts'
+import { createComplaints } from '../../../base/complaints.ts'
 import { insertRow } from '../../../base/data/preparedStatements.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
@@ -106,7 +107,7 @@ export function createItemProjector(parts: ProjectorParts): ItemProjector {
   const asked = new Map<string, Promise<OneResult>>()
   /** What was read by itself during a round: what the round has of it may be older. */
   const readMeanwhile = new Set<string>()
-  const complaints = new Map<ItemKind, string>()
+  const complaints = createComplaints()
   let isStopped = false
   /** Devices begin anew once in a round that fills the mirror again, and not with every item. */
   let isFillingAgain = false
@@ -340,12 +341,12 @@ export function createItemProjector(parts: ProjectorParts): ItemProjector {
         if (batch.length === WRITTEN_AT_ONCE) await writeBatch()
       }
       if (batch.length > 0) await writeBatch()
-      complaints.delete(kind)
+      complaints.settle(kind)
     } catch (error) {
       // What can't be read is not gone. Once is enough until something else is wrong.
-      const complaint = messageOf(error)
-      if (complaints.get(kind) !== complaint) log.warn('[Touchpoints] source list failed', kind, complaint)
-      complaints.set(kind, complaint)
+      if (complaints.isNew(kind, error)) {
+        log.warn('[Touchpoints] source list failed', kind, messageOf(error))
+      }
       return { ...summary, failed: true }
     }
     if (!query.isFull) return summary

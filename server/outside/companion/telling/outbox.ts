@@ -1,4 +1,5 @@
 import type { Attention, ItemKind } from '../../../../contracts/body/item.ts'
+import { createComplaints } from '../../../base/complaints.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { OwnersBody } from '../bodies/kinds.ts'
@@ -64,6 +65,7 @@ export function createOutbox(log: Log, parts: OutboxParts): Outbox {
   let running: Promise<void> | null = null
   let isAskedAgain = false
   let isStopped = false
+  const complaints = createComplaints()
 
   const iso = (ms = now()) => new Date(ms).toISOString()
 
@@ -295,8 +297,9 @@ export function createOutbox(log: Log, parts: OutboxParts): Outbox {
       escalate()
       remind()
       await sendDue()
+      complaints.settle('tick')
     } catch (error) {
-      log.warn('[Touchpoints] outbox tick failed:', error)
+      if (complaints.isNew('tick', error)) log.warn('[Touchpoints] outbox tick failed:', error)
     }
   }
 

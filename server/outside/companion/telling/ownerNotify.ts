@@ -1,3 +1,4 @@
+import { createComplaints } from '../../../base/complaints.ts'
 import { parseJson } from '../../../base/data/jsonValues.ts'
 import type { Log } from '../../../base/log.ts'
 import type { OwnersBody } from '../bodies/kinds.ts'
@@ -42,6 +43,7 @@ export interface OwnerNotify {
 export function createOwnerNotify(log: Log, parts: OwnerNotifyParts): OwnerNotify {
   const { store, now } = parts
   const { prepare } = store
+  const complaints = createComplaints()
   const moveDelivery = createMoveDelivery(store)
 
   const settingOf = (ownerUserId: string) => ({
@@ -111,9 +113,11 @@ export function createOwnerNotify(log: Log, parts: OwnerNotifyParts): OwnerNotif
 
   function guarded<Answer>(words: string, neutral: Answer, work: () => Answer): Answer {
     try {
-      return work()
+      const answer = work()
+      complaints.settle(words)
+      return answer
     } catch (error) {
-      log.warn(`[Touchpoints] ${words}:`, error)
+      if (complaints.isNew(words, error)) log.warn(`[Touchpoints] ${words}:`, error)
       return neutral
     }
   }

@@ -1,18 +1,24 @@
 import { join } from 'node:path'
 import { createRetry } from '../../../base/async/createRetry.ts'
+import { createComplaints } from '../../../base/complaints.ts'
 import { canonicalJson } from '../../../base/data/canonicalJson.ts'
 import { recordOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { messageOf } from '../../../base/errors.ts'
+import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Cloud } from '../../cloud/index.ts'
 import type { OwnMailbox } from '../ownMailbox.ts'
 
 export interface BindingReceiptsNeeds {
-  cloud: Pick<Cloud, 'isKavroOAuthConfigured' | 'putMailBinding' | 'resolveInstanceCredentials'>
+  cloud: Pick<
+    Cloud,
+    'isKavroOAuthConfigured' | 'onSignedIn' | 'putMailBinding' | 'resolveInstanceCredentials'
+  >
 }
 
 /** One change often brings the next: a password is tried, and then the mailbox is connected. */
 const PAUSE_MS = 1000
+/** Only a sign-in changes the cloud's mind, and is a reason to tell it by itself. */
+const REFUSED_PAUSE_MS = 3_600_000
 
 /**
  * Tells the cloud how far its member has come with the mailbox that it has delivered. What it has accepted is kept, so
@@ -25,6 +31,7 @@ export function relayBindingReceipts(
 ): void {
   const { closing, log, paths, stateFiles } = env
   const path = () => join(paths.getSorvaneDir(), 'mail-binding-receipts.json')
+  const complaints = createComplaints()
   let timer: NodeJS.Timeout | null = null
 
   async function report(): Promise<void> {
@@ -53,12 +60,21 @@ export function relayBindingReceipts(
     )
   }
 
-  const reportOrRetry = () =>
-    report().catch((error) => {
-      log.warn('[Mail] The organisation has not heard of the mailbox yet:', messageOf(error))
-      retry()
-    })
-  const retry = createRetry(env, 'tell the organisation of the mailbox', reportOrRetry)
+  async function reportOrRetry(): Promise<void> {
+    try {
+      await report()
+      complaints.settle('mailbox')
+    } catch (error) {
+      if (complaints.isNew('mailbox', error)) {
+        log.warn('[Mail] The organisation has not heard of the mailbox yet:', messageOf(error))
+      }
+      const tryAgain = codeOf(error) === 'KAVRO_CLOUD_REFUSED' ? retryRefused : retry
+      tryAgain()
+    }
+  }
+  const words = 'tell the organisation of the mailbox'
+  const retry = createRetry(env, words, reportOrRetry)
+  const retryRefused = createRetry(env, words, reportOrRetry, REFUSED_PAUSE_MS)
 
   function reportSoon(): void {
     if (timer) clearTimeout(timer)
@@ -66,8 +82,11 @@ export function relayBindingReceipts(
   }
 
   mailBindingEvents.on('changed', reportSoon)
+  // One that was connected anew is new to the cloud, too.
+  const stopListening = needs.cloud.onSignedIn(reportSoon)
   closing.add('what the organisation hears of the mailbox', () => {
     mailBindingEvents.off('changed', reportSoon)
+    stopListening()
     if (timer) clearTimeout(timer)
   })
   // The last process may have ended before it could.

@@ -30,6 +30,8 @@ export interface FrozenMail extends Recipients {
   /** Of the mail that it answers. */
   inReplyTo?: string
   references?: string[]
+  /** Whom its head names, where some of them have it already. */
+  addressed?: Recipients
 }
 
 /** Where a mail comes from. */

@@ -12,6 +12,7 @@ import { hasBlockedRecipient, readMailPolicy } from '../writing/mailPolicy.ts'
 import { MOST_RETRIES, nextTry } from './nextTry.ts'
 import type { RememberFiles } from './rememberFiles.ts'
 import { sendOverSmtp } from './sendOverSmtp.ts'
+import { createWriteForRest } from './writeForRest.ts'
 
 export interface SendingNeeds {
   cloud: Pick<Cloud, 'isMemberRefused'>
@@ -42,11 +43,9 @@ export type SendHeldMail = (
 /** After these the mailbox is of no use until its owner gives another password. */
 const OF_THE_PASSWORD = ['auth_failed', 'smtp_disabled']
 
-export function createSendHeldMail(
-  { log }: Pick<Environment, 'log'>,
-  needs: SendingNeeds,
-  { store, files, ownMailbox, rememberFiles, tell, now }: Parts,
-) {
+export function createSendHeldMail({ log }: Pick<Environment, 'log'>, needs: SendingNeeds, parts: Parts) {
+  const { store, files, ownMailbox, rememberFiles, tell, now } = parts
+  const writeForRest = createWriteForRest({ log }, parts)
   /** Whatever else stands there as being sent was left by a process that is gone. */
   const onTheirWay = new Map<string, Promise<MailRow>>()
 
@@ -86,6 +85,8 @@ export function createSendHeldMail(
     }
     const outcome = await sendOverSmtp(files, { row, mail, mailbox, password }, noteLeaving)
     const rejected = JSON.stringify(outcome.rejected)
+    const present = store.get(row.id) ?? row
+    const { retries_left: retriesLeft, approval_source: approval } = present
     if (outcome.isSent) {
       store.move(row.id, ['sending'], {
         state: 'sent',
@@ -94,6 +95,8 @@ export function createSendHeldMail(
         rejected,
       })
       tell(row.id)
+      const isOnlyForNow = retriesLeft === null && approval !== 'user'
+      if (outcome.deferred.length > 0 && !isOnlyForNow) await writeForRest(present, mail, outcome.deferred)
       return rememberFiles(row.id, mail)
     }
     const { errorCode, words, isTemporary } = outcome
@@ -105,7 +108,6 @@ export function createSendHeldMail(
     }
     // Last: from here on somebody may send it again.
     const hasStayed = errorCode !== OUTCOME_UNKNOWN
-    const { retries_left: retriesLeft, approval_source: approval } = store.get(row.id) ?? row
     const next = isTemporary ? nextTry(retriesLeft, now()) : approval === 'user' && { retries_left: null }
     store.move(row.id, ['sending'], {
       state: 'failed',

@@ -20,7 +20,11 @@ export type SmtpOutcome = {
   /** Whom the server has refused; the others get the mail. */
   rejected: string[]
 } & (
-  | { isSent: true }
+  | {
+      isSent: true
+      /** Those of the rejected whom it may still serve later. */
+      deferred: string[]
+    }
   /** After a temporary failure the same mail may still be taken later, and certainly hasn't been yet. */
   | { isSent: false; errorCode: string; words: string; isTemporary: boolean }
 )
@@ -49,8 +53,13 @@ export async function sendOverSmtp(
   })
   try {
     for (const { sha256 } of mail.attachments) handles.push(await files.open(row.id, sha256))
-    const { rejected } = await transport.sendMail(compose(row, mail, handles))
-    return { isSent: true, rejected: rejected.map(String) }
+    const { rejected, rejectedErrors = [] } = await transport.sendMail(compose(row, mail, handles))
+    const deferred = rejectedErrors.filter(({ responseCode }) => isForTheMoment(responseCode))
+    return {
+      isSent: true,
+      rejected: rejected.map(String),
+      deferred: deferred.flatMap(({ recipient = [] }) => recipient),
+    }
   } catch (error) {
     // An answer, even one that refuses, is certain.
     const { responseCode, rejected } = error as { responseCode?: unknown; rejected?: unknown }
@@ -60,7 +69,7 @@ export async function sendOverSmtp(
       isSent: false,
       errorCode: isUnknown ? OUTCOME_UNKNOWN : classifyMailError(error),
       isTemporary: isAnswered
-        ? responseCode >= 400 && responseCode < 500
+        ? isForTheMoment(responseCode)
         : !isUnknown && NO_LINE.includes(codeOf(error) ?? ''),
       words: messageOf(error),
       rejected: listOf(rejected).map(String),
@@ -71,14 +80,17 @@ export async function sendOverSmtp(
   }
 }
 
+const isForTheMoment = (responseCode = 0) => responseCode >= 400 && responseCode < 500
+
 function compose(row: MailRow, mail: FrozenMail, handles: readonly FileHandle[]): SendMailOptions {
-  const { to, cc, fromName, subject, body, attachments, inReplyTo, references } = mail
+  const { fromName, subject, body, attachments, inReplyTo, references } = mail
+  const { to, cc } = mail.addressed ?? mail
   const automatic = AUTOMATIC[row.source]
   return {
     from: { name: fromName, address: row.from_address },
     to: to.map((address) => ({ name: '', address })),
     cc: cc.map((address) => ({ name: '', address })),
-    envelope: { from: row.from_address, to: [...to, ...cc] },
+    envelope: { from: row.from_address, to: [...mail.to, ...mail.cc] },
     messageId: row.message_id,
     subject,
     text: body,

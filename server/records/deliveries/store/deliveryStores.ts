@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { createComplaints } from '../../../base/complaints.ts'
 import type { Database } from '../../../base/data/databases.ts'
 import { prepareOnce } from '../../../base/data/preparedStatements.ts'
 import type { Environment } from '../../../base/environment.ts'
@@ -43,6 +44,7 @@ export interface DeliveryStores {
 
 export function createDeliveryStores({ paths, databases, stateFiles, log }: Environment): DeliveryStores {
   const stores = new Map<string, DeliveryStore>()
+  const complaints = createComplaints()
   const pathOf = (projectName: string) => join(paths.getProjectStateDir(projectName), DELIVERY_DB_FILENAME)
 
   function open(path: string): Database {
@@ -76,9 +78,13 @@ export function createDeliveryStores({ paths, databases, stateFiles, log }: Envi
     try {
       const tables = ['deliveries', 'delivery_requests', 'delivery_undo_ops']
       const ofAny = tables.map((table) => `(SELECT workspace_id FROM ${table} LIMIT 1)`).join(', ')
-      return open(path).prepare<[], string | null>(`SELECT coalesce(${ofAny})`).pluck().get() ?? []
+      const key = open(path).prepare<[], string | null>(`SELECT coalesce(${ofAny})`).pluck().get()
+      complaints.settle(path)
+      return key ?? []
     } catch (error) {
-      log.warn('[Delivery] a delivery database could not be opened', { path, error: messageOf(error) })
+      if (complaints.isNew(path, error)) {
+        log.warn('[Delivery] a delivery database could not be opened', { path, error: messageOf(error) })
+      }
       return []
     }
   }

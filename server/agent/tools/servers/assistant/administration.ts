@@ -5,12 +5,16 @@ import type { Catalogue, Workspace } from '../../../../workspaces/catalogue/inde
 import type { Confirmations } from '../../../permissions/index.ts'
 import type { ToolServerRun } from '../../../runs/index.ts'
 import { type ToolAnswer, toolAnswer } from '../../builtInTool.ts'
+import { mcpToolName } from '../../registry/mcpToolName.ts'
 import { getSystemToolMetadata } from '../../registry/systemToolRegistry.ts'
 
 export interface AdministrationNeeds {
   assistant: { mivoAuditLogger: Pick<MivoAuditLogger, 'note'> }
   catalogue: Pick<Catalogue, 'listProjectsMetadata'>
-  permissions: Pick<Confirmations, 'createConfirmationTool' | 'createTakeApproval' | 'previewAnswer'>
+  permissions: Pick<
+    Confirmations,
+    'createConfirmationTool' | 'createTakeApproval' | 'previewAnswer' | 'readConfirmationPlan'
+  >
 }
 
 type DeclareTool = ReturnType<Confirmations['createConfirmationTool']>
@@ -52,9 +56,26 @@ export function createAdministration(
       options,
     )
 
+  /** What the user has agreed to, of the call that is being carried out. */
+  const planOf = (tool: string, input: Record<string, unknown>) =>
+    needs.permissions.readConfirmationPlan({
+      input,
+      toolName: mcpToolName(server, tool),
+      context: actor.confirmationContext,
+      states: ['executing'],
+    })
+
   return {
     declare,
     takeApproval: needs.permissions.createTakeApproval(server, actor),
+    planOf,
+    /** The id of the previewed plan stands in the confirmation, too, should the call not repeat it. */
+    agreedPlanId(tool: string, input: { planId?: string | undefined } & Record<string, unknown>): string {
+      const { echo } = planOf(tool, input)
+      const agreed = input.planId ?? echo.planId
+      if (typeof agreed === 'string') return agreed
+      throw new AppError('PLAN_ID_REQUIRED', '请回传已预览的 planId', { statusCode: 400 })
+    },
     preview: needs.permissions.previewAnswer,
     /** Who does it, for the organisation's records. */
     by: { actor: actor.userId },

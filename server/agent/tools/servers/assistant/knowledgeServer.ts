@@ -4,31 +4,27 @@ import type { Skills } from '../../../../office/skills/index.ts'
 import type { Sessions } from '../../../../workspaces/sessions/index.ts'
 import type { Confirmations } from '../../../permissions/index.ts'
 import type { MakeTools } from '../../../runs/index.ts'
-import { mcpToolName } from '../../registry/mcpToolName.ts'
 import { READ_ONLY } from '../frame/toolCallLog.ts'
 import { type AdministrationNeeds, createAdministration } from './administration.ts'
 
 export interface KnowledgeServerNeeds extends AdministrationNeeds {
   assistant: AdministrationNeeds['assistant'] & Pick<Assistant, 'mivoSkillService'>
-  permissions: AdministrationNeeds['permissions'] &
-    Pick<Confirmations, 'confirmationInstruction' | 'readConfirmationPlan'>
+  permissions: AdministrationNeeds['permissions'] & Pick<Confirmations, 'confirmationInstruction'>
   sessions: Pick<Sessions, 'getSessionsSummary'>
   skills: Pick<Skills, 'listInstalledSkills'>
 }
 
-const SERVER = 'knowledge'
 const SKILLS_SHOWN = 20
 const workspaceId = z.string().describe('The key of a workspace')
 
 /** Lets the assistant learn how a workspace is used, never what is in its files, and make skills of it. */
 export function createKnowledgeServer(needs: KnowledgeServerNeeds): MakeTools {
   return (run) => {
-    const { actor } = run
-    const { userId } = actor
+    const { userId } = run.actor
     const { mivoSkillService: drafts } = needs.assistant
-    const { declare, takeApproval, preview, by, findWorkspace, done } = createAdministration(
+    const { declare, takeApproval, planOf, preview, by, findWorkspace, done } = createAdministration(
       needs,
-      { server: SERVER, kind: 'knowledge' },
+      { server: 'knowledge', kind: 'knowledge' },
       run,
     )
 
@@ -103,12 +99,7 @@ export function createKnowledgeServer(needs: KnowledgeServerNeeds): MakeTools {
             const message = needs.permissions.confirmationInstruction({ tokenOnly: true })
             return preview({ action: 'deploy_skill', deployed: false, skillName: name }, message)
           }
-          const { summary } = needs.permissions.readConfirmationPlan({
-            input,
-            toolName: mcpToolName(SERVER, 'deploy_skill'),
-            context: actor.confirmationContext,
-            states: ['executing'],
-          })
+          const { summary } = planOf('deploy_skill', input)
           const options = { ...by, userId, expectedTreeHash: String(summary.sourceTreeHash) }
           const deployed = await drafts.publishSkill({ name, reason, confirm: true }, options)
           return done('deploy_skill', `Mivo deployed skill ${name}`, { skillName: name }, deployed)

@@ -1,20 +1,17 @@
 import { z } from 'zod'
-import { AppError } from '../../../../base/errors.ts'
 import type { Academy } from '../../../../office/academy/index.ts'
 import type { Assistant } from '../../../../office/assistant/index.ts'
 import type { PlaybookRecord, Playbooks } from '../../../../office/playbooks/index.ts'
 import type { Confirmations } from '../../../permissions/index.ts'
 import type { ToolServerRun } from '../../../runs/index.ts'
 import { toolAnswer } from '../../builtInTool.ts'
-import { mcpToolName } from '../../registry/mcpToolName.ts'
 import { READ_ONLY } from '../frame/toolCallLog.ts'
 import type { AdministrationNeeds, createAdministration } from './administration.ts'
 
 export interface PlaybookToolsNeeds extends AdministrationNeeds {
   academy: Pick<Academy, 'loadClassroom'>
   assistant: AdministrationNeeds['assistant'] & Pick<Assistant, 'associateBlueprintConversation'>
-  permissions: AdministrationNeeds['permissions'] &
-    Pick<Confirmations, 'confirmationInstruction' | 'readConfirmationPlan'>
+  permissions: AdministrationNeeds['permissions'] & Pick<Confirmations, 'confirmationInstruction'>
   playbooks: Pick<
     Playbooks,
     | 'buildPlaybook'
@@ -26,7 +23,6 @@ export interface PlaybookToolsNeeds extends AdministrationNeeds {
   >
 }
 
-const SERVER = 'workspace-admin'
 const playbookId = z.string().describe('As list_org_playbooks names it')
 const planId = z.string().optional().describe('Of the preview that the user has agreed to')
 const NOT_READY = '请先处理预览中的冲突、缺口或基线核对事项'
@@ -34,7 +30,7 @@ const NOT_READY = '请先处理预览中的冲突、缺口或基线核对事项'
 /** With these the assistant sets up a whole office, and brings it up to date. */
 export function createPlaybookTools(
   needs: PlaybookToolsNeeds,
-  { declare, takeApproval, preview, done }: ReturnType<typeof createAdministration>,
+  { declare, takeApproval, agreedPlanId, preview, done }: ReturnType<typeof createAdministration>,
   { actor }: Pick<ToolServerRun, 'actor'>,
 ) {
   const { academy, assistant, permissions, playbooks } = needs
@@ -54,22 +50,6 @@ export function createPlaybookTools(
     } finally {
       leave()
     }
-  }
-
-  /** What the user has agreed to stands in the confirmation, too, should the call not repeat it. */
-  function agreedPlan(
-    tool: string,
-    input: { planId?: string | undefined } & Record<string, unknown>,
-  ): string {
-    const { echo } = permissions.readConfirmationPlan({
-      input,
-      toolName: mcpToolName(SERVER, tool),
-      context: actor.confirmationContext,
-      states: ['executing'],
-    })
-    const agreed = input.planId ?? echo.planId
-    if (typeof agreed === 'string') return agreed
-    throw new AppError('PLAN_ID_REQUIRED', '请回传已预览的 planId', { statusCode: 400 })
   }
 
   return [
@@ -102,7 +82,7 @@ export function createPlaybookTools(
         const playbook = await playbooks.loadPlaybook(input.playbookId)
         return talkingAbout(playbook, { isFirst: true }, async () => {
           if (takeApproval('apply_org_playbook', input)) {
-            const planId = agreedPlan('apply_org_playbook', input)
+            const planId = agreedPlanId('apply_org_playbook', input)
             const built = await playbooks.buildPlaybook(playbook, { planId, actor: userId, userId })
             return toolAnswer({ ok: true, executed: true, data: built })
           }
@@ -157,7 +137,7 @@ export function createPlaybookTools(
         return talkingAbout(playbook, { isFirst: false }, async () => {
           const { id, manifest, manifestHash } = playbook
           if (takeApproval('update_org_playbook', input)) {
-            const planId = agreedPlan('update_org_playbook', input)
+            const planId = agreedPlanId('update_org_playbook', input)
             const result = await playbooks.updatePlaybook(playbook, { planId, actor: userId })
             const metadata = { planId, manifestHash, status: result.status }
             return done('update_org_playbook', `Updated blueprint ${id}`, metadata, result, {

@@ -4,22 +4,18 @@ import { AppError } from '../../../../base/errors.ts'
 import { firstCharacters } from '../../../../base/text/clipText.ts'
 import type { Assistant } from '../../../../office/assistant/index.ts'
 import type { Skills } from '../../../../office/skills/index.ts'
-import type { Confirmations } from '../../../permissions/index.ts'
 import type { MakeTools } from '../../../runs/index.ts'
-import { mcpToolName } from '../../registry/mcpToolName.ts'
 import { READ_ONLY } from '../frame/toolCallLog.ts'
 import { type AdministrationNeeds, createAdministration } from './administration.ts'
 
 export interface SkillServerNeeds extends AdministrationNeeds {
   assistant: AdministrationNeeds['assistant'] & Pick<Assistant, 'mivoSkillService'>
-  permissions: AdministrationNeeds['permissions'] & Pick<Confirmations, 'readConfirmationPlan'>
   skills: Pick<
     Skills,
     'getGlobalSkillInfo' | 'installFromGlobalPool' | 'restoreInstallation' | 'scanDirectory'
   >
 }
 
-const SERVER = 'skill-admin'
 const PREVIEW_CHARS = 400
 const EXAMPLES_SHOWN = 3
 /** In the order in which a preview names them. */
@@ -44,9 +40,9 @@ export function createSkillServer(paths: AppPaths, needs: SkillServerNeeds): Mak
     const { skills } = needs
     const { mivoSkillService: drafts } = needs.assistant
     const { actor } = run
-    const { declare, takeApproval, preview, by, findWorkspace, done } = createAdministration(
+    const { declare, takeApproval, planOf, preview, by, findWorkspace, done } = createAdministration(
       needs,
-      { server: SERVER, kind: 'skill management' },
+      { server: 'skill-admin', kind: 'skill management' },
       run,
     )
 
@@ -62,15 +58,6 @@ export function createSkillServer(paths: AppPaths, needs: SkillServerNeeds): Mak
       const advice = 'Publish it first with publish_skill.'
       throw notFound(`Skill not found in the global pool: ${name}. ${advice}`)
     }
-
-    /** What the user has agreed to, of the call that is being carried out. */
-    const planOf = (tool: string, input: Record<string, unknown>) =>
-      needs.permissions.readConfirmationPlan({
-        input,
-        toolName: mcpToolName(SERVER, tool),
-        context: actor.confirmationContext,
-        states: ['executing'],
-      })
 
     return [
       declare(

@@ -60,7 +60,7 @@ export function createWorkspaceAdminServer(
       { server: 'workspace-admin', kind: 'workspace management' },
       run,
     )
-    const { declare, takeApproval, preview, by, findWorkspace, done } = administration
+    const { declare, takeApproval, agreedPlanId, preview, by, findWorkspace, done } = administration
 
     async function summarize(workspace: Workspace) {
       const { id, name, displayName, type, description, fullPath, sessions, sessionMeta } = workspace
@@ -196,17 +196,15 @@ export function createWorkspaceAdminServer(
           planId: z.string().optional().describe('Of the preview that the user has agreed to'),
         },
         async (input) => {
-          const { action = 'archive', planId } = input
+          const { action = 'archive' } = input
           // An archived one is on no list.
           const workspaceId =
             action === 'restore' ? input.workspaceId : (await findWorkspace(input.workspaceId)).name
           const request = { workspaceId, action, userId }
           if (takeApproval('manage_workspace_lifecycle', input)) {
-            if (planId) {
-              const data = await playbooks.changeWorkspace({ ...request, planId })
-              return toolAnswer({ ok: true, executed: true, data })
-            }
-            throw new AppError('PLAN_ID_REQUIRED', '请回传已预览的 planId', { statusCode: 400 })
+            const planId = agreedPlanId('manage_workspace_lifecycle', input)
+            const data = await playbooks.changeWorkspace({ ...request, planId })
+            return toolAnswer({ ok: true, executed: true, data })
           }
           const plan = await playbooks.planWorkspaceLifecycle(request)
           const message = `${permissions.confirmationInstruction()} Confirm with planId="${plan.id}".`

@@ -31,7 +31,9 @@ const mail = {
 
 const DRAFTED = '邮件已放进待发箱，没有发出。用户可以在那里查看、发出或丢弃它。'
 const sentTo = (rejected: readonly string[]) =>
-  rejected.length > 0 ? `邮件已发出，但服务器拒绝了这些收件人：${rejected.join('、')}。` : '邮件已发出。'
+  rejected.length > 0
+    ? `邮件已发出，但服务器没有接受这些收件人：${rejected.join('、')}。其中只是暂时收不了信的，系统会单独再发给他们，不用重发；进展在待发箱里。`
+    : '邮件已发出。'
 
 /** Lets an agent write mails as the owner of the installation, who sees each before it leaves. */
 export function createMailServer(log: Log, needs: MailServerNeeds): MakeTools {

@@ -70,7 +70,14 @@ test('only files below the root are read, no links and nothing huge', async () =
   for (const path of ['', '/etc/passwd', '../x', 'a//b', './registry.json', 'releases\\R1', 'releases/']) {
     await expect(read(path)).rejects.toThrow('Invalid master-data path')
   }
-  await expect(read('releases/missing.json')).rejects.toThrow('ENOENT')
+  // In words that say nothing of this machine, also where nobody has any master data yet.
+  const missing = (path: string) => ({
+    code: 'MASTER_DATA_INVALID',
+    message: `Master-data file is missing: ${path}`,
+  })
+  await expect(read('releases/missing.json')).rejects.toMatchObject(missing('releases/missing.json'))
+  const nowhere = join(masterRoot, 'none')
+  await expect(inspect({ masterRoot: nowhere })).rejects.toMatchObject(missing('registry.json'))
 
   const limit = 32 * 1024 * 1024
   writeFileSync(join(masterRoot, 'large'), '')

@@ -3,7 +3,7 @@ import { constants } from 'node:fs'
 import { lstat, open, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
-import { AppError } from '../../../../base/errors.ts'
+import { AppError, codeOf } from '../../../../base/errors.ts'
 import { normalizeDatasetId } from '../../../ledger/cites.ts'
 import { parseRowsJson } from '../../writes/parseRowsJson.ts'
 
@@ -38,6 +38,16 @@ export function joinPackagePath(folder: string, path: string): string {
 /** The bytes of a file below the master-data root. Packages come from outside, so no path and no link leads away. */
 export async function readPackageFile(masterRoot: string, path: string): Promise<Buffer> {
   if (!isPackagePath(path)) throw invalidPackage('Invalid master-data path')
+  try {
+    return await readBelow(masterRoot, path)
+  } catch (error) {
+    // The system's own words would name a folder of this machine.
+    if (!['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '')) throw error
+    throw invalidPackage(`Master-data file is missing: ${path}`, error)
+  }
+}
+
+async function readBelow(masterRoot: string, path: string): Promise<Buffer> {
   let target = await realpath(masterRoot)
   for (const part of path.split('/')) {
     target = join(target, part)
