@@ -17,6 +17,7 @@ type Step = [words: string, run: (system: System, env: Environment) => unknown]
 const FOUNDATION: Step[] = [
   // Before anything is read or opened: its old names would lead nowhere.
   ['find everything again in a data folder that was copied or moved', ({ place }) => place.settle()],
+  ['let workspaces keep their things whose folders were renamed', ({ place }) => place.followAtStart()],
   [
     'make sure that secrets of the cloud can be enciphered',
     ({ cloud }) => cloud.assertKavroEncryptionReady(),

@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { zipSync } from 'fflate'
@@ -13,6 +13,7 @@ import type { ModelRequest } from './kit/scriptedModel.ts'
 
 const DELIVER = `mkdir -p 'out/周报' && echo '{"schema":1,"entry":"a.html"}' > 'out/周报/mivo.deliverable.json'
   date +%N > 'out/周报/a.html'`
+const REPORTS = '季度 100% #1'
 const TOOL_PROGRAM = fileURLToPath(new URL('./kit/toolProgram.ts', import.meta.url))
 
 let house: DelegatingHouse
@@ -129,6 +130,32 @@ test('a report is taken back and brought back, written again at night, and made 
     .toMatchObject([{ messageKind: 'work_result', content: expect.stringContaining('周汇总（第 1 版）') }])
 })
 
+test('workspaces whose folders people rename keep all of it', async () => {
+  const { workspaceRoot } = house.server
+  const places = [REPORTS, '费用']
+  const listed = async () => {
+    const projects = await house.server.json('GET', '/api/projects')
+    return projects.map(({ id }: { id: string }) => id).sort()
+  }
+  const rename = async (from: string[], to: string[]) => {
+    for (const [index, name] of from.entries()) {
+      renameSync(join(workspaceRoot, name), join(workspaceRoot, to[index]!))
+    }
+    await expect.poll(listed, { timeout: PATIENCE_MS }).toEqual(['mivo', ...to].sort())
+  }
+  const before = await readHouse(workspaceRoot)
+  const others = ['年度 100% #2', '花销']
+  await rename(places, others)
+  let told = JSON.stringify(await readHouse(workspaceRoot, others))
+  for (const [index, name] of others.entries()) {
+    told = told.replaceAll(name, places[index]!)
+    told = told.replaceAll(encodeURIComponent(name), encodeURIComponent(places[index]!))
+  }
+  expect(JSON.parse(told)).toEqual(before)
+  await rename(others, places)
+  expect(await readHouse(workspaceRoot)).toEqual(before)
+})
+
 test('a copy at another path has all of it and goes on, and the original stays as it is', async () => {
   const { workspaceRoot: original } = house.server
   await post('mivo/skills', { name: 'monthly', description: '写月报' })
@@ -162,7 +189,7 @@ test('a copy at another path has all of it and goes on, and the original stays a
 const keyOf = (folder: string) => folder.slice(1).replaceAll('/', '-')
 
 /** What every room answers, with one word for the place of the data folder. */
-async function readHouse(root: string): Promise<unknown> {
+async function readHouse(root: string, names = [REPORTS, '费用']): Promise<unknown> {
   const answers: Record<string, unknown> = {}
   const read = async (path: string) => {
     const answer = await house.server.json('GET', `/api/${path}`)
@@ -180,7 +207,7 @@ async function readHouse(root: string): Promise<unknown> {
     'academy/lessons',
   ]
   for (const path of ofHouse) await read(path)
-  for (const name of ['季度 100% #1', '费用', 'mivo']) {
+  for (const name of [...names, 'mivo']) {
     const key = encodeURIComponent(keyOf(join(root, name)))
     const project = `projects/${key}`
     await read(`files/resolve?project=${key}&paths=${encodeURIComponent('周汇总.md,out/周报/a.html')}`)
@@ -194,7 +221,7 @@ async function readHouse(root: string): Promise<unknown> {
     for (const what of ['tasks', 'runs']) await read(`workspace-tasks/${encodeURIComponent(name)}/${what}`)
     await read(`workspace-skills/effective?workspace=${encodeURIComponent(join(root, name))}`)
   }
-  const names = [
+  const places = [
     root,
     encodeURIComponent(root),
     keyOf(root),
@@ -203,7 +230,7 @@ async function readHouse(root: string): Promise<unknown> {
   ]
   // A tool has told its variables, among them where the agent program keeps notes for a while.
   const told = JSON.stringify(answers).replace(/CHILD_NOTES_DIR[\\"]+:[^,]+/g, '')
-  return JSON.parse(names.reduce((text, name) => text.replaceAll(name, 'HERE'), told))
+  return JSON.parse(places.reduce((text, place) => text.replaceAll(place, 'HERE'), told))
 }
 
 function contentsOf(folder: string): Map<string, string> {

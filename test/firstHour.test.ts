@@ -254,9 +254,10 @@ test('a colleague gives the lesson, and each step is the user’s own', async ()
 
   expect(readState().lessons[lessonId].binding).toMatchObject({ workspaceId })
   // Nobody is led to a place that is no longer there.
-  renameSync(folder, `${folder} of old`)
+  const away = `${server.workspaceRoot} away`
+  renameSync(folder, away)
   expect((await lesson()).binding).toBeNull()
-  renameSync(`${folder} of old`, folder)
+  renameSync(away, folder)
   expect((await lesson()).binding).toMatchObject({ workspaceId })
   const path = `/api/projects/${encodeURIComponent(workspaceId)}`
   await server.json('DELETE', path, { force: true, deleteWorkspace: true })

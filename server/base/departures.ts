@@ -25,7 +25,7 @@ export interface Departures {
 export interface Arrivals {
   /**
    * A workspace is new, or back from the archive, from another place or with its disk. Where people have only renamed its
-   * folder, while the server ran, it is told what it was before.
+   * folder, it is told what it was before: all that is stored by its path or key has followed already.
    */
   workspace: Occasion<{
     projectName: string

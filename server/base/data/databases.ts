@@ -3,6 +3,7 @@ import { dirname, resolve } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import type { Closing } from '../closing.ts'
 import { codeOf } from '../errors.ts'
+import { isPathInside } from '../files/pathInside.ts'
 
 export type Database = Sqlite.Database
 
@@ -31,6 +32,8 @@ export interface Databases {
   open(path: string, createSchema?: (database: Database) => void, options?: OpenOptions): Database
   /** Closes one file before the server stops, so that its folder can be moved or removed. */
   close(path: string): void
+  /** The same with all that lie in a folder. */
+  closeIn(folder: string): void
 }
 
 export function createDatabases(closing: Closing): Databases {
@@ -77,6 +80,9 @@ export function createDatabases(closing: Closing): Databases {
       return database
     },
     close: (path) => close(resolve(path)),
+    closeIn(folder) {
+      for (const file of [...open.keys()]) if (file !== IN_MEMORY && isPathInside(folder, file)) close(file)
+    },
   }
 }
 

@@ -248,6 +248,7 @@ export function createStaff(needs: StaffNeeds, folders: EmployeeFolders): Staff 
     },
 
     async moveStaff(before, now) {
+      if (before === now) return
       for (const { id: employeeId } of await staff.listEmployees({ workspaceId: before })) {
         await staff.assignEmployee({ employeeId, workspaceId: now })
         await staff.unassignEmployee({ employeeId, workspaceId: before })

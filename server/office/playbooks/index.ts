@@ -86,6 +86,8 @@ export function createPlaybooks(env: Environment, needs: PlaybooksNeeds): Playbo
     return createWorkspaceLifecycle(env, needs, { guards, lock, states })
   })
   env.arrivals.workspace.add(async ({ folder }) => {
+    // An archived one may have been renamed.
+    await guards.renameAfterMove()
     if (existsSync(guards.journalPath(resolve(folder)))) await (await getLifecycle()).welcomeBack(folder)
   })
 

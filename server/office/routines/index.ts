@@ -145,7 +145,13 @@ export function createRoutines(
     dispatcher,
   })
 
-  env.arrivals.workspace.add(({ projectName }) => runtime.registerTaskWorkspace(projectName))
+  env.arrivals.workspace.add(async ({ projectName, folder, formerly }) => {
+    if (formerly) {
+      const { tasks } = await tasksFile.loadTasksConfig(folder)
+      await confirmed.followFolder(tasks, { before: formerly.folder, now: folder })
+    }
+    await runtime.registerTaskWorkspace(projectName)
+  })
   const parts = { ...runtime, ...stores, ...service, ...versions, ...memory, ...hosting }
   return {
     ...parts,

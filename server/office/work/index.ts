@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
 import type { VerifiedRoom } from '../../agent/rooms/index.ts'
 import { atFirstUse, functionsAtFirstUse } from '../../base/async/atFirstUse.ts'
@@ -92,6 +93,9 @@ export function createWork(
   { clock = systemClock }: { clock?: Clock } = {},
 ): Work {
   const store = createWorkStore(env, needs, clock)
+  env.arrivals.workspace.add(({ projectName, folder, formerly }) => {
+    if (formerly) store.followFolderName(projectName, basename(folder))
+  })
   const notices = createNoticeWriter(needs)
   const withdrawn = createWithdrawnResults(needs)
   const namesOf = createResolveWorkNames(needs)

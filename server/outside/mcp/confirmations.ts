@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { join, relative, sep } from 'node:path'
+import { dirname, join, relative, sep } from 'node:path'
 import { contentHash } from '../../base/data/canonicalJson.ts'
 import { isJsonObject, parseJson } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
@@ -32,15 +32,21 @@ export function createConfirmations(
   const fileFor = (configPath: string) => (isOfUser(configPath) ? ofUsers() : ofWorkspaces())
   const placeOf = (configPath: string) => relative(paths.getAppHomeDir(), configPath).split(sep).join('/')
 
-  /** Moving the whole installation changes nothing, whether or not its paths in the entry move along. */
-  function fingerprintsOf(entry: StoredServer): string[] {
-    const root = JSON.stringify(paths.getAppHomeDir()).slice(1, -1)
+  /**
+   * Moving the whole installation changes nothing, nor does another name of the workspace, whether or not their paths in
+   * the entry follow.
+   */
+  function fingerprintsOf(entry: StoredServer, configPath: string): string[] {
+    const [root, folder] = [paths.getAppHomeDir(), dirname(configPath)].map((path) =>
+      JSON.stringify(path).slice(1, -1),
+    )
     const text = JSON.stringify(entry)
-    return [...new Set([text.replaceAll(root, '{root}'), text])].map((form) => contentHash(parseJson(form)))
+    const forms = [text.replaceAll(folder!, '{folder}'), text.replaceAll(root!, '{root}'), text]
+    return [...new Set(forms)].map((form) => contentHash(parseJson(form)))
   }
 
-  const isKnown = (fingerprints: unknown, entry: StoredServer) =>
-    fingerprintsOf(entry).some((fingerprint) => [fingerprints].flat().includes(fingerprint))
+  const isKnown = (fingerprints: unknown, entry: StoredServer, configPath: string) =>
+    fingerprintsOf(entry, configPath).some((fingerprint) => [fingerprints].flat().includes(fingerprint))
 
   /** Remembers a server, and of its present namesake whether it was confirmed. */
   async function remember(
@@ -54,8 +60,10 @@ export function createConfirmations(
     const change = (current: unknown = isOfUser(configPath) ? unwritten : undefined) => {
       const places = Object.entries(isJsonObject(current) ? current : {}).filter(([known]) => isThere(known))
       const { [name]: known, ...others } = confirmedIn(current, place)
-      const kept = present && isKnown(known, present) ? [present] : []
-      const fingerprints = new Set([...(wanted ? [wanted] : []), ...kept].flatMap(fingerprintsOf))
+      const kept = present && isKnown(known, present, configPath) ? [present] : []
+      const fingerprints = new Set(
+        [...(wanted ? [wanted] : []), ...kept].flatMap((entry) => fingerprintsOf(entry, configPath)),
+      )
       const servers = { ...others, ...(fingerprints.size > 0 && { [name]: [...fingerprints] }) }
       return { ...Object.fromEntries(places), [place]: servers }
     }
@@ -68,7 +76,7 @@ export function createConfirmations(
       if (Object.keys(servers).length === 0) return servers
       const known = readLeniently(fileFor(configPath)) ?? (isOfUser(configPath) ? unwritten : undefined)
       const confirmed = confirmedIn(known, placeOf(configPath))
-      return pickServers(servers, (name, entry) => isKnown(confirmed[name], entry))
+      return pickServers(servers, (name, entry) => isKnown(confirmed[name], entry, configPath))
     },
 
     /**
@@ -90,7 +98,11 @@ export function createConfirmations(
     noteAside: (configPath: string, name: string, entry: StoredServer) =>
       remember(configPath, name, { wanted: entry }, placeOf(configPath) + ASIDE),
     wasSetAside: (configPath: string, name: string, entry: StoredServer): boolean =>
-      isKnown(confirmedIn(readLeniently(fileFor(configPath)), placeOf(configPath) + ASIDE)[name], entry),
+      isKnown(
+        confirmedIn(readLeniently(fileFor(configPath)), placeOf(configPath) + ASIDE)[name],
+        entry,
+        configPath,
+      ),
     forgetAside: (configPath: string, name: string) =>
       remember(configPath, name, {}, placeOf(configPath) + ASIDE),
 
@@ -108,7 +120,7 @@ export function createConfirmations(
       const adopted = users.map((userId) => {
         const configPath = paths.getUserClaudeConfigPath(userId)
         const servers = Object.entries(readServersLeniently(configPath))
-        const fingerprints = servers.map(([name, entry]) => [name, fingerprintsOf(entry)])
+        const fingerprints = servers.map(([name, entry]) => [name, fingerprintsOf(entry, configPath)])
         return [placeOf(configPath), Object.fromEntries(fingerprints)]
       })
       unwritten = Object.fromEntries(adopted)
@@ -133,6 +145,21 @@ export function createConfirmations(
         const places = Object.entries(isJsonObject(current) ? current : {})
         const kept = places.filter(([place]) => !isPathInside(folder, join(paths.getAppHomeDir(), place)))
         return kept.length < places.length ? Object.fromEntries(kept) : undefined
+      }
+      await stateFiles.update(ofWorkspaces(), change, options)
+    },
+
+    /** A folder that people rename brings its file along, and the yes to what stands there. */
+    async followWorkspaceServers(before: string, now: string): Promise<void> {
+      const [former, present] = [placeOf(before), placeOf(now)]
+      const change = (current: unknown) => {
+        const places = Object.entries(isJsonObject(current) ? current : {})
+        const isMoved = ([place]: [string, unknown]) => place.startsWith(`${former}/`)
+        const moved = places
+          .filter(isMoved)
+          .map(([place, servers]) => [present + place.slice(former.length), servers])
+        const others = places.filter((entry) => !isMoved(entry))
+        return moved.length > 0 ? Object.fromEntries([...others, ...moved]) : undefined
       }
       await stateFiles.update(ofWorkspaces(), change, options)
     },

@@ -1,4 +1,5 @@
-import { join, relative, resolve } from 'node:path'
+import { existsSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import { contentHash } from '../../base/data/canonicalJson.ts'
 import { isJsonObject, listOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
@@ -24,7 +25,7 @@ interface InjectedServer {
   originalName: string
   scope: ServersPlace['scope']
   type: string
-  /** Of one workspace: its folder, as seen from the data folder. */
+  /** Of one workspace: its folder. */
   workspace?: string
 }
 
@@ -83,9 +84,14 @@ export function createInjectedServers(
     return mcp.upsertRegisteredMcpServer({ ...server, name, ...place, injectedBy })
   }
 
-  const isIn = ({ scope, workspace }: InjectedServer, server: RegisteredServer) =>
-    server.scope === scope &&
-    (!workspace || resolve(paths.getAppHomeDir(), workspace) === resolve(server.workspacePath ?? ''))
+  /** Earlier releases wrote the way from the data folder, which doesn't follow a workspace that is renamed. */
+  function isIn({ scope, workspace }: InjectedServer, server: RegisteredServer): boolean {
+    const folder = workspace && resolve(paths.getAppHomeDir(), workspace)
+    return (
+      server.scope === scope &&
+      (!folder || !existsSync(folder) || folder === resolve(server.workspacePath ?? ''))
+    )
+  }
 
   /** From `.mcp.json`, then from the manifest; the first of a name counts. */
   async function collectDefinitions(folder: string): Promise<Map<string, Record<string, unknown>>> {
@@ -147,7 +153,7 @@ export function createInjectedServers(
           const name = findFreeName(pluginName, originalName, taken)
           taken.add(name)
           const { scope, workspacePath } = place
-          const workspace = workspacePath && { workspace: relative(paths.getAppHomeDir(), workspacePath) }
+          const workspace = workspacePath && { workspace: workspacePath }
           injected.push({ name, originalName, scope, type: server.type, ...workspace })
           await enter(pluginName, { name, originalName }, definition, server, place)
         }

@@ -7,6 +7,7 @@ import type { Snapshots } from '../snapshots/index.ts'
 import { type CreationNeeds, createWorkspaceCreation, type WorkspaceCreation } from './creation.ts'
 import { createWorkspaceDeletion, type DeletionNeeds, type WorkspaceDeletion } from './deletion.ts'
 import { refusal } from './errors.ts'
+import { createFollowFolders, type FollowFoldersNeeds } from './followFolders.ts'
 import { createInventoryRoute, type InventoryNeeds } from './inventory.ts'
 import { createEnsureMivoOutputStyles, type OutputStylesNeeds } from './outputStyles.ts'
 import { createProjectConfigFile, type ProjectConfigFile } from './projectConfig.ts'
@@ -42,6 +43,7 @@ export type CatalogueNeeds = WorkspaceRecordsNeeds &
   CreationNeeds &
   DeletionNeeds &
   InventoryNeeds &
+  FollowFoldersNeeds &
   FileDiscoveryNeeds & { snapshots: Pick<Snapshots, 'warmSnapshotRepo'> }
 
 /** Which folders are workspaces, what is configured about each, and how they come and go. */
@@ -61,6 +63,8 @@ export interface Catalogue
   /** Sends every open page its user's workspaces anew, with what has changed. */
   broadcastProjectsUpdated(changeType: string): Promise<void>
   watchWorkspaceFolders: WatchWorkspaceFolders
+  /** For whoever gives folders other names: those that are workspaces take their things along, behind the caller's back. */
+  followRenamed(): Promise<void>
   /** Prepares a workspace's protection points in the background, at its first use in this process. */
   warmSnapshotRepoOnce(projectName: string): void
   openRoutes: FastifyPluginAsync
@@ -73,10 +77,11 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
     list.collectListedProjects(userId, { withSessions: true, sideEffects: true }),
   )
   const config = createProjectConfigFile(env, cache.invalidateProjectsCache)
-  const records = createWorkspaceRecords(env, needs, ensureMivoOutputStyles)
-  const list = createWorkspaceList(env, needs, config, records)
+  const following = createFollowFolders(env, needs, cache.invalidateProjectsCache)
+  const records = createWorkspaceRecords(env, needs, ensureMivoOutputStyles, following)
+  const list = createWorkspaceList(env, needs, config, records, following)
   const services = createServiceConfigs(env)
-  const { welcome, recogniseFolder } = createWelcome(env)
+  const welcome = createWelcome(env, needs, following)
   const creation = createWorkspaceCreation(env, needs, {
     ...config,
     ...list,
@@ -116,11 +121,13 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
     ...services,
     broadcastProjectsUpdated,
     watchWorkspaceFolders: createWatchWorkspaceFolders(env, needs, {
+      ...config,
       ...list,
+      ...following,
       welcome,
-      recogniseFolder,
       broadcastProjectsUpdated,
     }),
+    followRenamed: following.followRenamed,
     warmSnapshotRepoOnce,
     listProjectsMetadata: (userId) =>
       collectListedProjects(userId, { withSessions: false, sideEffects: false }),

@@ -1,11 +1,11 @@
-import { stat } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import { pathExists } from '../../base/files/pathExists.ts'
 import { type ProjectConfig, stringOf } from './projectConfig.ts'
 
-/** What a folder keeps when people rename it; null where the disk can't tell it from a later one. */
+/** What a folder keeps when people rename it; null for a link, and where the disk can't tell it from a later one. */
 export async function folderIdOf(folder: string): Promise<string | null> {
-  const facts = await stat(folder).catch(() => null)
-  return facts?.birthtimeMs ? `${facts.ino}-${facts.birthtimeMs}` : null
+  const facts = await lstat(folder).catch(() => null)
+  return facts?.isDirectory() && facts.birthtimeMs ? `${facts.ino}-${facts.birthtimeMs}` : null
 }
 
 /**

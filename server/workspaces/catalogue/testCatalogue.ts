@@ -5,6 +5,7 @@ import { buildRuntimeHint, fileEvidence } from '../../agent/intents/runtimeHints
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import type { GlobalSettings } from '../../host/settings/globalSettings.ts'
 import { createGit, type GitNeeds } from '../git/index.ts'
+import { createPlace } from '../place/index.ts'
 import { createSessions, type Sessions } from '../sessions/index.ts'
 import { createNeighbours, turnOf } from '../sessions/testSessions.ts'
 import { type CatalogueNeeds, createCatalogue } from './index.ts'
@@ -24,7 +25,8 @@ export function createTestCatalogue() {
 
   const needs: CatalogueNeeds & { sessions: Sessions } = {
     sessions,
-    runs: { clearRuns: async () => {}, listActiveConversations: () => [] },
+    place: createPlace(env),
+    runs: { clearRuns: async () => {}, listActiveConversations: () => [], untilAtRest: async () => {} },
     playbooks: {
       planWorkspaceLifecycle: async ({ action }) => ({ id: `plan-${action}` }),
       executeWorkspaceLifecycle: ({ purge }) => purge(),
@@ -57,6 +59,7 @@ export function createTestCatalogue() {
     snapshots: {
       warmSnapshotRepo: async () => ({ workspacePath: '', repoDir: '' }),
       forgetProtectionPoints: (_projectName, _folder, removeFolder) => removeFolder(),
+      whileAtRest: (_projectName, _folder, work) => work(),
     },
   }
   const catalogue = createCatalogue(env, needs)

@@ -4,7 +4,9 @@ import { createTurns } from '../../base/async/createTurns.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Routines } from '../../office/routines/index.ts'
-import type { RecogniseFolder, Welcome } from './welcome.ts'
+import type { FollowFolders } from './followFolders.ts'
+import { type ProjectConfigFile, stringOf } from './projectConfig.ts'
+import type { Welcome } from './welcome.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 
 export interface WatchFoldersNeeds {
@@ -14,10 +16,12 @@ export interface WatchFoldersNeeds {
 /** A folder is copied file by file. */
 const PAUSE_MS = 300
 
-interface Parts extends Pick<WorkspaceList, 'collectListedProjects' | 'findUnusedFolders'> {
+interface Parts
+  extends Pick<WorkspaceList, 'collectListedProjects' | 'findProjectByWorkspacePath' | 'findUnusedFolders'>,
+    Pick<ProjectConfigFile, 'loadProjectConfig'>,
+    Pick<FollowFolders, 'beginFollowing' | 'followRenamed' | 'remember'> {
   broadcastProjectsUpdated(changeType: string): Promise<void>
   welcome: Welcome
-  recogniseFolder: RecogniseFolder
 }
 
 /** Lets pages and routines hear of workspaces that come and go as folders, past the server, until it ends. */
@@ -32,15 +36,21 @@ export function createWatchWorkspaceFolders(
   /** The root, and those folders in it that become workspaces with their first file. */
   const watched = new Map<string, FSWatcher>()
   let isClosed = false
+  let isFollowing = false
   let timer: NodeJS.Timeout | null = null
   /** The folders of the workspaces that are on the list, by their keys. */
   let shown = new Map<string, string>()
+  /** Those of whom the house has heard before the next look. */
+  const welcomed = new Set<string>()
   const inTurn = createTurns()
 
   function follow(folder: string): void {
     if (watched.has(folder) || isClosed) return
     try {
-      const watcher = watch(folder, { persistent: false }, lookSoon)
+      const watcher = watch(folder, { persistent: false }, () => {
+        if (folder === root) void followAtOnce()
+        lookSoon()
+      })
       watched.set(folder, watcher)
       watcher.on('error', () => leave(folder))
     } catch (error) {
@@ -53,6 +63,19 @@ export function createWatchWorkspaceFolders(
     watched.delete(folder)
   }
 
+  /** Whoever is at work in a folder that gets another name just now needs the old one. */
+  async function followAtOnce(): Promise<void> {
+    if (isFollowing) return
+    isFollowing = true
+    try {
+      await parts.followRenamed()
+    } catch (error) {
+      env.log.warn('Renamed workspaces were not looked for:', messageOf(error))
+    } finally {
+      isFollowing = false
+    }
+  }
+
   function lookSoon(): void {
     timer ??= setTimeout(() => {
       timer = null
@@ -61,13 +84,17 @@ export function createWatchWorkspaceFolders(
   }
 
   async function look(): Promise<void> {
+    await parts.followRenamed()
     const unused = (await parts.findUnusedFolders()).map((name) => join(root, name))
     for (const folder of watched.keys()) if (folder !== root && !unused.includes(folder)) leave(folder)
     unused.forEach(follow)
     const before = shown
     shown = await listFolders()
+    await remember()
     const gone = [...before].filter(([name]) => !shown.has(name))
     const come = [...shown].filter(([name]) => !before.has(name))
+    const heardOf = new Set(welcomed)
+    welcomed.clear()
     if (gone.length + come.length === 0) return
     await parts.broadcastProjectsUpdated('project-folders')
     // First, since a folder that only has another name now brings its runs along.
@@ -76,7 +103,28 @@ export function createWatchWorkspaceFolders(
       if (existsSync(workspacePath)) continue
       await needs.routines.removeTaskWorkspace({ projectName, workspacePath, isArchived: true })
     }
-    for (const [, folder] of come) await parts.welcome(folder)
+    for (const [, folder] of come) if (!heardOf.has(folder)) await parts.welcome(folder)
+  }
+
+  /** One that only has another name: whoever has asked for it waits for that. */
+  async function welcomeRenamed(folder: string): Promise<void> {
+    try {
+      // An archived one is on no list.
+      if (!(await parts.findProjectByWorkspacePath(folder))) return
+      welcomed.add(folder)
+      await parts.welcome(folder)
+    } catch (error) {
+      env.log.warn(`Nobody has heard of the new name of ${folder}:`, messageOf(error))
+    } finally {
+      lookSoon()
+    }
+  }
+
+  /** Archived ones, too: under another name they would be new workspaces. */
+  async function remember(): Promise<void> {
+    const configured = Object.values(await parts.loadProjectConfig())
+    const archived = configured.filter((entry) => entry.deleted).map((entry) => stringOf(entry.originalPath))
+    await parts.remember([...new Set([...shown.values(), ...archived.filter(Boolean)])])
   }
 
   async function listFolders(): Promise<Map<string, string>> {
@@ -92,7 +140,7 @@ export function createWatchWorkspaceFolders(
     })
     follow(root)
     shown = await listFolders()
-    for (const folder of shown.values()) await parts.recogniseFolder(folder)
+    await parts.beginFollowing(welcomeRenamed)
     await inTurn(look)
   }
 }

@@ -3,12 +3,14 @@ import { basename, join } from 'node:path'
 import { ASSISTANT_NAME, isLegacyMivoWorkspaceDisplayName } from '../../../contracts/assistantName.ts'
 import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
 import { pathExists } from '../../base/files/pathExists.ts'
 import { isPathInside } from '../../base/files/pathInside.ts'
 import { readSmallFile } from '../../base/files/readSmallFile.ts'
 import { OS_JUNK_FILES } from '../../base/files/systemPaths.ts'
 import type { UserId } from '../../base/installation/userId.ts'
 import type { Sessions } from '../sessions/index.ts'
+import type { FollowFolders } from './followFolders.ts'
 import type { EnsureMivoOutputStyles } from './outputStyles.ts'
 import { isConfigured, type ProjectConfig, type ProjectEntry, stringOf, textsOf } from './projectConfig.ts'
 import { encodeProjectKey, isSystemFolder, leadsToSystemFolder } from './projectKey.ts'
@@ -66,6 +68,7 @@ export function createWorkspaceRecords(
   env: Environment,
   needs: WorkspaceRecordsNeeds,
   ensureMivoOutputStyles: EnsureMivoOutputStyles,
+  { isSettled, followRenamed }: Pick<FollowFolders, 'followRenamed' | 'isSettled'>,
 ): WorkspaceRecords {
   /** Whether a folder that nobody configured holds earlier work: transcripts, or anything of its own. */
   async function hasLegacyWorkspaceData(key: string, folder: string, userId: UserId): Promise<boolean> {
@@ -80,6 +83,7 @@ export function createWorkspaceRecords(
     async buildScannedProject(folderName, { config, userId, sideEffects }) {
       const folder = join(env.paths.getAppHomeDir(), folderName)
       const key = encodeProjectKey(folder)
+      if (!(await isSettled(folder))) return null
       const entry = config[key] ?? {}
       // A look-up of a workspace that has a name needn't read its package.
       const ownName = textOf(entry.displayName)
@@ -97,7 +101,11 @@ export function createWorkspaceRecords(
 
     async buildManualProject(key, entry, { sideEffects }) {
       const folder = stringOf(entry.originalPath)
-      if (!(await pathExists(folder))) return null
+      if (!(await pathExists(folder))) {
+        // Nobody sees it when it is renamed where it lies. The list is told once it is found.
+        followRenamed().catch((error) => env.log.warn(`${folder} was not looked for:`, messageOf(error)))
+        return null
+      }
       if (await leadsToSystemFolder(env, folder)) return null
       if (sideEffects && (entry.type === 'mivo' || isMivoFolder(folder))) await ensureMivoOutputStyles(folder)
       return { ...toRecord(key, folder, entry, await generateDisplayName(folder)), isManuallyAdded: true }

@@ -9,6 +9,7 @@ import { isPathInside, resolveLinks } from '../../base/files/pathInside.ts'
 import type { UserId } from '../../base/installation/userId.ts'
 import type { Sessions } from '../sessions/index.ts'
 import { refusal } from './errors.ts'
+import type { FollowFolders } from './followFolders.ts'
 import { type ProjectConfigFile, stringOf } from './projectConfig.ts'
 import {
   encodeProjectKey,
@@ -54,18 +55,22 @@ export function createWorkspaceList(
   needs: WorkspaceListNeeds,
   { loadProjectConfig }: Pick<ProjectConfigFile, 'loadProjectConfig'>,
   { buildScannedProject, buildManualProject }: WorkspaceRecords,
+  { isSettled, isStandIn }: Pick<FollowFolders, 'isSettled' | 'isStandIn'>,
 ): WorkspaceList {
+  const pathOf = (name: string) => join(env.paths.getAppHomeDir(), name)
+
   async function scannedFolders(): Promise<string[]> {
     const entries: Dirent[] = await readdir(env.paths.getAppHomeDir(), { withFileTypes: true })
     // A link is no directory here: its folder belongs to whoever keeps it.
     return entries
-      .filter((entry) => entry.isDirectory() && isProjectScanCandidate(entry.name))
+      .filter((entry) => entry.isDirectory() || isStandIn(pathOf(entry.name)))
+      .filter((entry) => isProjectScanCandidate(entry.name))
       .map((entry) => entry.name)
   }
 
   async function isScannedFolder(name: string): Promise<boolean> {
     try {
-      return (await lstat(join(env.paths.getAppHomeDir(), name))).isDirectory()
+      return (await lstat(pathOf(name))).isDirectory() || isStandIn(pathOf(name))
     } catch {
       return false
     }
@@ -185,7 +190,9 @@ export function createWorkspaceList(
       const entry = (await loadProjectConfig())[projectName]
       if (entry?.deleted) return null
       const folderName = scannedFolderName(root, projectName)
-      if (folderName !== null && (await isScannedFolder(folderName))) return join(root, folderName)
+      if (folderName !== null && (await isScannedFolder(folderName))) {
+        return (await isSettled(pathOf(folderName))) ? pathOf(folderName) : null
+      }
       const registered = stringOf(entry?.originalPath)
       if (registered === '' || !(await pathExists(registered))) return null
       return (await leadsToSystemFolder(env, registered)) ? null : registered

@@ -4,6 +4,7 @@ import type { FastifyPluginAsync } from 'fastify'
 import { textOf } from '../../base/data/jsonValues.ts'
 import { ensurePathWithinProject } from '../../base/files/ensurePathWithinProject.ts'
 import { isPathInside, isPlainName } from '../../base/files/pathInside.ts'
+import type { Catalogue } from '../catalogue/index.ts'
 import { refusal, tellingDiskErrors } from './errors.ts'
 import type { FileIdentities } from './fileIdentities.ts'
 import {
@@ -27,9 +28,11 @@ interface Parts
   createAutoSnapshot: CreateAutoSnapshot
 }
 
+export type ArrangeNeeds = FindItemNeeds & { catalogue: Pick<Catalogue, 'followRenamed'> }
+
 /** New folders and new names. */
 export function createArrangeRoutes(
-  needs: FindItemNeeds,
+  needs: ArrangeNeeds,
   { findItem, createAutoSnapshot, followMovedItem, clearProjectFileCache }: Parts,
 ): FastifyPluginAsync {
   return async (app) => {
@@ -78,6 +81,8 @@ export function createArrangeRoutes(
         await moveToFreePlace(item.path, renamed.path)
         clearProjectFileCache(projectName)
         followMovedItem(projectName, item, renamed, isDirectory)
+        // It may be a workspace itself, or hold one.
+        if (isDirectory) await needs.catalogue.followRenamed()
         const { path, relativePath } = renamed
         return { success: true, path, relativePath, message: 'Item renamed successfully', snapshot }
       },

@@ -1,12 +1,13 @@
 import { existsSync } from 'node:fs'
-import { open, readdir } from 'node:fs/promises'
-import { basename, join, resolve, sep } from 'node:path'
+import { readdir } from 'node:fs/promises'
+import { basename, join, sep } from 'node:path'
 import { isPathInside, resolveLinks } from '../../base/files/pathInside.ts'
 import { encodeProjectKey } from '../catalogue/projectKey.ts'
 import { agentFolderName } from '../sessions/transcriptFolders.ts'
 import { listFolders, listProjectDirNames, listProjectNameParents } from './dataFolderLayout.ts'
 import { stripLeadingDash } from './identityNames.ts'
 import { originalPathOf, type ProjectConfig } from './projectConfigFile.ts'
+import { startFolderOf } from './startFolderOf.ts'
 
 /** Where the data was, and where it is or will be. */
 export interface Roots {
@@ -16,9 +17,6 @@ export interface Roots {
   /** Where the files are: the target itself, or a copy that will take its place. */
   workspaceDir: string
 }
-
-/** How much of a transcript is read to learn where its session was started. */
-const HEAD_BYTES = 64 * 1024
 
 /**
  * The folders, other than the target, in which the stored state places the workspaces. Folders of other places
@@ -81,13 +79,5 @@ async function readStartFolders({ targetRoot, workspaceDir }: Omit<Roots, 'sourc
 
 async function readStartFolder(folder: string): Promise<string | null> {
   const transcript = (await readdir(folder)).find((name) => name.endsWith('.jsonl'))
-  if (transcript === undefined) return null
-  const file = await open(join(folder, transcript))
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0)
-    const found = /"cwd":("(?:[^"\\]|\\.)*")/.exec(buffer.toString('utf8', 0, bytesRead))
-    return found ? resolve(JSON.parse(found[1]!)) : null
-  } finally {
-    await file.close()
-  }
+  return transcript === undefined ? null : startFolderOf(join(folder, transcript))
 }

@@ -2,12 +2,15 @@ import { databasesElsewhere } from '../../base/data/databasesElsewhere.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { isInPlace, isNew, writePlace } from './manifest.ts'
+import { createRenamedFolders, type RenamedFolders } from './renamedFolders.ts'
+
+export type { Renamed } from './renamedFolders.ts'
 
 /**
  * Workspaces are known by where they lie, and all kinds of state names them so. In a data folder that was copied or
  * moved it would name the old place, and nobody would find it any more.
  */
-export interface Place {
+export interface Place extends RenamedFolders {
   /**
    * Brings all that is stored in line with where the data folder is now. Runs before any database is opened; without a
    * change of place it reads one small file. What a kill has cut off, or what fails, the next start goes on with.
@@ -15,8 +18,11 @@ export interface Place {
   settle(): Promise<void>
 }
 
-export function createPlace({ paths, variables, log }: Environment): Place {
+export function createPlace(env: Environment): Place {
+  const { paths, variables, log } = env
   return {
+    ...createRenamedFolders(env, filesElsewhere),
+
     async settle() {
       const here = paths.getAppHomeDir()
       if (await isInPlace(here)) return

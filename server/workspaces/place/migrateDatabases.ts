@@ -40,8 +40,15 @@ export async function collectMigratedDatabases(
   return databases
 }
 
-/** Answers whether the database has texts at all. */
-export async function migrateSqliteFile(path: string, replace: Replace): Promise<boolean> {
+/**
+ * Answers whether the database has texts at all. Where it is known what is looked for, only texts with one of these
+ * `mentions` are held against the names: others may be working with the database.
+ */
+export async function migrateSqliteFile(
+  path: string,
+  replace: Replace,
+  mentions: readonly string[] | null = null,
+): Promise<boolean> {
   const { default: Sqlite } = await import('better-sqlite3')
   const database = new Sqlite(path, { fileMustExist: true })
   try {
@@ -58,7 +65,8 @@ export async function migrateSqliteFile(path: string, replace: Replace): Promise
     )
     database
       .transaction(() => {
-        for (const column of columns) realignColumn(database, column)
+        for (const column of columns) realignColumn(database, column, mentions)
+        if (mentions) return
         const state = database.pragma('integrity_check', { simple: true })
         if (state !== 'ok') throw new Error(`SQLite 完整性校验失败：${basename(path)}`)
       })
@@ -81,12 +89,17 @@ function textColumnsOf(database: Database): Column[] {
     .all()
 }
 
-function realignColumn(database: Database, { table_name, column_name }: Column): void {
+function realignColumn(
+  database: Database,
+  { table_name, column_name }: Column,
+  mentions: readonly string[] | null,
+): void {
   const column = quoteIdentifier(column_name)
+  const isMeant = mentions?.map((name) => `instr(${column}, '${name.replaceAll("'", "''")}')`).join(' OR ')
   try {
     // A row whose new name another row has already stays as it is.
     database.exec(`UPDATE OR IGNORE ${quoteIdentifier(table_name)} SET ${column} = realign(${column})
-      WHERE typeof(${column}) = 'text' AND realign(${column}) IS NOT NULL`)
+      WHERE typeof(${column}) = 'text' AND (${isMeant ?? 'TRUE'}) AND realign(${column}) IS NOT NULL`)
   } catch (error) {
     // Its owner forbids every change of what was written once.
     if (codeOf(error) !== 'SQLITE_CONSTRAINT_TRIGGER') throw error

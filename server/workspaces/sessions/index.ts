@@ -94,6 +94,9 @@ export interface Sessions
 export function createSessions(env: Environment, needs: SessionsNeeds): Sessions {
   const reader = createTranscriptReader(env)
   const heads = createTranscriptHeads(reader)
+  env.arrivals.workspace.add(({ formerly }) => {
+    if (formerly) heads.readAnew()
+  })
   const folders = createTranscriptFolders(env)
   const database = createSessionsDatabase(env)
   const listTranscripts = createListTranscripts(env)

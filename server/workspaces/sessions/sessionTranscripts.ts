@@ -169,6 +169,8 @@ interface TranscriptHeads {
   /** Empty for a file that can't be read, or has hardly begun. */
   read(file: string): Promise<TranscriptHead>
   readAll(files: readonly string[]): Promise<TranscriptHead[]>
+  /** For workspaces that were renamed: their transcripts begin in other words now. */
+  readAnew(): void
 }
 
 export function createTranscriptHeads(reader: TranscriptReader): TranscriptHeads {
@@ -198,6 +200,7 @@ export function createTranscriptHeads(reader: TranscriptReader): TranscriptHeads
   }
 
   return {
+    readAnew: () => known.clear(),
     read: (file) => read(file),
     readAll: (files) => readMany(files, (file, { onTheSpot }) => read(file, onTheSpot)),
   }

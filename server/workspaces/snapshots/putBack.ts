@@ -16,8 +16,10 @@ import {
 } from 'node:fs/promises'
 import { join } from 'node:path'
 import { dirname as folderOf } from 'node:path/posix'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
+import { pathExists } from '../../base/files/pathExists.ts'
 import { readSnapshotCaptureContext } from './captureContext.ts'
 import { ABSENT, type Change, isNestedRepository } from './changes.ts'
 import { foldersOf, onDisk } from './gitPaths.ts'
@@ -34,6 +36,8 @@ import {
 import { getIgnoredSnapshotPaths } from './workspacePaths.ts'
 
 const AT_ONCE = 16
+const LOOK_AGAIN_MS = 20
+const MOST_LOOKS = 50
 
 export interface PutBackResult {
   /** How many paths the protection point has a say in. */
@@ -168,7 +172,10 @@ async function replaceFiles({
     }
     // A disk may fail once, and half a rollback is hard to tell from a whole one.
     await work()
-      .catch(work)
+      .catch(async () => {
+        await untilThere(workspacePath)
+        await work()
+      })
       .catch((error) => failures.push({ path, reason: messageOf(error) }))
   }
 
@@ -177,7 +184,10 @@ async function replaceFiles({
   await forEach(toRemove, (path) =>
     attempt(path, async () => {
       if (!(await leadsTo(folderOf(path)))) return
-      await unlink(onDisk(workspacePath, path)).catch(ignoreMissing)
+      await unlink(onDisk(workspacePath, path)).catch(async (error) => {
+        if (!(await pathExists(workspacePath))) throw error
+        ignoreMissing(error)
+      })
       removed.push(path)
     }),
   )
@@ -192,6 +202,12 @@ async function replaceFiles({
     }),
   )
   return failures
+}
+
+/** Where people rename the workspace right now, a link leads there under its old name in a moment. */
+async function untilThere(workspacePath: string): Promise<void> {
+  for (let look = 0; look < MOST_LOOKS && !(await pathExists(workspacePath)); look++)
+    await pause(LOOK_AGAIN_MS)
 }
 
 async function place(from: string, to: string, { path, before, after }: Change): Promise<void> {
@@ -242,6 +258,7 @@ function createWay(root: string, { makeMissing }: { makeMissing: boolean }) {
     if (!(await way(folderOf(folder)))) return false
     const path = onDisk(root, folder)
     const status = await lstat(path).catch(ignoreMissing)
+    if (!status && !(await pathExists(root))) throw new Error('the workspace is not there')
     if (!status && makeMissing) {
       await mkdir(path)
       await handOver(path, await lstat(onDisk(root, folderOf(folder))))

@@ -154,6 +154,8 @@ export interface WorkspaceSnapshotService {
     fullPath: string,
     removeFolder: () => Promise<void>,
   ): Promise<void>
+  /** For whoever gives the workspace another name: nobody reads or writes its protection points meanwhile. */
+  whileAtRest<T>(projectName: string, fullPath: string, work: () => Promise<T>): Promise<T>
   /** What came of a rollback whose process was killed; one that lies half done is finished first. */
   findRollback(
     projectName: string,
@@ -303,6 +305,21 @@ export function createSnapshotService(
       },
       signal,
     )
+
+  /** Nobody goes on with a repository that is removed, or lies elsewhere from now on. */
+  async function letGo(projectName: string, fullPath: string): Promise<void> {
+    const repoDir = getSnapshotRepoDir(env.paths.getProjectStateDir(projectName))
+    await maintenance.stop(repoDir)
+    if (!(await pathExists(repoDir))) return
+    const repository = await ensureSnapshotRepo(fullPath, optionsOf(projectName)).catch((error) => {
+      // A kill has cut its removal off: nobody reads there any more.
+      if (codeOf(error) === 'PROJECT_NOT_FOUND') return null
+      throw error
+    })
+    // What is still being read would come back.
+    await repository?.large.atRest()
+    if (repository) repository.memory.checkedTree = null
+  }
 
   const endsOfUndos = new EventEmitter().setMaxListeners(0)
 
@@ -477,23 +494,19 @@ export function createSnapshotService(
     },
 
     async forgetProtectionPoints(projectName, fullPath, removeFolder) {
-      const stateDir = env.paths.getProjectStateDir(projectName)
-      const repoDir = getSnapshotRepoDir(stateDir)
       await needs.deliveries.untilUndosEnd(projectName)
       await withSnapshotLock(resolve(fullPath), async () => {
         await removeFolder()
-        await maintenance.stop(repoDir)
-        if (await pathExists(repoDir)) {
-          const repository = await ensureSnapshotRepo(fullPath, optionsOf(projectName)).catch((error) => {
-            // A kill has cut its removal off: nobody reads there any more.
-            if (codeOf(error) === 'PROJECT_NOT_FOUND') return null
-            throw error
-          })
-          // What is still being read would come back.
-          await repository?.large.atRest()
-          if (repository) repository.memory.checkedTree = null
-        }
-        await removeSnapshotState(stateDir)
+        await letGo(projectName, fullPath)
+        await removeSnapshotState(env.paths.getProjectStateDir(projectName))
+      })
+    },
+
+    async whileAtRest(projectName, fullPath, work) {
+      await needs.deliveries.untilUndosEnd(projectName)
+      return withSnapshotLock(resolve(fullPath), async () => {
+        await letGo(projectName, fullPath)
+        return work()
       })
     },
 

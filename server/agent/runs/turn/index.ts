@@ -145,6 +145,9 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
   const endedRuns = createEndedRuns(env)
   const interrupted = createInterruptedRuns(env, needs, { ...given, ...endedRuns, emitRunChangeSummary })
   env.departures.workspace.add(({ projectName }) => interrupted.forgetEndedRuns(projectName))
+  env.arrivals.workspace.add(({ projectName, formerly }) => {
+    if (formerly) interrupted.followWorkspace(formerly.projectName, projectName)
+  })
   const protection = createProtectionPoints(log, needs, { ...reports, ...interrupted })
 
   const keepTurn = createKeepTurn(log, needs)

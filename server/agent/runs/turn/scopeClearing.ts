@@ -23,6 +23,11 @@ export interface ScopeClearing {
   isBarred(projectName: string, conversationId: string): boolean
   /** Ends everything that is at work there. Fails when something can't be ended; then nothing may be deleted. */
   clearRuns(scope: RunScope): Promise<void>
+  /**
+   * Settles when whatever is at work in a workspace has come to its end by itself; then nobody waits there for a next
+   * turn any more.
+   */
+  untilAtRest(projectName: string): Promise<void>
 }
 
 export interface ClearingNeeds {
@@ -87,6 +92,14 @@ export function createScopeClearing(
     await needs.live.endAgentsOf(scope.projectName, scope.conversation?.id)
   }
 
+  async function untilAtRest(projectName: string): Promise<void> {
+    const atWork = () => activeRuns.unfinished().filter((run) => isIn(run, { projectName }))
+    for (let runs = atWork(); runs.length > 0; runs = atWork()) {
+      await Promise.all(runs.map((run) => run.finished.promise))
+    }
+    await clear({ projectName })
+  }
+
   return {
     barRuns(scope) {
       barred.add(scope)
@@ -97,6 +110,8 @@ export function createScopeClearing(
       [...barred].some(
         (scope) => scope.projectName === projectName && (!scope.conversation || scope.conversation.id === id),
       ),
+
+    untilAtRest,
 
     clearRuns: (scope) =>
       withTimeout(clear(scope), LIMIT_MS, {

@@ -1,4 +1,4 @@
-import { dirname } from 'node:path'
+import { basename, dirname } from 'node:path'
 import { pathExists } from '../../../base/files/pathExists.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Employees } from '../../employees/index.ts'
@@ -27,7 +27,10 @@ export function createFollowRenamed(
     const lost = new Set<string>()
     const { workspaces: known } = await states.loadState(playbookId)
     for (const [slug, mapping] of Object.entries(known)) {
-      if (mapping.lifecycle !== 'deleted' && (await hasLeft(mapping.workspacePath))) lost.add(slug)
+      const { lifecycle, projectId, workspacePath } = mapping
+      // The path may have followed already, as everywhere, but not the folder's mere name.
+      const isRenamed = projectId !== basename(workspacePath) || (await hasLeft(workspacePath))
+      if (lifecycle !== 'deleted' && isRenamed) lost.add(slug)
     }
     if (lost.size === 0) return
     for (const { fullPath, name, id } of await catalogue.listProjectsMetadata('default')) {

@@ -15,6 +15,8 @@ export interface ConfirmedRoutines {
   isConfirmed(task: Routine): boolean
   /** This definition, wherever it stands; a changed one needs another yes. */
   confirmRoutine(task: Routine): Promise<void>
+  /** In a folder that people have renamed, definitions name the new path; the yes to them holds. */
+  followFolder(tasks: readonly Routine[], folder: { before: string; now: string }): Promise<void>
 }
 
 /** The same for two definitions that do the same. Switching one on or off, or moving the whole installation, changes nothing. */
@@ -53,7 +55,23 @@ export function createConfirmedRoutines({
     }
   }
 
+  /** The definition as it was when its workspace lay elsewhere. */
+  function asBefore(task: Routine, { before, now }: { before: string; now: string }): Routine {
+    const [former, present] = [before, now].map((folder) => JSON.stringify(folder).slice(1, -1))
+    return JSON.parse(JSON.stringify(task).replaceAll(present!, () => former!))
+  }
+
   return {
+    async followFolder(tasks, folder) {
+      const named = tasks.filter((task) => JSON.stringify(task).includes(folder.now))
+      if (named.length === 0) return
+      const isConfirmedBefore = (stored: string[]) => (task: Routine) =>
+        stored.includes(fingerprintOf(asBefore(task, folder)))
+      const stored = fingerprintsIn(await stateFiles.read(path())) ?? []
+      const followed = named.filter(isConfirmedBefore(stored)).map(fingerprintOf)
+      if (followed.length > 0) await update((present) => [...(present ?? []), ...followed], 'setAside')
+    },
+
     loadConfirmed: (listDefined) =>
       // What ran before anybody was asked goes on; but a damaged file is none of that time.
       update(async (stored) => stored ?? (await listDefined()).map(fingerprintOf), 'refuse'),

@@ -32,6 +32,8 @@ export interface RunQueue {
   cancel(runId: string): boolean
   /** Tells a run in flight to end. */
   interrupt(runId: string): void
+  /** Takes out all that wait in a workspace: they are enqueued again when it has its new name. */
+  postpone(projectName: string): void
   /** For a workspace whose folder is gone, and the rows with it: none of its runs goes on here. */
   abandon(projectName: string): void
   /** Whether the run waits or is in flight. */
@@ -88,6 +90,12 @@ export function createRunQueue(log: Log, executor: RunExecutor, limits: Limits =
       })
   }
 
+  function postpone(projectName: string): void {
+    for (const run of waiting.filter((each) => each.projectName === projectName)) {
+      waiting.splice(waiting.indexOf(run), 1)
+    }
+  }
+
   const has = (runId: string) => inFlight.has(runId) || waiting.some((run) => run.runId === runId)
   const endOf = async (flights: Flight[]) => void (await Promise.all(flights.map(({ ended }) => ended)))
 
@@ -117,10 +125,9 @@ export function createRunQueue(log: Log, executor: RunExecutor, limits: Limits =
       if (place !== -1) waiting.splice(place, 1)
       return place !== -1
     },
+    postpone,
     abandon(projectName) {
-      for (const run of waiting.filter((each) => each.projectName === projectName)) {
-        waiting.splice(waiting.indexOf(run), 1)
-      }
+      postpone(projectName)
       for (const { stop } of flightsOf(projectName)) stop.abort('workspace-gone' satisfies StopReason)
     },
     interrupt: (runId) => inFlight.get(runId)?.stop.abort('run-canceled' satisfies StopReason),

@@ -72,9 +72,10 @@ export interface TaskRuntime {
   registerTaskWorkspace(projectName: string): Promise<void>
   /**
    * One that goes, or is archived: its runs are stopped and its files closed. Before the folder is touched; never fails.
+   * Where it only gets another name, what runs goes on to its end, and what waits begins under the new one.
    */
   removeTaskWorkspace(
-    workspace: Omit<RoutineWorkspace, 'workspaceId'> & { isArchived?: boolean },
+    workspace: Omit<RoutineWorkspace, 'workspaceId'> & { isArchived?: boolean; isRenamed?: boolean },
   ): Promise<void>
   reloadWorkspaceTasks(projectName: string): Promise<void>
 
@@ -394,7 +395,7 @@ export function createTaskRuntime(
       if (isRunning) await register(await resolveWorkspace(projectName))
     },
 
-    async removeTaskWorkspace({ projectName, workspacePath, isArchived = false }) {
+    async removeTaskWorkspace({ projectName, workspacePath, isArchived = false, isRenamed = false }) {
       const reason = isArchived ? WORKSPACE_ARCHIVED : WORKSPACE_REMOVED
       const known = registered.get(projectName)
       removed.add(projectName)
@@ -404,7 +405,10 @@ export function createTaskRuntime(
           known.stopWatching()
           await parts.clearWorkspace(known.workspace)
         }
-        if (parts.hasRunStore(workspacePath)) {
+        if (isRenamed) {
+          queue.postpone(projectName)
+          await queue.settled(projectName)
+        } else if (parts.hasRunStore(workspacePath)) {
           await endRuns(projectName, getRunStore(workspacePath), reason)
         } else {
           queue.abandon(projectName)

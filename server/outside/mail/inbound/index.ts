@@ -43,7 +43,7 @@ export interface Inbound
 }
 
 export function createInbound(env: Environment, needs: InboundNeeds): Inbound {
-  const { log, variables, departures } = env
+  const { log, variables, arrivals, departures } = env
   const settings = createMailboxSettings(needs)
   const contacts = createContacts(env, needs)
   const findWorkspace = createFindWorkspace(needs)
@@ -81,12 +81,12 @@ export function createInbound(env: Environment, needs: InboundNeeds): Inbound {
   // The last change counts, however long it took to look up the one before.
   const applyEmailRuntimeConfig = () => inTurn(followMailbox)
 
-  env.arrivals.workspace.add(async ({ folder, formerly }) => {
+  arrivals.workspace.add(async ({ folder, formerly }) => {
     if (!formerly) return
     const before = basename(formerly.folder)
     // It may be that of another one elsewhere, whose mails stay.
     const isTaken = (await needs.catalogue.listProjectsMetadata()).some(({ id }) => id === before)
-    if (!isTaken) (await loadRoad()).locations.renameWorkspace(before, basename(folder))
+    if (!isTaken) (await loadRoad()).locations.followWorkspace(before, basename(folder))
   })
   departures.workspace.add(async ({ projectName, folder }) => {
     const workspaceId = basename(folder)
@@ -99,10 +99,10 @@ export function createInbound(env: Environment, needs: InboundNeeds): Inbound {
     ;(await loadRoad()).locations.forgetWorkspace(workspaceId)
   })
   departures.owner.add(async () => {
-    const { codes, locations, arrivals, handleMail, coordinator } = await loadRoad()
+    const { codes, locations, arrivals: arrived, handleMail, coordinator } = await loadRoad()
     await codes.forgetCodes()
     void coordinator.stop()
-    arrivals.finishAll()
+    arrived.finishAll()
     await handleMail.removeOrphans()
     await locations.forgetInbox()
   })

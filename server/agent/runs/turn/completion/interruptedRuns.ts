@@ -32,6 +32,8 @@ export interface InterruptedRuns {
   untilFinished(projectName: string): Promise<void>
   /** With their workspace, when nothing runs there any more: a new one of its name has nothing to do with them. */
   forgetEndedRuns(projectName: string): Promise<void>
+  /** People have renamed its folder: what waited there is finished under the new name. */
+  followWorkspace(before: string, now: string): void
 }
 
 interface Parts extends Pick<EndedRuns, 'listLeft' | 'removeNotes'> {
@@ -213,6 +215,12 @@ export function createInterruptedRuns(
     },
     async untilFinished(projectName) {
       await (await endsOf(projectName))?.finished
+    },
+    followWorkspace(before, now) {
+      const left = later.get(before) ?? []
+      later.delete(before)
+      for (const { run, note } of left) keep({ run: { ...run, projectName: now }, note })
+      if (left.length > 0) void endsOf(now)
     },
     async forgetEndedRuns(projectName) {
       later.delete(projectName)

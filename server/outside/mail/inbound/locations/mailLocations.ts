@@ -321,17 +321,17 @@ export function createMailLocations(
     if (own.length > 0) persistIndexAsync()
   }
 
-  /** People have renamed its folder, and the threads in it came along. */
-  function renameWorkspace(before: string, workspaceId: string): void {
-    for (const record of records.values()) if (record.workspaceId === before) record.workspaceId = workspaceId
-    persistIndexAsync()
+  /** People have renamed its folder, which has taken the threads along. */
+  function followWorkspace(before: string, now: string): void {
+    const own = [...records.values()].filter(({ workspaceId }) => workspaceId === before)
+    for (const record of own) records.set(record.threadId, { ...record, workspaceId: now })
+    if (own.length > 0) persistIndexAsync()
   }
 
   return {
     loadIndex,
     cleanupOldIndex,
     recordEmailLocation,
-    renameWorkspace,
     list: () => [...records.values()],
 
     async searchEmails({ threadIds, status, subjectContains = '', limit = 50, offset = 0 }: Search) {
@@ -353,6 +353,7 @@ export function createMailLocations(
 
     /** Its folder is gone, with the threads in it. */
     forgetWorkspace,
+    followWorkspace,
 
     /** Those of whoever had the installation are no business of the next one. */
     async forgetInbox(): Promise<void> {

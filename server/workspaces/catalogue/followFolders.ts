@@ -1,0 +1,194 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Runs } from '../../agent/runs/index.ts'
+import { createTurns } from '../../base/async/createTurns.ts'
+import { mapInOrder } from '../../base/async/mapInOrder.ts'
+import type { Environment } from '../../base/environment.ts'
+import { codeOf, messageOf } from '../../base/errors.ts'
+import type { Routines } from '../../office/routines/index.ts'
+import type { Place, Renamed } from '../place/index.ts'
+import type { Snapshots } from '../snapshots/index.ts'
+import { encodeProjectKey } from './projectKey.ts'
+import { folderIdOf } from './renamedArchives.ts'
+
+export interface FollowFoldersNeeds {
+  place: Omit<Place, 'settle' | 'followAtStart'>
+  routines: Pick<Routines, 'removeTaskWorkspace'>
+  runs: Pick<Runs, 'listActiveConversations' | 'untilAtRest'>
+  snapshots: Pick<Snapshots, 'whileAtRest'>
+}
+
+/**
+ * Lets everything that is kept of a workspace follow when people rename its folder while the server runs. Whatever is at
+ * work there finishes first, and finds the folder under its old name until then.
+ */
+export interface FollowFolders {
+  /**
+   * Whether what is kept under a folder's name belongs to it. Whoever asks right after it was renamed waits a moment; as
+   * long as somebody is at work under the old name, the workspace has that.
+   */
+  isSettled(folder: string): Promise<boolean>
+  /** Whether a link holds the place of a workspace that has another name. */
+  isStandIn(folder: string): boolean
+  /** From then on folders are known again. `welcome` is called for each that has got its things, and never fails. */
+  beginFollowing(welcome: (folder: string) => Promise<void>): Promise<void>
+  followRenamed(): Promise<void>
+  /** Notes where workspaces lie. */
+  remember(folders: readonly string[]): Promise<void>
+}
+
+interface OnItsWay extends Renamed {
+  isLinked: boolean
+  begunAt: number
+  done: Promise<void>
+}
+
+const AT_ONCE = 16
+/** As long as whoever asks for a workspace waits for its things. */
+const PATIENCE_MS = 2000
+
+export function createFollowFolders(
+  { closing, log }: Pick<Environment, 'closing' | 'log'>,
+  needs: FollowFoldersNeeds,
+  invalidateProjectsCache: () => void,
+): FollowFolders {
+  /** Where the workspaces lie, by what their folders keep. */
+  let places = new Map<string, string>()
+  const onTheirWay = new Map<string, OnItsWay>()
+  const givenUp = new Set<string>()
+  const inTurn = createTurns()
+  const oneAtATime = createTurns()
+  let welcome = async (_folder: string) => {}
+
+  const isAtWork = (projectName: string) =>
+    needs.runs.listActiveConversations().some((run) => run.projectName === projectName)
+  const isBeingWritten = (transcript: string) =>
+    needs.runs.listActiveConversations().some(({ aliases }) => aliases.some((id) => transcript.includes(id)))
+
+  function begin(renamed: Renamed): void {
+    const way: OnItsWay = { ...renamed, isLinked: false, begunAt: performance.now(), done: Promise.resolve() }
+    onTheirWay.set(renamed.id, way)
+    invalidateProjectsCache()
+    way.done = carryOut(way)
+      .catch((error) => {
+        givenUp.add(way.id)
+        log.error(
+          `❌ Not everything has followed ${way.from} to ${way.to}. The next start tries again:`,
+          messageOf(error),
+        )
+      })
+      .then(() => {
+        onTheirWay.delete(way.id)
+        take(way.id, way.to)
+        invalidateProjectsCache()
+        return welcome(way.to)
+      })
+  }
+
+  async function carryOut(way: OnItsWay): Promise<void> {
+    const { id, from } = way
+    const projectName = encodeProjectKey(from)
+    way.isLinked = await needs.place.standIn(way)
+    await needs.routines.removeTaskWorkspace({ projectName, workspacePath: from, isRenamed: true })
+
+    async function follow(): Promise<boolean> {
+      if (isAtWork(projectName)) return false
+      await endStandIn(way)
+      // By now it may have a third name, or its first one.
+      const present = (await needs.place.findRenamed()).find((renamed) => renamed.id === id)
+      way.to = present?.to ?? from
+      if (present) await needs.place.followRenamed(present, isBeingWritten)
+      return true
+    }
+
+    try {
+      let isDone = false
+      while (!isDone) {
+        await needs.runs.untilAtRest(projectName)
+        // Of another folder, which may have changed places with this one.
+        await needs.runs.untilAtRest(encodeProjectKey(way.to))
+        const following = needs.snapshots.whileAtRest(projectName, from, () => oneAtATime(follow))
+        const forget = closing.add(`the way of ${from} to ${way.to}`, () => following.then(() => {}))
+        isDone = await following.finally(forget).catch((error) => {
+          if (codeOf(error) !== 'SNAPSHOT_LOCK_TIMEOUT') throw error
+          return false
+        })
+      }
+    } finally {
+      await endStandIn(way)
+    }
+  }
+
+  async function endStandIn(way: OnItsWay): Promise<void> {
+    if (way.isLinked) await needs.place.endStandIn(way.from)
+    way.isLinked = false
+  }
+
+  const followRenamed = () =>
+    inTurn(async () => {
+      for (const renamed of await needs.place.findRenamed()) {
+        const way = onTheirWay.get(renamed.id)
+        if (givenUp.has(renamed.id)) continue
+        if (!way) begin(renamed)
+        else if (way.isLinked && way.to !== renamed.to) {
+          way.to = renamed.to
+          await endStandIn(way)
+          way.isLinked = await needs.place.standIn(way)
+        }
+      }
+    })
+
+  const isReplaced = (folder: string, id: string | null) =>
+    id !== null && places.get(id) !== folder && [...places.values()].includes(folder)
+
+  /** Another folder may have had the place. */
+  function take(id: string, folder: string): void {
+    if (places.get(id) === folder) return
+    for (const [other, place] of places) if (place === folder) places.delete(other)
+    places.set(id, folder)
+  }
+
+  const findWay = (folder: string) =>
+    [...onTheirWay.values()].find(({ from, to, isLinked }) => to === folder || (from === folder && !isLinked))
+
+  return {
+    isStandIn: (folder) => [...onTheirWay.values()].some(({ from, isLinked }) => isLinked && from === folder),
+
+    async isSettled(folder) {
+      if (!findWay(folder)) {
+        if (places.size === 0) return true
+        const id = await folderIdOf(folder)
+        if (id === null || places.get(id) === folder) return true
+        if (!places.has(id) && !isReplaced(folder, id)) return true
+        await followRenamed()
+        if (!findWay(folder)) take(id, folder)
+      }
+      const way = findWay(folder)
+      if (!way) return true
+      const patience = way.begunAt + PATIENCE_MS - performance.now()
+      if (patience > 0) await Promise.race([way.done, pause(patience, undefined, { ref: false })])
+      return !findWay(folder)
+    },
+
+    async beginFollowing(listener) {
+      places = await needs.place.loadFolders()
+      welcome = listener
+      for (const { to } of await needs.place.listArrivals()) await welcome(to)
+    },
+
+    followRenamed,
+
+    async remember(folders) {
+      const ids = await mapInOrder(folders, AT_ONCE, folderIdOf)
+      // It may have been renamed just now, and another one made in its place.
+      if (folders.some((folder, index) => isReplaced(folder, ids[index]!))) await followRenamed()
+      const known = folders.flatMap((folder, index): [string, string][] => {
+        const id = ids[index]
+        // What has not followed yet has to find it later.
+        const isWaiting = !id || onTheirWay.has(id) || givenUp.has(id) || findWay(folder)
+        return isWaiting ? [] : [[id, folder]]
+      })
+      for (const [id, folder] of known) take(id, folder)
+      await needs.place.noteFolders(new Map(known))
+    },
+  }
+}
