@@ -242,18 +242,24 @@ test('pictures are stored, and shown to whoever has their address', async () => 
     preferredPrimitive: 'image',
     title,
   })
+  const film = image(`data:video/webm;base64,${randomBytes(9000).toString('base64')}`, 'd')
   const { say } = await converse(key)
   const { answers } = await say(
     'show them',
+    { ...film, preferredPrimitive: 'video' },
     image(`data:image/png;base64,${png.toString('base64')}`, 'a'),
     image('data:text/html,<script>alert(1)</script>', 'b'),
     image(`${server.url}/api/health`, 'c'),
   )
-  const [{ artifact }, ...refused] = answers
+  const [played, { artifact }, ...refused] = answers
+  // In a sandbox it could not load itself when somebody opens it in a tab of its own.
+  const { headers } = await fetch(server.url + played.artifact.data.src)
+  expect([headers.get('content-type'), headers.get('content-security-policy')]).toEqual(['video/webm', null])
   const { src, mediaRefId } = artifact.data
   const shown = await fetch(server.url + src)
   expect([shown.status, shown.headers.get('content-type')]).toEqual([200, 'image/png'])
   expect(shown.headers.get('content-security-policy')).toContain('sandbox')
+  expect(shown.headers.get('cross-origin-resource-policy')).toBe('cross-origin')
   expect(Buffer.from(await shown.arrayBuffer())).toEqual(png)
   const part = await fetch(server.url + src, { headers: { range: 'bytes=1-3' } })
   expect([part.status, await part.text()]).toEqual([206, 'PNG'])

@@ -228,8 +228,10 @@ test('somebody else takes the installation over only after they have confirmed i
   const otherSite = openBrowser({ origin: 'https://elsewhere.example' })
   expect(await otherSite.open(rebind, { ticket })).toMatchObject({ status: 403 })
   const { address } = await browser.open(rebind, { ticket })
-  expect(await ask(new URL(address).searchParams.get('token')!)).toMatchObject({ status: 200 })
-  expect(await browser.open(rebind, { ticket })).toMatchObject({ status: 400 })
+  const second = new URL(address).searchParams.get('token')!
+  // The second click of a double one releases nobody: it only leads to the sign-in again.
+  expect((await browser.open(rebind, { ticket })).address).toContain('/app?token=')
+  expect(await ask(second)).toMatchObject({ status: 200 })
 
   expect(await ask(first)).toMatchObject({ status: 401 })
   expect(await page.closed).toMatchObject({ reason: 'Signed out' })

@@ -100,6 +100,7 @@ test('a work is on the phone from the moment at which it was given away until it
   const { url } = await phone.json('POST', `${path}/ticket`)
   const looks = [await fetch(house.server.url + url), await fetch(house.server.url + url)]
   expect(looks.map(({ status }) => status)).toEqual([200, 404])
+  expect(looks[0]!.headers.get('content-type')).toBe('text/markdown; charset=utf-8')
 
   house.employee = () => new Promise<string>(() => {})
   const { workId: stopped } = await house.delegate()

@@ -69,8 +69,19 @@ test('a refused origin is told so, and its secrets stay out of the log', async (
   expect(preflight.headers).toMatchObject({
     'access-control-allow-origin': 'https://page.test',
     'access-control-allow-credentials': 'true',
+    'access-control-expose-headers': expect.stringContaining('content-disposition'),
     'access-control-allow-headers': 'Content-Type, Authorization, X-Requested-With, x-api-key',
   })
+})
+
+test('a page may show what it has fetched with its token, and run only what the server has', async () => {
+  const { app } = await start()
+  const { headers } = await app.inject('/')
+  const policy = String(headers['content-security-policy'])
+  for (const kind of ['connect', 'font', 'frame', 'img', 'media', 'worker']) {
+    expect(policy).toMatch(new RegExp(`;${kind}-src 'self'[^;]* blob:`))
+  }
+  expect(policy).toMatch(/^default-src 'self';.*;script-src 'self';/)
 })
 
 test('bodies arrive as JSON, as nothing and as a form; a broken one is refused', async () => {

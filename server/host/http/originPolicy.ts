@@ -42,8 +42,8 @@ const METHODS = ['GET', 'POST', 'PUT', 'DELETE', 'PATCH', 'OPTIONS']
 
 const FOR_OTHER_ORIGINS = {
   'access-control-allow-credentials': 'true',
-  // A page on an allowed origin learns from these that its session was renewed or has ended.
-  'access-control-expose-headers': 'x-kavro-session-token, x-kavro-reauth',
+  // A page on an allowed origin learns from these of a renewed or ended session, and the name of a download.
+  'access-control-expose-headers': 'x-kavro-session-token, x-kavro-reauth, content-disposition',
 }
 const FOR_PREFLIGHTS = {
   'access-control-allow-methods': METHODS.join(', '),

@@ -1,12 +1,22 @@
 const MINUTE_MS = 60_000
+const OWN_BYTES = ["'self'", 'data:', 'blob:']
 
 /** The fixed numbers of the HTTP front; what an operator may change stands in the environment. */
 export const productionConfig = {
   security: {
     helmet: {
       contentSecurityPolicy: {
-        // An installation in a local network speaks plain HTTP: sent to HTTPS, its page would stay empty.
-        directives: { 'upgrade-insecure-requests': null },
+        directives: {
+          // Files of a workspace take a token, which no element can send: the page fetches them and shows the bytes.
+          'connect-src': OWN_BYTES,
+          'font-src': [...OWN_BYTES, 'https:'],
+          'frame-src': ["'self'", 'blob:'],
+          'img-src': OWN_BYTES,
+          'media-src': OWN_BYTES,
+          'worker-src': ["'self'", 'blob:'],
+          // An installation in a local network speaks plain HTTP: sent to HTTPS, its page would stay empty.
+          'upgrade-insecure-requests': null,
+        },
       },
     },
     /** Somebody who tries passwords gets a few thousand a day at most. */

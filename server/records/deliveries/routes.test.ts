@@ -40,8 +40,9 @@ const ask = (method: Method, url: string, headers: Record<string, string> = {}, 
     ...(body && { payload: body }),
   })
 
-async function deliverFolder() {
+async function deliverFolder(more: Record<string, string> = {}) {
   it.write({
+    ...more,
     'out/w/mivo.deliverable.json': manifest('首页.html'),
     'out/w/首页.html': '<script src="data/a.js">',
   })
@@ -91,7 +92,7 @@ test('a revision is read as it was sealed, whole or in part', async () => {
 })
 
 test('a shown page reaches what belongs to it, and nothing else', async () => {
-  const revision = await deliverFolder()
+  const revision = await deliverFolder({ 'out/w/报告.pdf': '%PDF-1.4' })
   const show = (headers: Record<string, string>, body = {}) =>
     ask('POST', `${revision}/html-preview`, headers, body)
   expect((await show({})).statusCode).toBe(403)
@@ -113,6 +114,8 @@ test('a shown page reaches what belongs to it, and nothing else', async () => {
   expect(page).toMatchObject({ statusCode: 200, headers: { 'access-control-allow-origin': '*' } })
   expect((await load(base)).body).toBe(page.body)
   expect((await load(`${base}data/a.js?v=1`)).body).toBe('0123456789')
+  const pdf = await load(`${base}${encodeURIComponent('报告.pdf')}`)
+  expect(pdf.headers['content-disposition']).toMatch(/^attachment;.*\.pdf$/)
 
   const statuses: Record<string, number> = {}
   for (const rest of ['..%2Fx', '%ZZ', 'data%2Fa.js', '../x', 'gone.js', 'mivo.deliverable.json']) {

@@ -58,9 +58,10 @@ test('a transcript of several megabytes is counted to its last line, which may l
 test('however a transcript has changed, it tells the same as if it were read for the first time', async () => {
   const key = it.addWorkspace('sales')
   const linesOf = (entries: object[]) => entries.map((entry) => `${JSON.stringify(entry)}\n`).join('')
-  const [first, later] = [linesOf(turnOf('s1', 'the first words')), linesOf(turnOf('s1', 'more'))]
+  const first = linesOf(turnOf('s1', 'the first words'))
   // Long enough that nothing but the beginning tells the two apart.
   const rest = linesOf(turnOf('s1', 'long '.repeat(2000)))
+  const later = linesOf(turnOf('s1', 'more'))
   const half = Math.floor(later.length / 3)
   const file = it.writeTranscript(key, 's1', [])
   const changes: [what: string, change: () => void, messages: number, summary: string][] = [

@@ -18,9 +18,16 @@ interface Parts {
   publishConnectors(): Promise<void>
 }
 
+interface Ticket {
+  value: string
+  endsAt: number
+  isSameBinding: () => boolean
+  release?: Promise<void>
+}
+
 /** Takes the installation from the person to whom it belongs, after somebody has confirmed it. */
 export function createRebinding({ log, departures }: Environment, needs: CloudNeeds, parts: Parts) {
-  let ticket: { value: string; endsAt: number; isSameBinding: () => boolean } | null = null
+  let ticket: Ticket | null = null
 
   async function release(): Promise<void> {
     const { kavroDb } = needs.identity
@@ -43,6 +50,7 @@ export function createRebinding({ log, departures }: Environment, needs: CloudNe
     for (const page of needs.sockets.connectedClients) page.close(1008, 'Signed out')
     if (leaver) needs.live.spareProcessPool.discardForUser(leaver.id, 'rebind')
     await endWork()
+    log.info('[KavroCloud] This installation was released from its account')
   }
 
   /** What was begun for one person doesn't go on under the next. */
@@ -56,21 +64,23 @@ export function createRebinding({ log, departures }: Environment, needs: CloudNe
     end.catch((error) => log.warn('[KavroCloud] Some work goes on:', messageOf(error)))
 
   return {
-    /** Good for one release of the present binding; a new one replaces it. */
+    /** Good for one release of the present binding; whoever is offered it meanwhile shares it. */
     issueTicket(): string {
-      const value = randomBytes(32).toString('base64url')
-      const isSameBinding = parts.installation.rememberBinding()
-      ticket = { value, endsAt: performance.now() + TICKET_LIFE_MS, isSameBinding }
-      return value
+      if (!ticket || ticket.release || !ticket.isSameBinding()) {
+        const value = randomBytes(32).toString('base64url')
+        ticket = { value, endsAt: 0, isSameBinding: parts.installation.rememberBinding() }
+      }
+      ticket.endsAt = performance.now() + TICKET_LIFE_MS
+      return ticket.value
     },
 
     /** False when the ticket isn't good any more. */
     async rebind(value: unknown): Promise<boolean> {
-      if (!ticket || ticket.value !== value || ticket.endsAt < performance.now()) return false
-      const { isSameBinding } = ticket
-      ticket = null
-      if (!isSameBinding()) return false
-      await release()
+      if (!ticket || ticket.value !== value) return false
+      if (!ticket.release && (ticket.endsAt < performance.now() || !ticket.isSameBinding())) return false
+      // Of a double click, a browser shows only what the second one is told.
+      ticket.release ??= release()
+      await ticket.release
       return true
     },
   }

@@ -128,7 +128,6 @@ export function createSignInRoutes({ log }: Environment, parts: Parts): FastifyP
         log.error('[KavroCloud] This installation could not be released:', error)
         return answerFailure(request, reply, 'failed')
       }
-      log.info('[KavroCloud] This installation was released from its account')
       return reply.redirect('/api/auth/kavro/login', 303)
     })
   }

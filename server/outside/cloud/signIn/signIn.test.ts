@@ -25,8 +25,12 @@ test('a sign-in that can’t begin says why', async () => {
   t.env.variables.KAVRO_ENC_KEY = 'another key'.padEnd(32)
   const unreadable = await login()
   expect(unreadable.status).toBe(409)
-  expect(await unreadable.text()).toMatch(/保存的企业凭据无法读取.*name="ticket"/s)
+  const unreadableText = await unreadable.text()
+  expect(unreadableText).toMatch(/保存的企业凭据无法读取.*name="ticket"/s)
   expect(await (await login({ 'x-forwarded-host': 'localhost' })).text()).not.toContain('ticket')
+  // A second tab takes nothing from the first.
+  const ticketOf = (text: string) => /name="ticket" value="([^"]+)"/.exec(text)?.[1]
+  expect(ticketOf(await (await login()).text())).toBe(ticketOf(unreadableText))
 
   t.kavroDb.clearInstanceCredentials()
   expect((await login()).status).toBe(302)

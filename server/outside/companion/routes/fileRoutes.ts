@@ -63,8 +63,11 @@ function send(
   { name, mime, bytes, stream }: OpenedFile,
   disposition: string,
 ): FastifyReply {
+  const type = mime && !ACTIVE_TYPES.test(mime) ? mime : 'application/octet-stream'
+  // Without it a browser shows Chinese as Western letters.
+  const charset = /^text\/[^;]+$/.test(type) ? '; charset=utf-8' : ''
   return reply
-    .header('content-type', mime && !ACTIVE_TYPES.test(mime) ? mime : 'application/octet-stream')
+    .header('content-type', type + charset)
     .header('content-length', bytes)
     .header('content-disposition', contentDispositionFor(name || 'file', disposition))
     .header('x-content-type-options', 'nosniff')

@@ -20,7 +20,7 @@ interface Asked {
 }
 
 /** A stored picture may be a drawing with scripts; opened by itself, it must not be a page of ours. */
-const MEDIA_POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data:; sandbox"
+const PICTURE_POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data:; sandbox"
 
 /** Pictures and films for elements of a page, which have no way to show a session: their address lets them in. */
 export function createMediaRoutes(
@@ -62,14 +62,19 @@ export function createMediaRoutes(
       cacheControl: false,
     })
     if (file.type === 'error') throw file.metadata.error
+    const type = lookup(name) || 'application/octet-stream'
+    // A browser that opens a film by itself loads it from a page around it, which must be allowed to.
+    const isPlayed = /^(video|audio)\//.test(type)
     return reply
       .code(file.statusCode)
       .headers({
         ...file.headers,
-        'content-type': lookup(name) || 'application/octet-stream',
+        'content-type': type,
         'cache-control': 'private, max-age=31536000, immutable',
-        'content-security-policy': MEDIA_POLICY,
+        ...(!isPlayed && { 'content-security-policy': PICTURE_POLICY }),
         'x-content-type-options': 'nosniff',
+        // The page may stand on another origin.
+        'cross-origin-resource-policy': 'cross-origin',
       })
       .send(file.stream)
   }

@@ -92,11 +92,13 @@ test('HTML is shown under an address of its own, as long as it is wanted', async
 
   const long = `<p>合同</p>${'x'.repeat(3_000_000)}`
   const first = await register(long)
-  expect(first).toMatchObject({ ok: true, sandbox: 'allow-scripts', url: `${url}/${first.previewId}` })
+  expect(first).toMatchObject({ ok: true, url: `${url}/${first.previewId}` })
   const shown = await show(first.url)
   expect([shown.body === long, shown.headers['content-type']]).toEqual([true, 'text/html; charset=utf-8'])
   const policy = String(shown.headers['content-security-policy'])
-  expect(policy).toMatch(/sandbox allow-scripts$/)
+  // Its forms are heard by its scripts, and lead nowhere.
+  expect(first.sandbox).toMatch(/^allow-scripts allow-forms\b/)
+  expect(policy).toMatch(new RegExp(`; form-action 'none'; .*; sandbox ${first.sandbox}$`))
   expect(policy).not.toContain('allow-same-origin')
   expect(await register(' ')).toMatchObject({ code: 'HTML_REQUIRED' })
   expect(await register('x'.repeat(9_000_001))).toMatchObject({ code: 'HTML_TOO_LARGE' })

@@ -1,10 +1,12 @@
 import { randomBytes } from 'node:crypto'
 import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
 import type { Environment } from '../../../base/environment.ts'
+import { contentDispositionFor } from '../../../base/http/contentDisposition.ts'
 import { BUNDLE_PREVIEW_ROUTE, HTML_PREVIEW_SANDBOX } from '../../../base/http/htmlPreviews.ts'
 import { commaSeparated } from '../../../base/text/commaSeparated.ts'
 import { isRequestOriginAllowed } from '../../../host/http/originPolicy.ts'
 import { findMember, type MemberIndex } from '../content/memberIndexes.ts'
+import { lastSegment } from '../declaration/declaration.ts'
 import { DELIVERY_ERROR_CODES, DeliveryError } from '../deliveryError.ts'
 import type { DeliveryEvents } from '../events.ts'
 import { normalizeRelativePath } from '../paths.ts'
@@ -93,6 +95,10 @@ export function createBundlePreviews(
     const member = path === null ? null : findMember(preview.index, path)
     if (!member) return sendPreviewError(reply, NO_MEMBER)
     setContentNamespaceHeaders(reply, buildBundleCsp(`${preview.origin}${BUNDLE_PREVIEW_ROUTE}/${handle}/`))
+    if (member.mediaType === 'application/pdf') {
+      // Browsers show none in a sandbox: a link to it would put an error in the place of the page.
+      reply.header('content-disposition', contentDispositionFor(lastSegment(member.path)))
+    }
     return sendMember(contents, request, reply, member)
   }
 
