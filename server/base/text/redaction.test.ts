@@ -6,7 +6,7 @@ test.each([
   ['/ws?token=abc&x=1#top', '/ws?token=REDACTED&x=1#top'],
   ['/cb?CODE=1&apikey=2&state=3', '/cb?CODE=REDACTED&apikey=REDACTED&state=3'],
   [
-    'git+https://me:pw@host/a and http://host/b mail me@host',
+    'git+https://me:p@w@host/a and http://host/b mail me@host',
     'git+https://REDACTED@host/a and http://host/b mail me@host',
   ],
   [
@@ -31,6 +31,7 @@ test('secrets are found by their names at any depth and in quoted answers', () =
     list: [{ password: 'p' }, { password: 123456, newPassword: 0 }, 'sent Bearer abcdefghij to it'],
     answer: 'cloud said {"access_token": "a\\"b", "expires": "soon"}',
     body: '{"password":-12.5e3,"token": 3,"port":80}',
+    connection: 'Server=db;Uid=me;Pwd=hunter2;Encrypt=yes PWD=/root',
     printed: 'HOME=/root\nSOME_API_KEY=abc\npassword="a b" maxTokens=5',
     empty: { password: '' },
   })
@@ -46,6 +47,7 @@ test('secrets are found by their names at any depth and in quoted answers', () =
     ],
     answer: 'cloud said {"access_token": "[REDACTED]", "expires": "soon"}',
     body: '{"password":"[REDACTED]","token": 3,"port":80}',
+    connection: 'Server=db;Uid=me;Pwd=REDACTED;Encrypt=yes PWD=/root',
     printed: 'HOME=/root\nSOME_API_KEY=REDACTED\npassword=REDACTED maxTokens=5',
     empty: { password: '' },
   })

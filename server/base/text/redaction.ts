@@ -14,9 +14,12 @@ export const SECRET_QUERY_KEYS = [
 const similarKeys = 'key|sig|signature|[\\w-]{1,40}(?:api[-_]?key|password|secret|token)'
 const secretQuery = new RegExp(`(^|[?&])(${SECRET_QUERY_KEYS.join('|')}|${similarKeys})=[^&#\\s]*`, 'gi')
 const previewHandle = /(\/api\/artifact-html-preview\/(?:b\/)?)[A-Za-z0-9_-]{16,}/g
-const credentialInAddress = /:\/\/[^\s/@]+@/g
+/** A password may hold the sign that ends it. */
+const credentialInAddress = /:\/\/[^\s/]+@/g
 const credentialInText = /\b(Bearer|Basic)\s+[A-Za-z0-9._~+/=-]{8,}/g
 const memberInText = /"([\w-]+)"(\s*:\s*)("[^"\\]*(?:\\.[^"\\]*)*"|-?\d[\d.eE+-]*)/g
+/** As connection strings call a password; elsewhere it is a folder. */
+const passwordInConnection = /(;\s*pwd=)[^\s;'"]+/gi
 /** As programs print their environment. */
 const assignmentInText = /(?<![\w-])([\w-]{1,60})=("[^"\n]*"|'[^'\n]*'|[^\s&,;'"]+)/g
 const secretName =
@@ -73,6 +76,7 @@ export function redact(value: unknown, depth = 0, copies = new Map<object, unkno
 function redactText(text: string): string {
   return redactUrlSecrets(text)
     .replace(credentialInText, '$1 REDACTED')
+    .replace(passwordInConnection, '$1REDACTED')
     .replace(memberInText, (member, name: string, colon: string, value: string) =>
       (value.startsWith('"') ? isSecretName(name) : isSecretNumber(name))
         ? `"${name}"${colon}"[REDACTED]"`

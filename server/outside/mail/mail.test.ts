@@ -186,7 +186,8 @@ it('brings a mail later to those alone whom the server would not serve just then
   await expect.poll(() => inState('failed')).toMatchObject([{ to: ['sun@corp.com'] }])
   server.deferred = []
   await later(10)
-  await expect.poll(() => inState('sent')).toHaveLength(3)
+  // The round before may not be over.
+  await expect.poll(() => later(0).then(() => inState('sent'))).toHaveLength(3)
   await later(600)
   expect(server.received.map(({ to }) => to)).toEqual([['zhang@corp.com'], ['wu@corp.com'], ['sun@corp.com']])
   const letters = await Promise.all(server.received.map(({ text }) => simpleParser(text)))
@@ -245,6 +246,18 @@ it('tries mails again that a server would not take just then, and tells their ow
   const notice = await simpleParser(text)
   expect(notice.subject).toBe('有 2 封邮件没有发出去')
   expect(notice.text).toMatch(/gone@corp.com.+没有接受.+sun@corp.com.+可能已发出/s)
+
+  // Its password expired while the answer was being written.
+  password = null
+  const shut = await reply('wang@corp.com')
+  expect(store.get(shut)).toMatchObject({ state: 'failed', error_code: 'mailbox_not_connected' })
+  password = 'app password'
+  await later(5)
+  await expect.poll(() => later(0).then(read(shut))).toMatchObject({ state: 'sent' })
+  const late = await reply('feng@corp.com', 'busy')
+  await later(8 * 24 * 60)
+  const given = { state: 'failed', retry_at: null, retries_left: 7 }
+  await expect.poll(() => later(0).then(read(late))).toMatchObject(given)
 
   // Its owner clicks at the very moment.
   const clicked = await reply('zhou@corp.com', 'busy')

@@ -1,10 +1,11 @@
-import { copyFile } from 'node:fs/promises'
+import { copyFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { isJsonObject, recordOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import { writeFileAtomic, writeJsonFileAtomic } from '../../../base/files/atomicFile.ts'
+import { entryAt } from '../../../base/files/pathExists.ts'
 import { normalizeRegistry, type Registry } from './registry.ts'
 
 /**
@@ -29,6 +30,8 @@ export function createMivoStore({ log, variables, paths, stateFiles }: Environme
   const path = () => variables.MIVO_REGISTRY_PATH || paths.getMivoRegistryPath()
   /** Agents work beside the file itself, and never get here. */
   const copyPath = () => join(paths.getSorvaneDir(), 'registry-copy.json')
+  const besideCopy = (why: 'damaged' | 'removed') =>
+    join(paths.getSorvaneDir(), `registry.json.${why}-${new Date().toISOString().replaceAll(':', '-')}`)
   let lastKept = ''
 
   /** Also what people have changed by hand. A missing file is no reason to forget what stood there. */
@@ -45,13 +48,24 @@ export function createMivoStore({ log, variables, paths, stateFiles }: Environme
 
   async function read(): Promise<Registry> {
     const stored = await stateFiles.read(path())
+    if (stored !== undefined && !isJsonObject(stored)) throw registryDamaged(path(), 'It holds no registry')
     const registry = normalizeRegistry(stored)
     if (stored !== undefined) await keepCopy(registry)
     return registry
   }
 
+  /** Whoever has removed the file begins anew; where nobody meant to, the organisation is still to be found. */
+  async function keepRemoved(): Promise<void> {
+    if ((await entryAt(path())) || !(await entryAt(copyPath()))) return
+    const removed = besideCopy('removed')
+    await rename(copyPath(), removed)
+    lastKept = ''
+    log.warn(`[MivoStore] ${path()} was removed, and begins anew; what stood there last is in ${removed}`)
+  }
+
   async function save(registry: Registry): Promise<Registry> {
     const normalized = normalizeRegistry(registry)
+    await keepRemoved()
     await writeFileAtomic(path(), JSON.stringify(normalized, null, 2))
     await keepCopy(normalized)
     return normalized
@@ -60,10 +74,7 @@ export function createMivoStore({ log, variables, paths, stateFiles }: Environme
   async function restore(damage: unknown): Promise<Registry> {
     const copy = recordOf(await stateFiles.read(copyPath()).catch(() => null))
     if (copy.path !== path() || !isJsonObject(copy.registry)) throw registryDamaged(path(), damage)
-    const aside = join(
-      paths.getSorvaneDir(),
-      `registry.json.damaged-${new Date().toISOString().replaceAll(':', '-')}`,
-    )
+    const aside = besideCopy('damaged')
     await copyFile(path(), aside)
     const restored = await save(normalizeRegistry(copy.registry))
     log.warn(

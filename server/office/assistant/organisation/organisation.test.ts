@@ -1,4 +1,4 @@
-import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Fastify from 'fastify'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
@@ -75,11 +75,20 @@ describe('the registry', () => {
     writeFileSync(path, torn)
     const store = createMivoStore(env)
     expect(Object.keys((await store.update(hire('emp-2'))).employees)).toEqual(['emp-1', 'emp-2'])
-    writeFileSync(path, '')
-    expect(Object.keys((await store.load()).employees)).toEqual(['emp-1', 'emp-2'])
-    const kept = env.paths.getSorvaneDir()
-    const aside = readdirSync(kept).filter((name) => name.startsWith('registry.json.damaged-'))
-    expect(aside.map((name) => readFileSync(join(kept, name), 'utf8'))).toEqual([torn, ''])
+    for (const text of ['', 'null']) {
+      writeFileSync(path, text)
+      expect(Object.keys((await store.load()).employees)).toEqual(['emp-1', 'emp-2'])
+    }
+    const listAside = (why: string) => {
+      const kept = env.paths.getSorvaneDir()
+      const names = readdirSync(kept).filter((name) => name.startsWith(`registry.json.${why}-`))
+      return names.map((name) => readFileSync(join(kept, name), 'utf8'))
+    }
+    expect(listAside('damaged')).toEqual([torn, '', 'null'])
+
+    rmSync(path)
+    expect(Object.keys((await store.update(hire('emp-3'))).employees)).toEqual(['emp-3'])
+    expect(listAside('removed')).toEqual([expect.stringContaining('emp-2')])
   })
 })
 

@@ -7,8 +7,10 @@ const SHORTEST_KEY = 16
 const LEAST_CHANGES = 0.3
 /** Some passwords are the name of what they open, and stand in other words. */
 const IS_WORD = /^[a-z]*$/i
-/** A place on a disk, or a program with its version. */
-const IS_PLACE = /^[./~]|^[A-Za-z]:\\|@/
+/** A place on a disk. */
+const IS_PLACE = /^[./~]|^[A-Za-z]:\\/
+/** By which a program names one of its versions. */
+const SUM = /@(?:sha256:)?[\da-f]{7,64}$/
 
 /**
  * Leaves out of a tool server's arguments and address what says by no name that it is a key: what stands elsewhere as a
@@ -37,7 +39,9 @@ function withoutKeys(text: string): string {
 }
 
 function looksLikeKey(text: string): boolean {
-  return text.split(/[^\w+-]/).some((part) => {
+  const parts = text.replace(SUM, '').split(/[^\w+-]/)
+  // Some begin with long numbers that say whose they are.
+  return [...parts, ...parts.flatMap((part) => part.split('-'))].some((part) => {
     const letters = part.replace(/[^A-Za-z0-9]/g, '')
     if (letters.length < SHORTEST_KEY || !/\d/.test(letters)) return false
     // A capital before small letters begins a word.

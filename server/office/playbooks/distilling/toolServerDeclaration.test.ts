@@ -19,6 +19,13 @@ test('what a release leaves out stays as people have filled it in', () => {
     'A: one',
   ])
   expect(fillIn(['new.js', 'REDACTED'], ['old.js', 'key'])).toEqual(['new.js', 'key'])
+  const twice = ['--key', 'REDACTED', '--key', 'REDACTED']
+  const [one, other] = [
+    ['--key', 'one', '--key', 'two'],
+    ['-v', '--key', 'one', '--key', 'two'],
+  ]
+  expect([fillIn(['a', 'b', ...twice], one!), fillIn(twice, other!)]).toEqual([['a', 'b', ...one!], one])
+  expect(fillIn(['x.js', 'REDACTED'], ['x.js', '--verbose', '-key'])).toEqual(['x.js', '-key'])
   expect(fillIn(['--dsn=db://me:REDACTED@other/x', 'REDACTED'], [])).toEqual([
     '--dsn=db://me:REDACTED@other/x',
     'REDACTED',

@@ -29,6 +29,8 @@ export interface DeclaredServer {
 /** Anything shorter is a switch, and stands in other words. */
 const SHORTEST_SECRET = 6
 export const LEFT_OUT = 'REDACTED'
+/** A key may begin with one of these signs, too. */
+const IS_SWITCH = /^--|^-.$/
 
 /**
  * What may be told of a tool server: how it starts, and the names of what it has to be given. Servers of playbooks and
@@ -72,17 +74,27 @@ export const secretsOf = ({ env, headers }: Pick<ToolServerEntry, 'env' | 'heade
   )
 
 /**
- * The arguments of a release, with what was left out of them as it stands here: at the same place, or after the same
- * argument where others have come or gone.
+ * The arguments of a release, with what was left out of them as it stands here, each once: after the same argument, since
+ * others may have come or gone, or at the same place, or the only one that is left.
  */
 export function fillIn(args: readonly string[], present: readonly string[]): string[] {
+  const left = new Set(present.keys())
+  /** Nobody has filled these in. */
+  const said = args.filter((each) => !each.includes(LEFT_OUT))
   return args.map((each, at) => {
     const parts = each.split(/\[?REDACTED\]?/)
     if (parts.length === 1) return each
-    const fits = (text: string) => text.startsWith(parts[0]!) && text.endsWith(parts.at(-1)!)
-    const places = [...present.keys()].filter((place) => fits(present[place]!))
-    const afterSame = places.filter((place) => present[place - 1] === args[at - 1])
+    const isWhole = parts.join('') === ''
+    const fits = (text: string) =>
+      isWhole
+        ? !IS_SWITCH.test(text) && !said.includes(text)
+        : text.startsWith(parts[0]!) && text.endsWith(parts.at(-1)!)
+    const places = [...left].filter((place) => fits(present[place]!))
     const isAtSame = present.length === args.length && places.includes(at)
-    return present[afterSame.includes(at) ? at : (afterSame[0] ?? (isAtSame ? at : -1))] ?? each
+    const place =
+      places.find((place) => present[place - 1] === args[at - 1]) ??
+      (isAtSame ? at : places.length === 1 ? places[0]! : -1)
+    left.delete(place)
+    return present[place] ?? each
   })
 }

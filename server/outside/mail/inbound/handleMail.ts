@@ -54,7 +54,7 @@ export type HandleMail = ReturnType<typeof createHandleMail>
 
 /** The road of one mail, from its file on the disk to the answer. */
 export function createHandleMail(
-  env: Pick<Environment, 'closing' | 'log' | 'paths' | 'variables'>,
+  env: Pick<Environment, 'closing' | 'log' | 'paths' | 'stateFiles' | 'variables'>,
   { arrivals, codes, finishReply, locations, admit, answers, tasks, threadsOf }: Parts,
 ) {
   const { log, paths } = env

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
+import { recordOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { writeJsonFileAtomic } from '../../../base/files/atomicFile.ts'
-import { pathExists } from '../../../base/files/pathExists.ts'
 import type { InboundMail } from './fetching/inboundMail.ts'
 import { mailFolderName } from './locations/mailFolderName.ts'
 import { SYSTEM_INBOX } from './locations/mailLocation.ts'
@@ -9,7 +9,7 @@ import type { MailLocations } from './locations/mailLocations.ts'
 
 /** Keeps a mail that belongs to no workspace, for whoever looks through them. */
 export async function storeToSystemEmailDirectory(
-  { paths }: Pick<Environment, 'paths'>,
+  { paths, stateFiles }: Pick<Environment, 'paths' | 'stateFiles'>,
   locations: MailLocations,
   mail: InboundMail,
   { arrivalId, reason, isAuthFailed }: { arrivalId: string; reason: string; isAuthFailed: boolean },
@@ -17,13 +17,16 @@ export async function storeToSystemEmailDirectory(
   const { messageId, from, to, subject, body, date, attachments } = mail
   const fileOf = (id: string) =>
     join(paths.getSystemEmailDir(), '.email-inbox', mailFolderName(id), 'email.json')
-  // Senders choose the ids: one mail must not replace another.
   const status = isAuthFailed ? 'auth_failed' : 'unassigned'
-  const threadId = (await pathExists(fileOf(messageId))) ? `${messageId}~${arrivalId}` : messageId
+  // Senders choose the ids: one mail must not replace another, only what an earlier try has left of itself.
+  const stored = await stateFiles.read(fileOf(messageId)).catch(() => null)
+  const isFree = stored === undefined || recordOf(stored).arrivalId === arrivalId
+  const threadId = isFree ? messageId : `${messageId}~${arrivalId}`
   await writeJsonFileAtomic(
     fileOf(threadId),
     {
       messageId,
+      arrivalId,
       from,
       to,
       subject,

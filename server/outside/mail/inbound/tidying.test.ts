@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
@@ -27,11 +35,12 @@ test('what mails leave behind goes after a while; threads, their files and the t
   const resultOf = (days: number) => join(inbox, `email-${daysAgo(days).getTime()}-0123abcd`, 'result.json')
   for (const days of [91, 89]) write(resultOf(days))
   const fileOf = (thread: string) => join(inbox, 'user-workspaces', 'li', thread, 'attachments', 'a.txt')
-  for (const thread of ['kept', 'deleted', 'just-deleted']) write(fileOf(thread))
-  for (const thread of ['kept', 'deleted']) {
+  for (const thread of ['kept', 'unreadable', 'deleted', 'just-deleted']) write(fileOf(thread))
+  for (const thread of ['kept', 'unreadable', 'deleted']) {
     utimesSync(dirname(dirname(fileOf(thread))), daysAgo(91), daysAgo(91))
   }
   write(join(inbox, 'user-threads', 'li', 'kept', 'thread.json'))
+  symlinkSync('unreadable', join(inbox, 'user-threads', 'li', 'unreadable'))
 
   const failing = () => {
     throw new Error('on purpose')
@@ -40,7 +49,7 @@ test('what mails leave behind goes after a while; threads, their files and the t
     env,
     { catalogue: { listProjectsMetadata: async () => [{ fullPath: folder } as Workspace] } },
     {
-      arrivals: { forgetBefore: failing },
+      arrivals: { forgetSendersBefore: failing },
       contacts: { forgetFilterResultsBefore() {} },
       locations: { async cleanupOldIndex() {} },
     },
@@ -49,10 +58,7 @@ test('what mails leave behind goes after a while; threads, their files and the t
   const countLines = (file: string) => readFileSync(file, 'utf8').split('\n').length - 1
   expect([audit, trail, accesses].map(countLines)).toEqual([2, 5, 1])
   expect([91, 89].map((days) => existsSync(dirname(resultOf(days))))).toEqual([false, true])
-  expect(['kept', 'deleted', 'just-deleted'].map((thread) => existsSync(fileOf(thread)))).toEqual([
-    true,
-    false,
-    true,
-  ])
+  const threads = readdirSync(join(inbox, 'user-workspaces', 'li')).sort()
+  expect(threads).toEqual(['just-deleted', 'kept', 'unreadable'])
   await env.end()
 })

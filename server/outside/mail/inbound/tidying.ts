@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { forgetOldLines } from '../../../base/files/forgetOldLines.ts'
-import { pathExists } from '../../../base/files/pathExists.ts'
+import { entryAt } from '../../../base/files/pathExists.ts'
 import { assertRealPathInside } from '../../../base/files/pathInside.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Contacts } from '../contacts/contacts.ts'
@@ -15,7 +15,7 @@ export interface TidyNeeds {
 }
 
 interface Parts {
-  arrivals: Pick<Arrivals, 'forgetBefore'>
+  arrivals: Pick<Arrivals, 'forgetSendersBefore'>
   contacts: Pick<Contacts, 'forgetFilterResultsBefore'>
   locations: Pick<MailLocations, 'cleanupOldIndex'>
 }
@@ -70,7 +70,7 @@ export function createTidy(
       for (const threadId of await readdir(join(root, sender)).catch(() => [])) {
         const folder = join(root, sender, threadId)
         const { mtime } = await lstat(folder)
-        if (mtime >= oldest || (await pathExists(join(inbox, 'user-threads', sender, threadId)))) continue
+        if (mtime >= oldest || (await entryAt(join(inbox, 'user-threads', sender, threadId)))) continue
         await assertRealPathInside(workspacePath, folder)
         await rm(folder, { recursive: true, force: true })
       }
@@ -80,7 +80,7 @@ export function createTidy(
   return async () => {
     const oldest = new Date(Date.now() - RETENTION_MS)
     await evenAfterFailures([
-      () => arrivals.forgetBefore(oldest),
+      () => arrivals.forgetSendersBefore(oldest),
       () => contacts.forgetFilterResultsBefore(oldest),
       () => locations.cleanupOldIndex(),
       ...SENDER_LOGS.map((name) => () => forgetOldLines(join(paths.getSystemDir(), name), oldest)),

@@ -18,6 +18,8 @@ interface Parts {
   now(): Date
 }
 
+/** After a holiday, or out of an old backup: its recipient may have it by another way, and its owner decides. */
+const STALE_MS = 7 * 86_400_000
 /** A notice names so many mails; the others stand in the outbox with them. */
 const MOST_NAMED = 20
 /** Where nothing goes out, each mail of a routine would bring a notice. */
@@ -55,6 +57,10 @@ export function createRetries({ log }: Pick<Environment, 'log'>, parts: Parts) {
     const resting = new Set<string>()
     for (const row of store.listToRetry()) {
       if (isStopped) return
+      if (now().getTime() - Date.parse(row.created_at) > STALE_MS) {
+        if (store.move(row.id, ['failed'], { retry_at: null })) tell(row.id)
+        continue
+      }
       if (resting.has(row.mailbox_id)) continue
       if (!(await tryAgain(row))) resting.add(row.mailbox_id)
     }

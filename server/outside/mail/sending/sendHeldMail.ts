@@ -3,7 +3,7 @@ import { messageOf } from '../../../base/errors.ts'
 import type { Cloud } from '../../cloud/index.ts'
 import type { Connectors, Mailbox } from '../../connectors/index.ts'
 import { isMailbox, isQuarantinedInstance } from '../../connectors/store/connectorInstance.ts'
-import { refusal } from '../errors.ts'
+import { isRefusal, refusal } from '../errors.ts'
 import type { FrozenFiles } from '../outbox/frozenFiles.ts'
 import { type FrozenMail, type MailApproval, type MailRow, OUTCOME_UNKNOWN } from '../outbox/mailRow.ts'
 import { mailOf, type OutboxStore } from '../outbox/outboxStore.ts'
@@ -32,7 +32,7 @@ interface Parts {
 /**
  * Sends a mail that waits, or has failed, exactly as it was written. Refuses when it may not go out now; once it was
  * tried, answers it as it is afterwards, whichever way that went. What no person has sent is tried again by itself as
- * long as its server refuses it only for the moment, unless it is only for now.
+ * long as it is refused only for the moment, by its server or here, unless it is only for now.
  */
 export type SendHeldMail = (
   id: string,
@@ -130,7 +130,7 @@ export function createSendHeldMail({ log }: Pick<Environment, 'log'>, needs: Sen
     return reason !== null
   }
 
-  const sendHeldMail: SendHeldMail = async (id, approval, { isOnlyForNow = false } = {}) => {
+  const send: SendHeldMail = async (id, approval, { isOnlyForNow = false } = {}) => {
     const row = store.get(id)
     const mail = row && mailOf(row)
     if (!row || !mail) throw refusal('mail_not_found')
@@ -165,6 +165,19 @@ export function createSendHeldMail({ log }: Pick<Environment, 'log'>, needs: Sen
     onTheirWay.set(id, sending)
     tell(id)
     return sending
+  }
+
+  const sendHeldMail: SendHeldMail = async (id, approval, options = {}) => {
+    try {
+      return await send(id, approval, options)
+    } catch (error) {
+      if (approval === 'user' || !isRefusal(error)) throw error
+      // Nobody is asked about it, and its mailbox may only be closed for a moment.
+      const next = options.isOnlyForNow ? null : nextTry(MOST_RETRIES, now())
+      if (!store.move(id, ['held'], { state: 'failed', error_code: error.code, ...next })) throw error
+      tell(id)
+      return store.get(id)!
+    }
   }
 
   return { sendHeldMail, onTheirWay: onTheirWay as ReadonlyMap<string, Promise<MailRow>> }

@@ -25,5 +25,11 @@ test('of two copies of a mail the first one is handled, whichever is looked at l
   }
   const hasTwin = (id: string) => arrivals.hasTwin({ ...about, id }, new Date(0))
   expect([hasTwin('mail 1'), hasTwin('mail 2')]).toEqual([false, true])
+
+  // After a while nobody knows whose they were, and one that is marked as unread again still isn't new.
+  arrivals.update('mail 2', { state: 'done' })
+  arrivals.forgetSendersBefore(new Date(Date.now() + 1000))
+  expect(['mail 1', 'mail 2'].map((id) => arrivals.find(id)?.sender)).toEqual(['li@corp.com', null])
+  expect(arrivals.isKnown({ mailbox: 'desk', uid_validity: '1', uid: 2, size: 1 })).toBe(true)
   return env.end()
 })

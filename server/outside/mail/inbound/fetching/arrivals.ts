@@ -110,11 +110,12 @@ export function createArrivals(needs: ArrivalsNeeds) {
     listUnfinished: () =>
       prepare<Arrival>("SELECT * FROM mail_arrivals WHERE state <> 'done' ORDER BY arrived_at, uid").all(),
 
-    /** Their mails were marked as read long ago. */
-    forgetBefore: (time: Date) =>
-      void prepare("DELETE FROM mail_arrivals WHERE state = 'done' AND arrived_at < ?").run(
-        time.toISOString(),
-      ),
+    /** Only their places stay: a mail that somebody marks as unread again is not handled once more. */
+    forgetSendersBefore: (time: Date) =>
+      void prepare(
+        `UPDATE mail_arrivals SET message_id = NULL, sender = NULL
+         WHERE state = 'done' AND sender IS NOT NULL AND arrived_at < ?`,
+      ).run(time.toISOString()),
 
     /** Whoever has the installation now owes nobody an answer for the one before. */
     finishAll: () => void prepare("UPDATE mail_arrivals SET state = 'done', task = NULL").run(),

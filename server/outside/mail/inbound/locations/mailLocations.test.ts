@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../../base/errors.ts'
 import { createTestEnvironment, type TestEnvironment } from '../../../../base/testEnvironment.ts'
 import type { Workspace } from '../../../../workspaces/catalogue/index.ts'
@@ -28,7 +28,7 @@ beforeEach(async () => {
 })
 afterEach(() => env.end())
 
-async function store(messageId: string, subject: string) {
+async function store(messageId: string, subject: string, date = new Date()) {
   const mail = {
     messageId,
     subject,
@@ -40,7 +40,7 @@ async function store(messageId: string, subject: string) {
   await storeToSystemEmailDirectory(
     env,
     locations,
-    { ...mail, date: new Date().toISOString(), size: 1 } as unknown as InboundMail,
+    { ...mail, date: date.toISOString(), size: 1 } as unknown as InboundMail,
     { arrivalId: subject, reason: 'no_auth_code', isAuthFailed: false },
   )
 }
@@ -51,6 +51,8 @@ test('no id of a mail leads out of the system inbox or replaces another mail', a
   for (const [index, id] of ['<a>', '<a>', '<../../x>', '<..>', `<${'长'.repeat(300)}>`].entries()) {
     await store(id, `mail ${index}`)
   }
+  // Its handling has failed after that, and begins anew.
+  await store('<a>', 'mail 0')
   const all = [0, 1, 2, 3, 4].map((index) => [`mail ${index}`, `mail ${index}`])
   expect((await search()).sort()).toEqual(all)
   expect(existsSync(join(env.paths.getSystemDir(), 'x'))).toBe(false)
@@ -70,5 +72,15 @@ test('a mail goes along with whoever assigns it, and is gone when it is deleted'
   ])
   expect(locations.list().map(({ status }) => status)).toEqual(['assigned', 'unassigned'])
   await locations.bulkDeleteEmails(['<../a>', '<b>'])
+  expect(await search(await open())).toEqual([])
+})
+
+test('a mail is cleared after its time here, whatever date its sender has given it', async () => {
+  await store('<a>', 'first', new Date(0))
+  await locations.cleanupOldIndex()
+  expect(await search()).toHaveLength(1)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 91 * 86_400_000 })
+  await locations.cleanupOldIndex()
+  vi.useRealTimers()
   expect(await search(await open())).toEqual([])
 })

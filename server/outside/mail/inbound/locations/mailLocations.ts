@@ -161,7 +161,8 @@ export function createMailLocations(
 
   async function cleanupOldIndex(): Promise<void> {
     const oldest = Date.now() - RETENTION_DAYS * DAY_MS
-    const old = [...records.values()].filter(({ receivedAt }) => Date.parse(receivedAt) < oldest)
+    // Since when it is here: the date of a mail is what its sender says.
+    const old = [...records.values()].filter(({ indexedAt }) => Date.parse(indexedAt) < oldest)
     for (const { threadId, workspaceId } of old) {
       // What lies there would be found again.
       if (workspaceId === SYSTEM_INBOX) await removeStored(threadId)
