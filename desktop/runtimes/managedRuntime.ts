@@ -1,5 +1,5 @@
-import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { isProgram } from '../../server/base/files/isProgram.ts'
 
 /** The runtimes that came with the application, where they lie now. */
 export interface ManagedRuntime {
@@ -50,14 +50,5 @@ export function buildDesktopProcessPath(
 }
 
 function firstExecutable(folder: string, names: string[]): string | null {
-  return names.map((name) => join(folder, name)).find(isExecutableFile) ?? null
-}
-
-function isExecutableFile(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
+  return names.map((name) => join(folder, name)).find(isProgram) ?? null
 }

@@ -4,7 +4,8 @@ import { join, resolve } from 'node:path'
 import type { Variables } from './processes/processes.ts'
 
 /**
- * Where everything lies on disk, derived from the workspace root. No other module spells this layout.
+ * Where everything lies on disk, derived from the workspace root. Beside it only `files/openPlaces.ts` spells this layout,
+ * and `workspaces/place`, which works on other roots, too.
  * The root is read from the environment at every call, so that a change takes effect at once.
  */
 export type AppPaths = ReturnType<typeof createAppPaths>

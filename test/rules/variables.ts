@@ -1,7 +1,7 @@
 /** Ways in which the code asks for an environment variable; what follows an assignment isn't asked for. */
 const READS = [
   /\bvariables\??\.([A-Z][A-Z0-9_]*)\b(?! = )/g,
-  /(?:(?<![\w.])|\bprocess\.)env\.([A-Z][A-Z0-9_]*)\b(?! = )/g,
+  /(?:(?<![\w.])|\bprocess\.)(?:env|agentEnv)\.([A-Z][A-Z0-9_]*)\b(?! = )/g,
   /\bvariables, '([A-Z][A-Z0-9_]*)'/g,
   /\bdisabledFlag: '([A-Z][A-Z0-9_]*)'/g,
   /\w\[`([A-Z][A-Z0-9_]*\$\{[^`]*\}[A-Z0-9_]*)`\](?! = )/g,

@@ -1,5 +1,5 @@
 import type { Variables } from '../processes/processes.ts'
-import { type UserId, userIdText } from './userId.ts'
+import { NOBODY, type UserId, userIdText } from './userId.ts'
 
 /**
  * True when several people share this installation: then nobody reads the transcripts and session metadata
@@ -8,9 +8,6 @@ import { type UserId, userIdText } from './userId.ts'
 export function isMultiUserMode(variables: Variables): boolean {
   return variables.KAVRO_MULTI_USER_MODE === 'true'
 }
-
-/** In whose name a workspace works by itself. */
-const NOBODY = 'default'
 
 /** Under which names something may be kept that this user may delete. */
 export const ownersFor = (variables: Variables, userId: string): Set<string> =>

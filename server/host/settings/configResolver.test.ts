@@ -113,8 +113,12 @@ describe('everybody else', () => {
   })
 })
 
-test('a token goes into the header that its endpoint reads', () => {
-  begin()
+test('a token goes into the header that its endpoint reads', async () => {
+  const settings = begin({ ANTHROPIC_BASE_URL: 'https://api.anthropic.com', ANTHROPIC_API_KEY: 'key' })
+  expect((await settings.resolveAiConfig()).env).toMatchObject({ ANTHROPIC_API_KEY: 'key' })
+  t.env.variables.ANTHROPIC_AUTH_TOKEN = 'token'
+  expect((await settings.resolveAiConfig()).env).toMatchObject({ ANTHROPIC_AUTH_TOKEN: 'token' })
+
   const usesApiKey = (provider: object) =>
     buildProviderEnv({ baseUrl: 'https://x.example', ...provider }, 'sk').ANTHROPIC_API_KEY === 'sk'
   expect(usesApiKey({ authType: 'api_key' })).toBe(true)

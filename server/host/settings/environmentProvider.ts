@@ -1,4 +1,5 @@
 import type { Variables } from '../../base/processes/processes.ts'
+import { isOfficialEndpoint } from '../models/messagesApi.ts'
 import { DEEPSEEK_API_HOST, KAVRO_GATEWAY_DOMAIN } from './providerPresets.ts'
 
 /** The provider that the server's own environment describes: never stored, and never with its token. */
@@ -34,7 +35,10 @@ export function getEnvFallbackSnapshot(variables: Variables): EnvironmentProvide
   const baseUrl = read(variables, 'ANTHROPIC_BASE_URL')
   const model = read(variables, 'ANTHROPIC_MODEL')
   const type = RECOGNISED.find(([part]) => baseUrl.includes(part))?.[1] ?? 'env-anthropic-compatible'
-  const authType = type === 'kavro-cloud' || type === 'deepseek' ? 'api_key' : 'bearer'
+  // The vendor's own endpoint refuses a key that comes as a bearer token.
+  const isVendorsKey =
+    baseUrl !== '' && isOfficialEndpoint(baseUrl) && !read(variables, 'ANTHROPIC_AUTH_TOKEN')
+  const authType = type === 'kavro-cloud' || type === 'deepseek' || isVendorsKey ? 'api_key' : 'bearer'
   const token = readEnvironmentToken(variables, authType)
   if (!token && !baseUrl && !model) return null
   return {

@@ -2,7 +2,7 @@ import type { FastifyInstance, FastifyPluginAsync, FastifyRequest } from 'fastif
 import { z } from 'zod'
 import { isEnabled, type Routine } from '../../../contracts/routines/routine.ts'
 import type { Telemetry } from '../../agent/progress/index.ts'
-import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
+import { recordOf, textOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../base/errors.ts'
 import { isPlainName } from '../../base/files/pathInside.ts'
@@ -209,14 +209,14 @@ export function createRoutineRoutes(
 
     app.post('/:workspaceId/tasks', async (request, reply) => {
       const { workspace } = await namesIn(request)
-      const task = await parts.createRoutine(workspace.fullPath, bodyOf(request))
+      const task = await parts.createRoutine(workspace.fullPath, recordOf(request.body))
       await parts.reloadWorkspaceTasks(workspace.name)
       return reply.code(201).send(task)
     })
 
     app.put('/:workspaceId/tasks/:taskId', async (request) => {
       const { workspace, taskId } = await namesIn(request)
-      const payload = { ...bodyOf(request), id: taskId }
+      const payload = { ...recordOf(request.body), id: taskId }
       const { task, versionBumped } = await parts.updateRoutine(workspace.fullPath, taskId, payload)
       // Whoever switches it on here agrees to what it does; the agent's tool does so unasked.
       if (isEnabled(task)) await parts.confirmRoutine(task)
@@ -308,7 +308,7 @@ export function createRoutineRoutes(
     })
 
     app.post('/:workspaceId/runs/:runId/outcome/business', async (request) => {
-      const { value, note } = bodyOf(request)
+      const { value, note } = recordOf(request.body)
       if (!RUN_BUSINESS_OUTCOMES.some((known) => known === value)) {
         const message = `value must be one of ${RUN_BUSINESS_OUTCOMES.join(', ')}`
         throw new AppError('INVALID_VERDICT', message, { statusCode: 400 })
@@ -344,8 +344,6 @@ export function createRoutineRoutes(
     await app.register(routes, { prefix: PATH })
   }
 }
-
-const bodyOf = ({ body }: FastifyRequest): Record<string, unknown> => (isJsonObject(body) ? body : {})
 
 function filterOf({ query }: FastifyRequest) {
   const { from, to, ...filter } = parseInput(Filter, query)

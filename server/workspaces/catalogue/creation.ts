@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import { ASSISTANT_NAME, isLegacyMivoWorkspaceDisplayName } from '../../../contracts/assistantName.ts'
-import { textOf } from '../../base/data/jsonValues.ts'
+import { stringOf, textOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { ensureWorkspaceStateStructure } from '../../base/files/systemPaths.ts'
@@ -11,13 +11,7 @@ import type { Git } from '../git/index.ts'
 import { pathNotAFolder, pathNotFound, projectExists, projectNotCreated, refusal } from './errors.ts'
 import { buildWorkspaceNextSteps, buildWorkspaceReadme } from './newWorkspaceTexts.ts'
 import type { EnsureMivoOutputStyles } from './outputStyles.ts'
-import {
-  entryToChange,
-  type ProjectConfigFile,
-  type ProjectEntry,
-  stringOf,
-  textsOf,
-} from './projectConfig.ts'
+import { entryToChange, type ProjectConfigFile, type ProjectEntry, textsOf } from './projectConfig.ts'
 import { encodeProjectKey, leadsToSystemFolder } from './projectKey.ts'
 import type { ServiceConfigs } from './serviceConfig.ts'
 import type { Welcome } from './welcome.ts'

@@ -3,18 +3,19 @@ import { dirname, relative, resolve, sep } from 'node:path'
 import type { Progress } from '../../agent/progress/index.ts'
 import type { Runs } from '../../agent/runs/index.ts'
 import type { AppPaths } from '../../base/appPaths.ts'
+import { stringOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
 import { entryAt, pathExists } from '../../base/files/pathExists.ts'
 import { isPathInside, isPlainName, resolveLinks } from '../../base/files/pathInside.ts'
 import { removeEmptyFolders } from '../../base/files/removeEmptyFolders.ts'
-import { type UserId, userIdText } from '../../base/installation/userId.ts'
+import { NOBODY, type UserId, userIdText } from '../../base/installation/userId.ts'
 import type { Routines } from '../../office/routines/index.ts'
 import type { Git } from '../git/index.ts'
 import type { Sessions } from '../sessions/index.ts'
 import type { Snapshots } from '../snapshots/index.ts'
 import { folderNotDeleted, projectNotEmpty, refusal, sessionsLeft } from './errors.ts'
-import { type ProjectConfig, type ProjectConfigFile, stringOf } from './projectConfig.ts'
+import type { ProjectConfig, ProjectConfigFile } from './projectConfig.ts'
 import {
   assertMovable,
   bringBack,
@@ -87,9 +88,6 @@ interface Leaving {
   remnant: string
   userId: UserId
 }
-
-/** In whose name the routines of a workspace run. */
-const NOBODY = 'default'
 
 export function createWorkspaceDeletion(
   env: Environment,

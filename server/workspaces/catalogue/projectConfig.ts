@@ -6,8 +6,6 @@ import { messageOf } from '../../base/errors.ts'
 import { isPlainName } from '../../base/files/pathInside.ts'
 import { projectConfigDamaged, refusal } from './errors.ts'
 
-export { isJsonObject } from '../../base/data/jsonValues.ts'
-
 /**
  * What is configured about one workspace. Other subsystems and newer releases keep fields of their own
  * here, and people edit the file by hand: a field is read with `textOf` and its like, and never dropped.
@@ -16,11 +14,6 @@ export type ProjectEntry = Record<string, unknown>
 
 /** Entries by workspace key, in the order in which they were added. */
 export type ProjectConfig = Record<string, ProjectEntry>
-
-/** A text exactly as it is stored, a path for instance. */
-export function stringOf(value: unknown): string {
-  return typeof value === 'string' ? value : ''
-}
 
 /** Trimmed texts, without blanks and repetitions. */
 export function textsOf(value: unknown): string[] {

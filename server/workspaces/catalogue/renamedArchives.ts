@@ -1,6 +1,7 @@
 import { lstat } from 'node:fs/promises'
+import { stringOf } from '../../base/data/jsonValues.ts'
 import { pathExists } from '../../base/files/pathExists.ts'
-import { type ProjectConfig, stringOf } from './projectConfig.ts'
+import type { ProjectConfig } from './projectConfig.ts'
 
 /** What a folder keeps when people rename it; null for a link, and where the disk can't tell it from a later one. */
 export async function folderIdOf(folder: string): Promise<string | null> {

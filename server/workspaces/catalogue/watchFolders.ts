@@ -1,11 +1,12 @@
 import { existsSync, type FSWatcher, watch } from 'node:fs'
 import { join } from 'node:path'
 import { createTurns } from '../../base/async/createTurns.ts'
+import { stringOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Routines } from '../../office/routines/index.ts'
 import type { FollowFolders } from './followFolders.ts'
-import { type ProjectConfigFile, stringOf } from './projectConfig.ts'
+import type { ProjectConfigFile } from './projectConfig.ts'
 import type { Welcome } from './welcome.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 

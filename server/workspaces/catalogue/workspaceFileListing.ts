@@ -2,11 +2,10 @@ import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import type { Intents } from '../../agent/intents/index.ts'
-import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
+import { isJsonObject, stringOf, textOf } from '../../base/data/jsonValues.ts'
 import { DOCUMENT_EXTENSIONS, SPREADSHEET_EXTENSIONS } from '../../base/fileKinds/readableFiles.ts'
 import { opennessOf, SYSTEM_STATE_DIRS } from '../../base/files/systemPaths.ts'
 import { workspaceNotReadable } from './errors.ts'
-import { stringOf } from './projectConfig.ts'
 
 const DEFAULT_LIMIT = 200
 const MOST_FILES = 2000

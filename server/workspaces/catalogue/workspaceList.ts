@@ -2,6 +2,7 @@ import type { Dirent } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import { mapInOrder } from '../../base/async/mapInOrder.ts'
+import { stringOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { pathExists } from '../../base/files/pathExists.ts'
@@ -10,7 +11,7 @@ import type { UserId } from '../../base/installation/userId.ts'
 import type { Sessions } from '../sessions/index.ts'
 import { refusal } from './errors.ts'
 import type { FollowFolders } from './followFolders.ts'
-import { type ProjectConfigFile, stringOf } from './projectConfig.ts'
+import type { ProjectConfigFile } from './projectConfig.ts'
 import {
   encodeProjectKey,
   isProjectScanCandidate,

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { isJsonObject } from '../../base/data/jsonValues.ts'
 import { codeOf } from '../../base/errors.ts'
-import { isJsonObject } from '../catalogue/projectConfig.ts'
 
 /** What is configured about each workspace, by its key. */
 export type ProjectConfig = Record<string, unknown>

@@ -6,7 +6,7 @@ import type { Environment } from '../../base/environment.ts'
 import { codeOf } from '../../base/errors.ts'
 import { isPlainName, isRealPathInside } from '../../base/files/pathInside.ts'
 import { isMultiUserMode } from '../../base/installation/multiUserMode.ts'
-import { type UserId, userIdText } from '../../base/installation/userId.ts'
+import { NOBODY, type UserId, userIdText } from '../../base/installation/userId.ts'
 import { leadsToSystemFolder } from '../catalogue/projectKey.ts'
 import { readMany } from './readMany.ts'
 
@@ -107,8 +107,6 @@ export function createTranscriptFolders(env: Environment): TranscriptFolders {
   }
 }
 
-/** In whose name a workspace works by itself. */
-const NOBODY = 'default'
 const EARLIER_RELEASE = ''
 
 const LONGEST_NAME_BYTES = 255

@@ -1,4 +1,5 @@
 import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
+import { recordOf, stringOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../base/errors.ts'
 import { isCommitId } from '../../base/git/safeRef.ts'
@@ -44,7 +45,7 @@ export function createSnapshotRoutes(
     })
 
     app.post<OfProject>('/', async (request) => {
-      const { reason, allowEmpty } = bodyOf(request)
+      const { reason, allowEmpty } = recordOf(request.body)
       const result = await service.createSnapshot(request.params.projectName, {
         reason: stringOf(reason),
         allowEmpty: allowEmpty === true,
@@ -82,7 +83,7 @@ export function createSnapshotRoutes(
     app.post<OfSnapshot>('/:ref/restore-file', async (request) => {
       const { projectName } = request.params
       const ref = refOf(request.params.ref)
-      const filePath = filePathOf(bodyOf(request))
+      const filePath = filePathOf(recordOf(request.body))
       const cause = { actor: actorOf(request), origin: 'manual' }
       const result = await service.restoreFile(projectName, ref, filePath, cause)
       needs.files.clearProjectFileCache(projectName)
@@ -103,7 +104,7 @@ export function createSnapshotRoutes(
           targetRef,
           actor: actorOf(request),
           userId,
-          operationId: stringOf(bodyOf(request).operationId) || null,
+          operationId: stringOf(recordOf(request.body).operationId) || null,
         })
         const outcome = result.conflict ? { success: false, error: result.reason } : { success: true }
         return reply.code(result.conflict ? 409 : 200).send({ ...outcome, ...result })
@@ -157,14 +158,6 @@ function filePathOf({ filePath }: Record<string, unknown>): string {
 function integerOf(value: unknown): number | undefined {
   const number = Number.parseInt(String(value), 10)
   return Number.isNaN(number) ? undefined : number
-}
-
-function stringOf(value: unknown): string | undefined {
-  return typeof value === 'string' ? value : undefined
-}
-
-function bodyOf({ body }: FastifyRequest): Record<string, unknown> {
-  return typeof body === 'object' && body !== null ? (body as Record<string, unknown>) : {}
 }
 
 function actorOf({ user }: FastifyRequest): string {

@@ -3,7 +3,7 @@
 /** Names further variables of the server that its agents get, whatever they look like. */
 export const AGENT_ENV_PASSTHROUGH_KEY = 'KAVRO_AGENT_ENV_PASSTHROUGH'
 
-/** Every secret that the server reads from its own environment. No list lets them through. */
+/** Secrets of the server, also those that only earlier releases have read. No list lets them through. */
 export const SERVER_SECRET_ENV_KEYS: ReadonlySet<string> = new Set([
   ...['JWT_SECRET', 'SESSION_SECRET', 'API_KEY', 'ADMIN_TOKEN'],
   ...['KAVRO_ENC_KEY', 'GIT_CREDENTIAL_KEY', 'ARTIFACT_MEDIA_SIGNING_SECRET'],

@@ -1,5 +1,5 @@
-import { readdirSync } from 'node:fs'
 import { basename, dirname, join, sep } from 'node:path'
+import { namesIn } from '../../../base/files/namesIn.ts'
 import { findOwnPlaces, isPartlyOpen, OWN_FOLDERS, openingAt } from '../../../base/files/openPlaces.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
 import { resolveLinksSync } from '../../../base/files/resolveLinksSync.ts'
@@ -176,14 +176,6 @@ function expandPattern(path: string): string[] {
     found.length = Math.min(found.length, ENTRY_LIMIT)
   }
   return found
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
 }
 
 /** The folders that a command reads with everything in them; none for one that reads single files, or only names. */

@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
-import { existsSync, renameSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import Sqlite from 'better-sqlite3'
 import { isRecord } from '../../../../contracts/isRecord.ts'
+import { backUpOnce } from '../../../base/data/backUpOnce.ts'
 import { addMissingColumns, type Database, emptyLog, IN_MEMORY } from '../../../base/data/databases.ts'
 import { type Prepare, prepareOnce } from '../../../base/data/preparedStatements.ts'
 import type { Environment } from '../../../base/environment.ts'
@@ -168,7 +169,7 @@ function widenMessageKinds(database: Database, filename: string, log: Log): Know
   if (kinds.hostCards && kinds.blockerCards && kinds.workNotices) return kinds
   const step = nameStep(kinds)
   try {
-    if (filename !== IN_MEMORY) backUp(database, `${filename}.${step}.bak`)
+    if (filename !== IN_MEMORY) backUpOnce(database, `${filename}.${step}.bak`)
     database.transaction(() => rebuild(database, kinds.hasKinds)).immediate()
   } catch (error) {
     log.error('[SessionRoom] message kinds not migrated', { step, reason: codeOf(error) ?? 'failed' })
@@ -193,15 +194,6 @@ function readKnownKinds(database: Database): KnownKinds {
 function nameStep({ hasKinds, blockerCards }: KnownKinds): string {
   if (!hasKinds) return 'before-message-kind'
   return blockerCards ? 'before-work-notice' : 'before-work-blocker'
-}
-
-/** The first backup of a step holds the oldest state, which later tries must not replace. */
-function backUp(database: Database, path: string): void {
-  if (existsSync(path)) return
-  const unfinished = `${path}.tmp`
-  rmSync(unfinished, { force: true })
-  database.prepare('VACUUM INTO ?').run(unfinished)
-  renameSync(unfinished, path)
 }
 
 function rebuild(database: Database, hasKinds: boolean): void {

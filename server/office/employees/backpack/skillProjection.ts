@@ -1,7 +1,8 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, readlinkSync, rmSync, unlinkSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readlinkSync, rmSync, unlinkSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { namesIn } from '../../../base/files/namesIn.ts'
 import { entryAt } from '../../../base/files/pathExists.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
 import { isSkillName } from '../../../base/text/skillName.ts'
@@ -114,7 +115,7 @@ export function createSkillProjection(env: Environment, needs: SkillProjectionNe
 
     pruneEmployeeSkillProjections({ workspacePath, keepNames = [] }) {
       const folder = folderOf(workspacePath)
-      const names = workspacePath ? listNames(folder) : []
+      const names = workspacePath ? namesIn(folder) : []
       if (names.length === 0) return []
       const { names: mounted, ok } = needs.skills.readMountedSkillNamesSync(workspacePath)
       if (!ok) {
@@ -145,14 +146,6 @@ async function projectionOf(skillName: string, source: string): Promise<SkillCop
 async function isUpToDate(copy: string, source: string): Promise<boolean> {
   const marker = await readMarker(copy, EMPLOYEE_PROJECTION_MARKER)
   return marker?.sourceFingerprint === (await resolveManagedCopySourceFingerprint(source))
-}
-
-function listNames(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
 }
 
 /** False when it is still there, or when another conversation was faster. */

@@ -1,7 +1,8 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { stringOf } from '../../../base/data/jsonValues.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { namesIn } from '../../../base/files/namesIn.ts'
 import { readSmallFileSync } from '../../../base/files/readSmallFile.ts'
 import { isSkillName } from '../../../base/text/skillName.ts'
 import { loadYaml } from '../frontmatter/yaml.ts'
@@ -135,14 +136,6 @@ function collectAgents(
     }
   }
   return collected
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
 }
 
 /** Null for anything but a file that can be read. */

@@ -1,9 +1,9 @@
-import { existsSync, renameSync, rmSync } from 'node:fs'
 import type { WorkContract } from '../../../../contracts/work/workContract.ts'
 import {
   CONTINUOUS_WORK_SCHEMA_VERSION,
   TERMINAL_WORK_PHASES,
 } from '../../../../contracts/work/workPhases.ts'
+import { backUpOnce } from '../../../base/data/backUpOnce.ts'
 import type { Database } from '../../../base/data/databases.ts'
 import { isJsonObject, parseJson } from '../../../base/data/jsonValues.ts'
 import type { Narrowing } from './records.ts'
@@ -36,7 +36,7 @@ function migrate(
   rebuilt: RebuiltTable[],
   fill: (database: Database) => void,
 ): void {
-  backupOnce(database, `${database.name}.before-v${version}.bak`)
+  backUpOnce(database, `${database.name}.before-v${version}.bak`)
   // A table that others refer to can only be replaced while nobody looks.
   database.pragma('foreign_keys = OFF')
   try {
@@ -55,15 +55,6 @@ function migrate(
   } finally {
     database.pragma('foreign_keys = ON')
   }
-}
-
-/** The first copy stays, however often the step is tried: it is the one that nothing has touched. */
-function backupOnce(database: Database, path: string): void {
-  if (existsSync(path)) return
-  const unfinished = `${path}.tmp`
-  rmSync(unfinished, { force: true })
-  database.prepare('VACUUM INTO ?').run(unfinished)
-  renameSync(unfinished, path)
 }
 
 const hasTable = (database: Database, table: string) =>

@@ -1,6 +1,6 @@
 import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
 import type { Tools } from '../../../agent/tools/index.ts'
-import { isJsonObject } from '../../../base/data/jsonValues.ts'
+import { recordOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
@@ -158,7 +158,7 @@ export function createCapabilityRoutes(
       `${PATH}/bindings`,
       entryLock,
       answering('create binding', 400, async (request, _, reply) => {
-        const input = bodyOf(request)
+        const input = recordOf(request.body)
         await assertMutable(request, input.id, input)
         const data = await bindings.upsertBinding(input, actorOf(request))
         reply.code(201)
@@ -170,7 +170,7 @@ export function createCapabilityRoutes(
       entryLock,
       answering('update binding', 400, async (request) => {
         const id = bindingIdOf(request)
-        const input = { ...bodyOf(request), id }
+        const input = { ...recordOf(request.body), id }
         await assertMutable(request, id, input)
         return { success: true, data: await bindings.upsertBinding(input, actorOf(request)) }
       }),
@@ -192,5 +192,4 @@ export function createCapabilityRoutes(
 const isYes = (value: string | undefined) => value === 'true' || value === '1'
 const userIdOf = ({ user }: FastifyRequest) => String(user.id)
 const actorOf = (request: FastifyRequest) => ({ userId: userIdOf(request), username: request.user.username })
-const bodyOf = ({ body }: FastifyRequest): Record<string, unknown> => (isJsonObject(body) ? body : {})
 const bindingIdOf = ({ params }: FastifyRequest) => (params as { bindingId: string }).bindingId

@@ -1,3 +1,4 @@
+import { NOBODY } from '../../../base/installation/userId.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import type { Versions } from '../../../records/versions/index.ts'
 import { refusal } from '../errors.ts'
@@ -30,11 +31,9 @@ interface Parts {
   sendHeldMail: SendHeldMail
 }
 
-/** What a workspace does by itself, it does for its owner. */
-const NOBODY = 'default'
-
 /** Mails that agents write for the owner. Somebody else who works here has no mailbox. */
 export function createDrafts(needs: DraftsNeeds, { store, ownMailbox, writeMail, sendHeldMail }: Parts) {
+  /** What a workspace does by itself, it does for its owner. */
   function assertOwner(userId: string): void {
     if (userId !== NOBODY && !needs.identity.isOwner({ id: Number(userId) })) throw refusal('not_the_owner')
   }

@@ -1,8 +1,9 @@
-import { accessSync, constants, readdirSync, statSync } from 'node:fs'
 import { basename, delimiter, dirname, isAbsolute, join } from 'node:path'
 import type { Live } from '../../../agent/live/index.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { isProgram } from '../../../base/files/isProgram.ts'
+import { namesIn } from '../../../base/files/namesIn.ts'
 import { pathExists } from '../../../base/files/pathExists.ts'
 import {
   EXACT_VERSION,
@@ -166,7 +167,7 @@ export function createPresetRuntimes(
       const versionOf = archiveVersionReader(name, type)
       const wanted = requestedVersionOf(preset)
       for (const folder of localPackageFolders(folders)) {
-        const archives = filesIn(folder).filter((file) => {
+        const archives = namesIn(folder).filter((file) => {
           const version = versionOf(file)
           return version !== null && (wanted === 'latest' || version === wanted)
         })
@@ -294,21 +295,4 @@ function archiveVersionReader(name: string, type: 'npm' | 'python'): (file: stri
   const ending = type === 'npm' ? '\\.tgz' : '(?:(?:-[^-]+){3}\\.whl|\\.whl|\\.tar\\.gz|\\.zip)'
   const pattern = new RegExp(`^${words}-(\\d.*?)${ending}$`, 'i')
   return (file) => pattern.exec(file)?.[1] ?? null
-}
-
-function filesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
-}
-
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
 }

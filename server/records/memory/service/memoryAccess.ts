@@ -1,6 +1,7 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isMultiUserMode } from '../../../base/installation/multiUserMode.ts'
+import { NOBODY } from '../../../base/installation/userId.ts'
 import type { AccountIdentity, UserDb } from '../../../host/accounts/index.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 
@@ -32,9 +33,6 @@ export interface MemoryAccess {
   /** Whether a run or a request is of the person whose memories these are. */
   isOfMemoryOwner(userId: string | number | null | undefined): boolean
 }
-
-/** In whose name a workspace works by itself. */
-const NOBODY = 'default'
 
 const NO_CREDENTIALS: MemoryCredentials = {
   source: 'none',
