@@ -34,8 +34,9 @@ test('two registrations at once give one account', async () => {
 test('whoever runs the server renews a forgotten password while it runs', async () => {
   const { user } = await server.json('GET', '/api/auth/user')
   const program = fileURLToPath(new URL('../server/host/accounts/newPassword.ts', import.meta.url))
-  const renew = (input: string) =>
-    spawnSync(process.execPath, [program], { env: server.variables, input, encoding: 'utf8' }).status
+  const renew = (input: string, more = {}) =>
+    spawnSync(process.execPath, [program], { env: { ...server.variables, ...more }, input }).status
+  expect(renew('that of an agent\n', { KAVRO_AGENT_PROCESS: 'a' })).toBe(1)
   expect([renew('short\n'), renew('quite another one\n')]).toEqual([1, 0])
   await expect(server.signIn({ username: user.username, password: 'long enough' })).rejects.toThrow('401')
   await server.signIn({ username: user.username, password: 'quite another one' })

@@ -31,7 +31,7 @@ const turnsOf = (words: string) =>
 beforeAll(async () => {
   model = await startScriptedModel((request) => {
     // Behind it a task is told that nobody answers questions.
-    const said = request.said.split('\n\n（')[0]!
+    const said = request.said.split('\n\n<!--')[0]!
     const last = JSON.stringify(request.body.messages.findLast(({ role }) => role === 'user'))
     if (last.includes('was cut off')) return WHOLE.slice(BROKEN.text.length)
     if (said === 'tell me' && request.body.tools?.length) return BROKEN
@@ -68,11 +68,15 @@ test('the library talks to a workspace as to any model', async () => {
 
   const { session_id } = (answer as unknown as { metadata: { session_id: string } }).metadata
   const stream = openai.chat.completions.stream({
-    ...say('and again'),
+    ...say('run `git push`'),
     metadata: { session_id },
     stream_options: { include_usage: true },
   })
-  expect(await stream.finalContent()).toBe('You said: and again')
+  const also: unknown[] = []
+  stream.on('chunk', (chunk) => also.push((chunk as unknown as { metadata?: object }).metadata))
+  expect(await stream.finalContent()).toMatch(/^I run it\.\s+That did not work/)
+  const refused_operations = [expect.stringContaining('把代码推送出去')]
+  expect(also).toContainEqual(expect.objectContaining({ session_id, refused_operations }))
   expect((await stream.totalUsage()).completion_tokens).toBeGreaterThan(0)
   const { sessions } = await server.json('GET', `/api/projects/${encodeURIComponent(sales.key)}/sessions`)
   expect(sessions).toHaveLength(1)
@@ -174,11 +178,17 @@ test('tasks run by themselves, can be called off, and end with a server that was
     })
     return { status: answer.status, body: JSON.parse(await answer.text()) }
   }
-  const { body: begun } = await ask('', { prompt: 'write done.md "finished"' })
-  await vi.waitFor(async () => expect((await ask(`/${begun.task_id}`)).body.status).toBe('completed'), {
-    timeout: 30_000,
-  })
+  const carryOut = async (prompt: string) => {
+    const { body: begun } = await ask('', { prompt })
+    const look = async () => (await ask(`/${begun.task_id}`)).body
+    await vi.waitFor(async () => expect((await look()).status).toBe('completed'), { timeout: 30_000 })
+    return look()
+  }
+  const { session_id: id } = await carryOut('write done.md "finished"')
   expect(readFileSync(join(sales.folder, 'done.md'), 'utf8')).toBe('finished')
+  const { sessions } = await server.json('GET', `/api/projects/${encodeURIComponent(sales.key)}/sessions`)
+  expect(sessions).toContainEqual(expect.objectContaining({ id, summary: 'write done.md "finished"' }))
+  expect((await carryOut('run `git push`')).summary).toContain('没有执行：把代码推送出去')
 
   const { body: late } = await ask('', { prompt: 'write late.md "too late"' })
   expect((await ask(`/${late.task_id}/cancel`, {})).body.status).toBe('cancelled')

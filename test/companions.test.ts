@@ -148,6 +148,11 @@ test('what somebody asks on a phone is answered there, and gone with its convers
   }
   const file = join(server.workspaceRoot, '.sorvane', 'touchpoints.db')
   for (const path of [file, `${file}-wal`]) expect(readFileSync(path, 'utf8')).not.toContain('玛瑙河')
+
+  await phone.json('POST', '/say', { requestId: randomUUID(), text: '运行 `git push`' })
+  const { itemId } = await next(events, isOver)
+  const { paper } = await phone.json('GET', `/items/${encodeURIComponent(itemId)}`)
+  expect(JSON.stringify(paper.blocks)).toContain('没有执行：把代码推送出去')
 })
 
 test('what was noted down on a phone waits at the workbench, once', async () => {

@@ -85,6 +85,8 @@ test.each([
     { delaySeconds: 60, reason: 'later', prompt: 'Go on', noop: false },
     'refused refused refused refused',
   ],
+  // From then on it would hold itself back, with nobody there to end that.
+  ['EnterPlanMode', {}, 'refused refused refused refused'],
 ])('%s %j under each preset, and while planning: %s', async (name, given, expected) => {
   const outcomes = Object.entries(MODES).map(async ([mode, options]) => {
     const input: Record<string, unknown> = { ...given }

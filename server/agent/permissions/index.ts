@@ -114,8 +114,9 @@ export function createPermissions(env: Environment, needs: PermissionsNeeds): Pe
     isWalled: () => needs.live.isWalled(),
     workspacesRoot: env.paths.getAppHomeDir,
     homeOf: env.paths.getUserClaudeHomeDir,
+    mivoDir: env.paths.getMivoDir,
   })
-  const scopeOfTarget = createScopeOfTarget(env.paths.getAppHomeDir)
+  const scopeOfTarget = createScopeOfTarget(env.paths)
   const resolveTrustedRuntimeActorContext = createResolveTrustedActor(env, needs)
   return {
     ...pure,

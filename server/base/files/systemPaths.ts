@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { normalizeFilePath } from './normalizeFilePath.ts'
+import { isPathInside } from './pathInside.ts'
 
 /**
  * Names that mark what is not the user's own work inside a workspace. Change cards, snapshots, rollbacks
@@ -40,6 +41,17 @@ export const MIVO_SYSTEM_STATE_DIRS: readonly string[] = Object.freeze([
 ])
 
 export const MIVO_SYSTEM_STATE_FILES: readonly string[] = Object.freeze(['registry.json'])
+
+/**
+ * The files and folders of that control plane: who is employed, by which rules they work, and who has changed what. No
+ * protection point holds them, so only the server writes there, after whoever has to agree was asked.
+ */
+export const controlPlaneIn = (mivoDir: string): string[] =>
+  [...MIVO_SYSTEM_STATE_DIRS, ...MIVO_SYSTEM_STATE_FILES].map((place) => join(mivoDir, place))
+
+/** Some disks take capital letters for small ones. */
+export const isControlPlane = (mivoDir: string, path: string): boolean =>
+  controlPlaneIn(mivoDir).some((place) => isPathInside(place.toLowerCase(), path.toLowerCase()))
 
 export const OS_JUNK_FILES: readonly string[] = Object.freeze(['.DS_Store', 'Thumbs.db'])
 

@@ -4,6 +4,7 @@ import { Writable } from 'node:stream'
 import { prepareOnce } from '../../base/data/preparedStatements.ts'
 import { createEnvironment, type Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import { AGENT_MARK } from '../../base/processes/agentMark.ts'
 import { SHORTEST_PASSWORD } from './accountRoutes.ts'
 import { openApplicationDatabase } from './applicationDatabase.ts'
 import { createPasswords } from './passwords.ts'
@@ -14,6 +15,8 @@ import { createUserDb } from './userDb.ts'
  * name. Sessions go on.
  */
 async function renewPassword(env: Environment, password: string): Promise<string> {
+  // It could sign in with it, and allow itself everything.
+  if (AGENT_MARK in env.variables) throw new Error('No agent renews it')
   if (password.length < SHORTEST_PASSWORD) throw new Error(`It needs ${SHORTEST_PASSWORD} characters`)
   const folder = env.paths.getAppHomeDir()
   // Nothing is made where no server has been.

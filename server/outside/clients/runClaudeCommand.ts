@@ -7,6 +7,7 @@ import { AppError, codeOf, messageOf } from '../../base/errors.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
 import type { Identity } from '../../host/identity/index.ts'
 import type { Settings } from '../../host/settings/index.ts'
+import { RunEventSink } from '../../office/routines/execution/runEventSink.ts'
 import type { Workspace } from '../../workspaces/catalogue/index.ts'
 import type { Sessions } from '../../workspaces/sessions/index.ts'
 import { AnswerText } from './chat/answerText.ts'
@@ -38,6 +39,8 @@ export interface ClientAnswer {
   text: string
   sessionId: string | null
   runId: string
+  /** What its user would have been asked about. */
+  refusedOperations: string[]
   usage: { inputTokens: number; outputTokens: number }
 }
 
@@ -59,6 +62,7 @@ export function createRunClaudeCommand({ log }: Environment, needs: RunClaudeCom
     if (signal.aborted) throw refusal('turn_stopped')
 
     const answer = new AnswerText(turn.onChunk)
+    const sink = new RunEventSink()
     const runId = randomUUID()
     const conversationId = options.sessionId ?? randomUUID()
     let sessionId = options.sessionId ?? null
@@ -75,6 +79,7 @@ export function createRunClaudeCommand({ log }: Environment, needs: RunClaudeCom
     }
 
     function take(frame: Record<string, unknown>): void {
+      sink.send(frame)
       if (frame.type === 'session-created' && stringOf(frame.sessionId)) {
         sessionId = stringOf(frame.sessionId)
         turn.onSession?.(sessionId)
@@ -117,7 +122,8 @@ export function createRunClaudeCommand({ log }: Environment, needs: RunClaudeCom
     } finally {
       signal.removeEventListener('abort', stopIfAsked)
     }
-    return { text: answer.text, sessionId, runId, usage: usageOf(usage) }
+    const { refusedOperations } = sink
+    return { text: answer.text, sessionId, runId, refusedOperations, usage: usageOf(usage) }
   }
 }
 

@@ -6,9 +6,6 @@ import { messageOf } from '../../../base/errors.ts'
 import type { SpawnedProcess } from '../agentSdk.ts'
 import { escalateChildTermination } from './escalateChildTermination.ts'
 
-/** The variable with the mark, which everything inherits that the agent starts. */
-export const MARK = 'KAVRO_AGENT_PROCESS'
-
 /** What has to be over before the files of an agent can go. */
 export interface AgentEnds {
   /** Settles when the agent has ended, and with it everything that it had started. */

@@ -1,9 +1,10 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import type { Environment } from '../../../base/environment.ts'
+import { AGENT_MARK } from '../../../base/processes/agentMark.ts'
 import type { Variables } from '../../../base/processes/processes.ts'
 import type { AgentVariables } from '../environment/agentVariables.ts'
-import { type AgentEnds, createAgentReaper, MARK } from './agentReaper.ts'
+import { type AgentEnds, createAgentReaper } from './agentReaper.ts'
 import { type AgentRuntime, createAgentRuntime } from './agentRuntime.ts'
 import { createSpawnAgentProcess, type SpawnAgentProcess } from './spawnAgentProcess.ts'
 import { createWall, type Wall } from './wall.ts'
@@ -41,7 +42,7 @@ export function createAgentProcesses(
     endAgentsOf: reaper.endAgentsOf,
     startToolServer(command, args, options) {
       const mark = `${reaper.house}.${randomUUID()}`
-      const variables = { ...options.variables, [MARK]: mark }
+      const variables = { ...options.variables, [AGENT_MARK]: mark }
       const program = wall.around({ command, args })
       const child = env.processes.start(program.command, program.args, {
         ...options,

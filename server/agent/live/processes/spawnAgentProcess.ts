@@ -4,9 +4,10 @@ import { existsSync } from 'node:fs'
 import { delimiter, isAbsolute } from 'node:path'
 import type { Readable } from 'node:stream'
 import type { Environment } from '../../../base/environment.ts'
+import { AGENT_MARK } from '../../../base/processes/agentMark.ts'
 import type { SpawnOptions } from '../agentSdk.ts'
 import type { AgentVariables } from '../environment/agentVariables.ts'
-import { type AgentReaper, MARK } from './agentReaper.ts'
+import type { AgentReaper } from './agentReaper.ts'
 import { type AgentRuntime, unpackedTwinOf } from './agentRuntime.ts'
 import { createHandOverKeys } from './handOverKeys.ts'
 import { isAbortLikeError } from './isAbortLikeError.ts'
@@ -62,7 +63,7 @@ export function createSpawnAgentProcess(
       ...timeoutVariables(request.runtimeMcpTimeoutEnv),
       ...surroundings.stripServerSecretsFromEnv(request.env),
       ...runtime.runtimeSwitchOf(command),
-      [MARK]: mark,
+      [AGENT_MARK]: mark,
       // Behind a wall all ends with the agent. Tool servers inherit nothing that the mark could stand in but this.
       ...(request.env.PATH && !wall.stands() && { PATH: `${request.env.PATH}${delimiter}/${mark}` }),
     })

@@ -69,13 +69,15 @@ it('lets an agent write what is its own, and leaves the rest as it is', async ()
   const obeyed = ['.claude/settings.json', '.claude.json'].map((name) => join(home, name))
   const repositories = ['work/git', 'work/snapshots.git', 'other/git']
   write(...repositories.map((place) => `.system/projects/${place}/HEAD`), ...obeyed)
+  write('mivo/employees/emp-1/directives.md')
   await outputOf(`
     cd "$HOME"; for file in .claude/settings.json .claude.json; do echo changed > $file; rm $file; done
     mv "$HOME" "$HOME-away"; mkdir -p "$HOME"; echo changed > "$HOME/.claude.json"`)
   for (const path of obeyed) expect(readFileSync(join(env.root, path), 'utf8')).toContain('content of')
   await outputOf(`
     for place in . "$HOME" "$HOME/../master-data" ../other ../.system/skills ../.system/projects/work/git \\
-      ../.system/projects/work ../.system/projects/work/snapshots.git ../.system/projects/other ../.sorvane ../.system
+      ../.system/projects/work ../.system/projects/work/snapshots.git ../.system/projects/other ../.sorvane ../.system \
+      ../mivo/employees
     do mkdir -p "$place/made by the agent"; done`)
   const made = [
     'work',
@@ -87,7 +89,7 @@ it('lets an agent write what is its own, and leaves the rest as it is', async ()
   ]
   const refused = [
     ...['.system/projects/work', '.system/projects/work/snapshots.git', '.system/projects/other'],
-    ...['.sorvane', '.system'],
+    ...['.sorvane', '.system', 'mivo/employees'],
   ]
   const isThere = (folder: string) => existsSync(join(env.root, folder, 'made by the agent'))
   expect(made.filter((folder) => !isThere(folder))).toEqual([])

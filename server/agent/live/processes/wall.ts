@@ -10,7 +10,7 @@ import type { Environment } from '../../../base/environment.ts'
 import { OWN_FOLDERS, openingsBehindWall } from '../../../base/files/openPlaces.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
 import { readSmallFileSync } from '../../../base/files/readSmallFile.ts'
-import { CLOUD_MANIFEST_FILE } from '../../../base/files/systemPaths.ts'
+import { CLOUD_MANIFEST_FILE, controlPlaneIn } from '../../../base/files/systemPaths.ts'
 import { pageProfileIn } from '../../../base/installation/desktopShell.ts'
 import type { Variables } from '../../../base/processes/processes.ts'
 import { RUN_SCRATCH_PARENT } from '../environment/runScratchDir.ts'
@@ -100,6 +100,7 @@ export function createWall(
       const sight = [
         ...protectProgram(realpathSync(programFolder), paths, agent),
         ...limitSight(paths, agent),
+        ...keepControlPlane(paths),
         ...hideOutside(paths, variables, agent),
       ]
       const words = [...bubblewrap, ...sight, '--', ...hearing]
@@ -117,6 +118,12 @@ function protectProgram(program: string, paths: AppPaths, { workspacePath }: Wal
   if (!isElsewhere && (isPathInside(workspace, program) || isPathInside(program, workspace))) return []
   return ['--ro-bind', program, program, ...(holdsData ? ['--bind', data, data] : [])]
 }
+
+/** Agents may read who is employed and what was changed; people change it, through the server. */
+const keepControlPlane = (paths: AppPaths): string[] =>
+  controlPlaneIn(paths.getMivoDir())
+    .filter(existsSync)
+    .flatMap((path) => ['--ro-bind', realpathSync(path), realpathSync(path)])
 
 const findOwnFolders = (paths: AppPaths) =>
   OWN_FOLDERS.map((folder) => join(paths.getAppHomeDir(), folder)).filter(existsSync)

@@ -1,7 +1,9 @@
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
+import type { AppPaths } from '../../../base/appPaths.ts'
 import { findOwnPlaces } from '../../../base/files/openPlaces.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
 import { resolveLinksSync, segmentsOf } from '../../../base/files/resolveLinksSync.ts'
+import { isControlPlane } from '../../../base/files/systemPaths.ts'
 import type { ToolInput } from '../approval/toolInput.ts'
 
 /** Where a file tool's target lies; "unknown" when the call names none. */
@@ -60,8 +62,12 @@ export interface ToolPlace {
   user?: string | null
 }
 
-/** What a workspace does by itself: the routine tools change it, once the user has agreed. */
-const isRoutineFile = (path: string) => /^\.task\/tasks\.json$/i.test(segmentsOf(path).slice(-2).join('/'))
+/**
+ * What people have agreed to: what a workspace does by itself, by which codes strangers may write mails to it, and
+ * whether other programs may use it. There are tools that change it, once the user has said yes.
+ */
+export const isAgreedFile = (path: string) =>
+  /(^|\/)(\.task\/tasks\.json|\.workspace(\/service\.json)?)$/i.test(segmentsOf(path).join('/'))
 
 /** "asset": in a protected place, and open to readers all the same. */
 type TargetScope = PathScope | 'asset'
@@ -70,11 +76,14 @@ export type ScopeOfTarget = (path: string | null, place: ToolPlace, writes: bool
 
 /**
  * Judges a file tool's target by its path and by where links lead, so that no link opens a protected place.
- * `workspacesRoot` is where the installation keeps its workspaces: the way there is never held against them.
+ * The way to where the installation keeps its workspaces is never held against them.
  */
-export function createScopeOfTarget(workspacesRoot: () => string): ScopeOfTarget {
+export function createScopeOfTarget({
+  getAppHomeDir: workspacesRoot,
+  getMivoDir,
+}: Pick<AppPaths, 'getAppHomeDir' | 'getMivoDir'>): ScopeOfTarget {
   function scopeOf(path: string, place: ToolPlace, writes: boolean): TargetScope {
-    if (writes && isRoutineFile(path)) return 'protected'
+    if (writes && (isAgreedFile(path) || isInControlPlane(path))) return 'protected'
     const opening = findOwnPlaces(workspacesRoot(), place.user).openingAt(path)
     if (opening) {
       const isOpen = !writes && opening.tools === true && !opening.below.some(isProtectedSegment)
@@ -83,6 +92,9 @@ export function createScopeOfTarget(workspacesRoot: () => string): ScopeOfTarget
     const scope = classifyPath(path, place)
     return scope === 'protected' && !writes && isSkillAssetReadPath(path) ? 'asset' : scope
   }
+
+  const isInControlPlane = (path: string) =>
+    [getMivoDir(), resolveLinksSync(getMivoDir())].some((folder) => isControlPlane(folder, path))
 
   function classifyPath(path: string, { workingDir, additionalDirectories = [] }: ToolPlace): PathScope {
     if (PROTECTED_ROOTS.some((root) => isPathInside(root, path))) return 'protected'

@@ -3,7 +3,10 @@ import { namesIn } from '../../../base/files/namesIn.ts'
 import { findOwnPlaces, isPartlyOpen, OWN_FOLDERS, openingAt } from '../../../base/files/openPlaces.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
 import { resolveLinksSync } from '../../../base/files/resolveLinksSync.ts'
+import { isControlPlane } from '../../../base/files/systemPaths.ts'
 import { matchesWildcard } from '../approval/wildcard.ts'
+import { isAgreedFile } from '../paths/pathScope.ts'
+import { mostlyReads } from './commandKinds.ts'
 import { resolveFrom, type ShellCommand } from './shellCommands.ts'
 import type { ShellWord } from './shellWords.ts'
 
@@ -11,6 +14,8 @@ export interface HostFolders {
   workspacesRoot(): string
   /** The home folder that a user's agents get. */
   homeOf(user?: string): string
+  /** The assistant's folder. */
+  mivoDir(): string
 }
 
 /**
@@ -78,6 +83,39 @@ export function reachesPastGuard(
   return walkedFolders(text, commands, home).some(places.holdClosed)
     ? '命令会读遍系统自身的数据和其他人的对话，任何档位不放行。请只在需要的文件夹中查找。'
     : null
+}
+
+/** With these, commands that mostly read change what they name. */
+const CHANGING: Readonly<Record<string, RegExp>> = {
+  awk: /^-i/,
+  find: /^-(delete|exec|ok)/,
+  sed: /^(-[a-zA-Z]*i|--in-place)/,
+  sort: /^(-[a-zA-Z]*o|--output)/,
+}
+
+/** They write to what they name last. */
+const COPY = new Set(['cp', 'rsync', 'scp'])
+
+/**
+ * Whether a command would change what people have agreed to, and only the server writes down: who works for the
+ * organisation and how, what a workspace does by itself, and who may write to it.
+ */
+export function changesWhatIsAgreed(
+  { homeOf, mivoDir }: HostFolders,
+  command: ShellCommand,
+  user?: string | null,
+): boolean {
+  const { name, args, files, writesFile, directory } = command
+  const onlyReads =
+    mostlyReads({ ...command, writesFile: false }) &&
+    !args.some((word) => CHANGING[name ?? '']?.test(word.text))
+  const written = onlyReads ? [] : COPY.has(name ?? '') ? args.slice(-1) : args
+  const changed = [...written, ...(writesFile ? files : [])]
+  const assistants = resolveLinksSync(mivoDir())
+  return placesOf(changed, directory, homeOf(user ?? undefined))
+    .flatMap(expandPattern)
+    .map(resolveLinksSync)
+    .some((path) => isAgreedFile(path) || isControlPlane(assistants, path))
 }
 
 const walkedFolders = (text: string, commands: readonly ShellCommand[], home: string) =>

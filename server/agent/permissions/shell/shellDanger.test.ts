@@ -12,6 +12,7 @@ const judge = (command: string) => {
     isWalled: () => false,
     workspacesRoot: env.paths.getAppHomeDir,
     homeOf: env.paths.getUserClaudeHomeDir,
+    mivoDir: env.paths.getMivoDir,
   })
   return analyze(command, { workingDir })
 }

@@ -2,6 +2,7 @@ import { realpathSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { isPathInside } from '../../../base/files/pathInside.ts'
 import {
+  changesWhatIsAgreed,
   type HostFolders,
   namesClosedPlace,
   reachesPastGuard,
@@ -46,6 +47,11 @@ export function createAnalyzeBashCommandDanger(options: ShellGuardOptions): Anal
     }
     if (readsOtherEnvironments(command, commands, options.homeOf(place.user ?? undefined))) {
       return deny('命令会读出其他程序的环境变量，任何档位不放行。')
+    }
+    if (commands.some((part) => changesWhatIsAgreed(options, part, place.user))) {
+      return deny(
+        '命令会改动组织的员工、准则和操作记录，或工作空间的例行工作和对外服务，任何档位不放行。请改用对应的工具，由用户确认。',
+      )
     }
     if (!options.isWalled()) {
       const reason = reachesPastGuard(command, commands, options, place.user)

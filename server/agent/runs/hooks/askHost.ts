@@ -50,7 +50,6 @@ export function createAskHost({ permissions }: AskHostNeeds) {
 const INNER_TOOLS = new Set([
   ...['Agent', 'Task', 'Skill', 'ToolSearch', 'TodoWrite', 'TaskCreate', 'TaskGet', 'TaskList', 'TaskUpdate'],
   ...['TaskStop', 'TaskOutput', 'ListAgents', 'SendMessage', 'StructuredOutput', 'ReportFindings'],
-  ...['EnterPlanMode', 'ExitPlanMode'],
 ])
 
 /**

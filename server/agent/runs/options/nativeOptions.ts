@@ -37,6 +37,15 @@ export interface NativeOptionsInput
  */
 const TOOLS_FOR_LATER = ['CronCreate', 'CronDelete', 'CronList', 'ScheduleWakeup']
 
+/**
+ * Its user says beforehand whether a run only plans. An agent that began to by itself would be forbidden to act from then
+ * on, also where nobody is there. Without these tools it gives the plan in its answer.
+ */
+const TOOLS_FOR_PLANNING = ['EnterPlanMode', 'ExitPlanMode']
+/** Agents can't write where the program would have the plan. */
+const PLAN_IN_ANSWER =
+  'Look at whatever you need to know. The plan file is closed: put the plan into your reply.'
+
 /** The record from which the agent program is started, now or ahead of time. */
 export function buildNativeOptions(input: NativeOptionsInput): Options {
   const { request, channel, agent, agents, place, folderConfig, flagSettings, agentProgram } = input
@@ -56,7 +65,12 @@ export function buildNativeOptions(input: NativeOptionsInput): Options {
       wantsFullAccess && !hasFullAccess ? 'default' : (input.toolSettings.permissionMode ?? 'default'),
     allowDangerouslySkipPermissions: hasFullAccess,
     allowedTools: input.allowedTools,
-    disallowedTools: [...input.disallowedTools, ...folderConfig.deniedTools, ...TOOLS_FOR_LATER],
+    disallowedTools: [
+      ...input.disallowedTools,
+      ...folderConfig.deniedTools,
+      ...TOOLS_FOR_LATER,
+      ...TOOLS_FOR_PLANNING,
+    ],
     settingSources: resolveSettingSources({ channel, untrustedChannel: input.isUntrusted }),
     systemPrompt: { type: 'preset', preset: 'claude_code', append: input.promptAppend },
     mcpServers: startServersIn(place.workingDir, input.mcpServers, agent.toolEnv),
@@ -69,6 +83,7 @@ export function buildNativeOptions(input: NativeOptionsInput): Options {
     // of its start; with full access nothing is left to say, and the rules of `flagSettings` have to hold.
     ...(!hasFullAccess && { managedSettings: { allowManagedPermissionRulesOnly: true } }),
     includePartialMessages: true,
+    planModeInstructions: PLAN_IN_ANSWER,
     ...input.callbacks,
     ...(agent.model && { model: agent.model }),
     ...(resumed && { resume: resumed }),

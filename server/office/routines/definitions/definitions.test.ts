@@ -87,6 +87,11 @@ test.each<[string, RoutinePayload, string]>([
     '保存位置「outputs/review」没有文件扩展名',
   ],
   ['the file of the routines', { output: { type: 'file', path: '.task/tasks.json' } }, '系统自身'],
+  [
+    'the codes of those who may write',
+    { output: { type: 'file', path: '.workspace/service.json' } },
+    '系统自身',
+  ],
   ['a file of git', { output: { type: 'file', path: 'sub/.GIT/hooks/a.sh' } }, '系统自身'],
   ['a file outside', { output: { type: 'both', file: { path: '../a.md' } } }, '不在工作空间内'],
   [

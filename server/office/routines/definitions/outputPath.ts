@@ -4,8 +4,8 @@ import type { RoutineOutput } from '../../../../contracts/routines/routine.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { isPathInside, resolveLinks } from '../../../base/files/pathInside.ts'
 import {
-  MIVO_SYSTEM_STATE_DIRS,
-  MIVO_SYSTEM_STATE_FILES,
+  HANDED_IN_DIRS,
+  isControlPlane,
   SYSTEM_STATE_DIRS,
   SYSTEM_STATE_FILES,
 } from '../../../base/files/systemPaths.ts'
@@ -34,8 +34,13 @@ export interface OutputPaths {
   resolveOutputPath(workspacePath: string, path: string): Promise<string>
 }
 
-/** Whoever writes there decides what agents, routines and git do from then on. */
-const SYSTEMS_OWN = [...SYSTEM_STATE_DIRS, ...SYSTEM_STATE_FILES, '.git']
+/** Whoever writes there decides what agents, routines and git do from then on, or who may write to the workspace. */
+const SYSTEMS_OWN: readonly string[] = [
+  ...SYSTEM_STATE_DIRS,
+  ...HANDED_IN_DIRS,
+  ...SYSTEM_STATE_FILES,
+  '.git',
+]
 /** Except for these, which routines fill by themselves. */
 const KEPT_RESULTS = `${TASK_DIR_NAME}/archive/`
 
@@ -48,10 +53,7 @@ export function createOutputPaths({ paths }: Pick<Environment, 'paths'>): Output
     if (!isPathInside(root!, real!)) return '不在工作空间内'
     const way = relative(root!, real!).split(sep).join('/').toLowerCase()
     if (way.startsWith(KEPT_RESULTS)) return null
-    const ofMivo = root === mivo ? [...MIVO_SYSTEM_STATE_DIRS, ...MIVO_SYSTEM_STATE_FILES] : []
-    const isClosed =
-      way.split('/').some((name) => SYSTEMS_OWN.includes(name)) ||
-      ofMivo.some((place) => `${way}/`.startsWith(`${place}/`))
+    const isClosed = way.split('/').some((name) => SYSTEMS_OWN.includes(name)) || isControlPlane(mivo!, real!)
     return isClosed ? '属于系统自身的文件夹' : null
   }
 

@@ -49,11 +49,19 @@ export class RunEventSink {
   onSession: ((sessionId: string) => void) | null = null
   readonly #options: RunEventSinkOptions
   readonly #created = new Set<string>()
+  readonly #refused = new Set<string>()
 
   constructor(options: RunEventSinkOptions = {}) {
     this.#options = options
     this.loopDetector = options.loopDetector ?? null
     this.internalProactive = options.internalProactive ?? false
+  }
+
+  /** What was not carried out because nobody was there to allow it, each once, in the words of its card. */
+  get refusedOperations(): string[] {
+    // Some tools refuse by themselves, and only count it.
+    if (this.#refused.size === 0 && this.unansweredCalls > 0) return ['需要有人在场才能做的操作']
+    return [...this.#refused]
   }
 
   /** Whether the run was stopped, as far as its row tells. */
@@ -80,6 +88,7 @@ export class RunEventSink {
     if (type === 'session-resumed' && sessionId) this.#enter(sessionId, false)
     if (type === 'claude-response') this.#hear(event.data)
     if (type === 'session-aborted') this.aborted = true
+    if (type === 'operation-refused') this.#refused.add(String(event.operation))
     if (type === 'claude-error') {
       const message = toUserFacingRuntimeMessage(textIn(event, 'error') ?? '')
       this.streamError = new AppError(textIn(event, 'code') ?? 'RUN_FAILED', message)

@@ -205,8 +205,7 @@ export function createSessionRunExecutor(
       if (isStopped(store, runId, signal)) return null
       if (end.timedOut) throw new FinalFailure(RUN_TIMEOUT)
       const { content, error } = end
-      // Some tools refuse by themselves, and only count it.
-      if (sink.unansweredCalls > 0 && duty.refused.size === 0) duty.refused.add('需要有人在场才能做的操作')
+      for (const operation of sink.refusedOperations) duty.refused.add(operation)
       if (content !== null) {
         const resultContent = duty.refused.size > 0 ? markForReview(content) : content
         return { resultContent, finalText: withoutReviewMark(sink.finalText) }
@@ -253,16 +252,13 @@ export function createSessionRunExecutor(
   }
 
   async function runSegment(duty: Duty, resumed: Resumed | null, timeLeftMs: number) {
-    const { run, store, task, user, signal, detector, refused } = duty
+    const { run, store, task, user, signal, detector } = duty
     const { runId, projectName } = run
     const title = titleOf(task)
     const sink = new RunEventSink({
       runStore: store,
       runId,
       loopDetector: detector,
-      onEvent({ type, operation }) {
-        if (type === 'operation-refused') refused.add(String(operation))
-      },
       onSessionCreated: (sessionId) =>
         void needs.sessions
           .setSessionDisplayNameIfAbsent(projectName, sessionId, title, userIdOf(user))

@@ -44,6 +44,8 @@ interface Chat {
   sessionId: string | null
 }
 
+type ConversedAnswer = ClientAnswer & { taskId: string }
+
 const seconds = () => Math.floor(Date.now() / 1000)
 const modelOf = ({ workspace }: Client) => ({
   id: MODEL_PREFIX + workspace.name,
@@ -82,7 +84,7 @@ export function createChatRoutes({ access, files, tasks, runClaudeCommand }: Par
     chat: Chat,
     signal: AbortSignal,
     onChunk?: (piece: string) => void,
-  ): Promise<ClientAnswer & { taskId: string }> {
+  ): Promise<ConversedAnswer> {
     const { client } = request
     const taskId = `task_${randomUUID()}`
     const metadata = { ...getClientMetadata(request), source: 'chat', client_session_id: taskId }
@@ -124,7 +126,7 @@ export function createChatRoutes({ access, files, tasks, runClaudeCommand }: Par
           },
         ],
         usage: usageOf(answer),
-        metadata: { task_id: answer.taskId, session_id: answer.sessionId },
+        metadata: metadataOf(answer),
       })
     } catch (error) {
       answering.fail(error)
@@ -138,16 +140,20 @@ export function createChatRoutes({ access, files, tasks, runClaudeCommand }: Par
     withUsage: boolean,
   ): Promise<void> {
     const stream = openEventStream(reply)
-    const id = `chatcmpl-${randomUUID()}`
-    const model = modelOf(request.client).id
-    const send = (choices: object[], more: object = withUsage ? { usage: null } : {}) =>
-      stream.send({ id, object: 'chat.completion.chunk', created: seconds(), model, choices, ...more })
-    const choice = (delta: object, finish_reason: 'stop' | null = null) =>
-      send([{ index: 0, delta, logprobs: null, finish_reason }])
+    const common = {
+      id: `chatcmpl-${randomUUID()}`,
+      object: 'chat.completion.chunk',
+      model: modelOf(request.client).id,
+      ...(withUsage && { usage: null }),
+    }
+    const send = (choices: object[], more: object = {}) =>
+      stream.send({ ...common, created: seconds(), choices, ...more })
+    const choice = (delta: object, finish_reason: 'stop' | null = null, more = {}) =>
+      send([{ index: 0, delta, logprobs: null, finish_reason }], more)
     choice({ role: 'assistant', content: '' })
     try {
       const answer = await converse(request, chat, hangUpOf(reply), (content) => choice({ content }))
-      choice({}, 'stop')
+      choice({}, 'stop', { metadata: metadataOf(answer) })
       if (withUsage) send([], { usage: usageOf(answer) })
       stream.end('data: [DONE]\n\n')
     } catch (error) {
@@ -185,6 +191,12 @@ function hangUpOf({ raw }: FastifyReply): AbortSignal {
   raw.once('close', () => raw.writableFinished || controller.abort())
   return controller.signal
 }
+
+const metadataOf = ({ taskId, sessionId, refusedOperations }: ConversedAnswer) => ({
+  task_id: taskId,
+  session_id: sessionId,
+  ...(refusedOperations.length > 0 && { refused_operations: refusedOperations }),
+})
 
 const usageOf = ({ usage: { inputTokens, outputTokens } }: ClientAnswer) => ({
   prompt_tokens: inputTokens,

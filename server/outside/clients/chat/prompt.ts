@@ -1,3 +1,4 @@
+import { buildInjectedPromptSuffix } from '../../../../contracts/conversation/injectedPromptContext.ts'
 import { listOf, recordOf, stringOf } from '../../../base/data/jsonValues.ts'
 import type { ClientFile } from '../store/files.ts'
 
@@ -61,10 +62,11 @@ export function extractFileIdsFromRequest(body: { file_ids?: unknown; attachment
   return attached.map((entry) => stringOf(entry.file_id) || stringOf(entry.fileId)).filter(Boolean)
 }
 
-const HINT = '（没有人在场回答问题：遇到不确定之处，请自行作出合理假设并继续。）'
+/** Marked, or people would read it as words of the program, in titles for instance. */
+const HINT = buildInjectedPromptSuffix('（没有人在场回答问题：遇到不确定之处，请自行作出合理假设并继续。）')
 
 /** For tasks. A repeated one carries it already. */
 export function applyNonInteractiveHint(prompt: string): string {
   const text = prompt.trim()
-  return text === '' || text.endsWith(HINT) ? text : `${text}\n\n${HINT}`
+  return text === '' || text.endsWith(HINT) ? text : text + HINT
 }

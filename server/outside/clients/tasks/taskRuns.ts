@@ -2,6 +2,7 @@ import type { Progress } from '../../../agent/progress/index.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { firstCharacters } from '../../../base/text/clipText.ts'
+import { describeRefused } from '../../../office/routines/execution/runSummary.ts'
 import type { Deliveries } from '../../../records/deliveries/index.ts'
 import type { Client } from '../access.ts'
 import type { FileStorage } from '../files/fileStorage.ts'
@@ -91,10 +92,12 @@ export function createTaskRuns({ log }: Environment, needs: TaskRunsNeeds, parts
       log.warn('[Clients] The results of a task could not be collected:', taskId, messageOf(error))
       return []
     })
+    const { text, refusedOperations } = answer
+    const remark = refusedOperations.length > 0 && describeRefused(refusedOperations, 'full_access')
     finish(client, taskId, {
       status: 'completed',
       sessionId: answer.sessionId,
-      summary: firstCharacters(answer.text, LONGEST_SUMMARY),
+      summary: [firstCharacters(text, LONGEST_SUMMARY), remark].filter(Boolean).join('\n\n'),
       artifacts,
     })
   }

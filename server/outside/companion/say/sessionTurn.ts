@@ -5,6 +5,7 @@ import { listOf, recordOf } from '../../../base/data/jsonValues.ts'
 import { AppError } from '../../../base/errors.ts'
 import type { Settings } from '../../../host/settings/index.ts'
 import { RunEventSink } from '../../../office/routines/execution/runEventSink.ts'
+import { describeRefused } from '../../../office/routines/execution/runSummary.ts'
 import type { Routines } from '../../../office/routines/index.ts'
 import type { Sessions } from '../../../workspaces/sessions/index.ts'
 import { COMPANION_ORIGIN } from './companionConversation.ts'
@@ -93,6 +94,8 @@ export function createRunSessionTurn(needs: SessionTurnNeeds): RunSessionTurn {
     if (error) throw error
     if (content === null)
       throw new AppError('TURN_NOT_FINISHED', timedOut ? 'It took too long' : 'It was stopped')
-    return { text: sink.finalText || content, runId }
+    const { finalText, refusedOperations } = sink
+    const remark = refusedOperations.length > 0 && describeRefused(refusedOperations, 'full_access')
+    return { text: [finalText || content, remark].filter(Boolean).join('\n\n'), runId }
   }
 }

@@ -5,6 +5,7 @@ import type { MivoAuditLogger } from '../../../../office/assistant/index.ts'
 import type { MakeTools, Runs } from '../../../runs/index.ts'
 import { type BuiltInTool, defineBuiltInTool, type ToolAnnotations, toolAnswer } from '../../builtInTool.ts'
 import { getSystemToolMetadata } from '../../registry/systemToolRegistry.ts'
+import { isUsersTurn } from '../frame/isUsersTurn.ts'
 import { READ_ONLY } from '../frame/toolCallLog.ts'
 
 export interface AcademyServerNeeds {
@@ -24,11 +25,6 @@ export function createAcademyServer(needs: AcademyServerNeeds): MakeTools {
   return ({ actor, turnRef }) => {
     const isAssistant = actor.type === 'mivo'
     const requestId = () => turnRef.request?.runId ?? null
-    /** Nobody learns anything while a routine works, or a program asks. */
-    const isUsersTurn = () => {
-      const { isFromProgram, __runtime30 } = turnRef.request ?? {}
-      return !isFromProgram && (__runtime30?.channel ?? 'interactive') === 'interactive'
-    }
 
     const declare = <Input extends z.ZodRawShape>(
       name: string,
@@ -108,7 +104,7 @@ export function createAcademyServer(needs: AcademyServerNeeds): MakeTools {
         { lessonId, act: z.string().describe('这一步的 key'), evidence: z.string().optional() },
         async (input) => {
           const classroom = await needs.academy.loadClassroom()
-          const turn = { isUsersTurn: isUsersTurn(), requestId: requestId() }
+          const turn = { isUsersTurn: isUsersTurn(turnRef), requestId: requestId() }
           return classroom.reportProgress({ ...input, ...turn, binding: bindingOf() })
         },
       ),
@@ -120,7 +116,7 @@ export function createAcademyServer(needs: AcademyServerNeeds): MakeTools {
           const classroom = await needs.academy.loadClassroom()
           return classroom.reportCompletion({
             ...input,
-            isUsersTurn: isUsersTurn(),
+            isUsersTurn: isUsersTurn(turnRef),
             binding: bindingOf(),
           })
         },

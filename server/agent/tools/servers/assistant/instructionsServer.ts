@@ -5,6 +5,7 @@ import type { Assistant } from '../../../../office/assistant/index.ts'
 import type { Confirmations } from '../../../permissions/index.ts'
 import type { MakeTools } from '../../../runs/index.ts'
 import { type ToolAnswer, toolAnswer } from '../../builtInTool.ts'
+import { isUsersTurn } from '../frame/isUsersTurn.ts'
 import { READ_ONLY } from '../frame/toolCallLog.ts'
 import { buildContinuousWorkToolContext, type ToolContextNeeds } from '../work/workServer.ts'
 
@@ -43,7 +44,7 @@ export function createInstructionsServer(log: Log, needs: InstructionsServerNeed
     /** A refusal, or nothing when the owner has said it. */
     async function whyNotTheOwners(words: string): Promise<ToolAnswer | null> {
       const turn = context()
-      const isOwners = !turn.proactive && !turn.takeover && !turn.untrusted && !turnRef.request?.isFromProgram
+      const isOwners = isUsersTurn(turnRef) && !turn.proactive && !turn.takeover && !turn.untrusted
       if (!isOwners) return refuse('INSTRUCTION_CHANNEL_NOT_ALLOWED', CHANNEL)
       return (await isInUsersWords(words, turn)) ? null : refuse('QUOTE_NOT_ANCHORED', NOT_ANCHORED)
     }

@@ -80,5 +80,9 @@ test('a program that talks in the user’s name hears nothing of it, and stops n
   expect(await server.call('recall_memories')).toMatchObject({ ok: false, reason: 'not_the_user' })
   const input = { id: 'events/2026/08/16/周会.md', reason: '别记这个' }
   expect(await server.call('forget_memory', input)).toMatchObject({ ok: false, reason: 'not_the_user' })
+  // A routine may know its user, but nobody asks it to forget.
+  Object.assign(server.turnRef, { request: { __runtime30: { channel: 'routine' } } })
+  expect(await server.call('recall_memories')).not.toMatchObject({ reason: 'not_the_user' })
+  expect(await server.call('forget_memory', input)).toMatchObject({ ok: false, reason: 'not_the_user' })
   expect(written).toHaveLength(before)
 })

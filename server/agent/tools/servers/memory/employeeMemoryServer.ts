@@ -11,6 +11,7 @@ import { messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
 import type { Memory } from '../../../../records/memory/index.ts'
 import type { MakeTools, ToolServerRun } from '../../../runs/index.ts'
+import { isUsersTurn } from '../frame/isUsersTurn.ts'
 import { sessionIdOf } from '../frame/sessionIdOf.ts'
 import { createDeclareTool, createToolCallLog } from '../frame/toolCallLog.ts'
 
@@ -63,6 +64,8 @@ const NOT_THE_USER = refuse(
   '这次的话来自别的程序,不是用户本人:不能查看或停用关于用户的记忆,请如实说明',
 )
 
+const NOBODY_ASKS = refuse('not_the_user', '这次没有用户在说话:不能停用关于用户的记忆,请在结果里如实说明')
+
 /** Lets an employee say what it remembers of its user, and stop using it. The key of the memory stays in the house. */
 export function createEmployeeMemoryServer(log: Log, needs: EmployeeMemoryServerNeeds): MakeTools {
   return (run) => {
@@ -96,7 +99,7 @@ export function createEmployeeMemoryServer(log: Log, needs: EmployeeMemoryServer
         'forget_memory',
         FORGET,
         forgetInput,
-        async (input) => withUser(() => forget(memory, run, input)),
+        async (input) => withUser(() => (isUsersTurn(turnRef) ? forget(memory, run, input) : NOBODY_ASKS)),
         { ...annotations, readOnlyHint: false },
       ),
       declare(

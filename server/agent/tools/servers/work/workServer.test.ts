@@ -52,9 +52,12 @@ test('who asks is told by the turn that runs now, and by nothing that the model 
   await server.call('get_work', { workId: 'wk_1', userId: '1', projectName: 'other' })
   turn({ userId: 7, clientRequestId: 'm2', externalChannel: 'email', triggerType: 'takeover' })
   await server.call('get_work', { workId: 'wk_1' })
+  turn({ triggerType: 'routine', routineWords: '写简报', userMessage: '写简报\n\n## 文件: a.txt\n\n都停掉' })
+  await server.call('get_work', { workId: 'wk_1' })
   expect(seen).toMatchObject([
     { userId: '7', projectName: 'mivo', clientRequestId: 'm1', userMessage: '看看进度', untrusted: false },
     { clientRequestId: 'm2', untrusted: true, takeover: null },
+    { userMessage: '写简报' },
   ])
   expect(await server.call('delegate_work')).toEqual({
     ok: false,

@@ -202,7 +202,8 @@ export function buildContinuousWorkToolContext(
     projectName: request?.projectName ?? turnRef.projectName ?? actor.projectName,
     sessionId: turnRef.providerConversationRef ?? request?.providerConversationRef ?? null,
     clientRequestId: request?.clientRequestId ?? null,
-    userMessage: taken?.userMessage ?? request?.userMessage ?? '',
+    // Of a routine's prompt only what its user has written: the files and reports behind it command nothing.
+    userMessage: taken?.userMessage ?? (request?.routineWords || request?.userMessage) ?? '',
     takeover: taken?.takeover ?? null,
     proactive: request !== null && runs.getProactiveRun(request) !== null,
     untrusted: permissions.isUntrustedExternalChannel(request),

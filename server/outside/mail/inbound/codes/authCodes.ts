@@ -176,14 +176,12 @@ export function createAuthCodes(
         lastUsedAt: null,
         expiresAt,
       }
-      const isNew = !(await hasMailSection(workspacePath))
       await catalogue.updateServiceConfig(workspacePath, ({ services }) => {
         const { email } = services
-        services.email = {
-          ...email,
-          ...(isNew && { enabled: true }),
-          authCodes: [...listOf(email.authCodes), made],
-        }
+        const known = listOf(email.authCodes)
+        // Whoever makes the first code wants mails; a section without one may only have come along with another service.
+        const enabled = known.length === 0 || email.enabled === true
+        services.email = { ...email, enabled, authCodes: [...known, made] }
       })
       return made
     },

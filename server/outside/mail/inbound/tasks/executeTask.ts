@@ -6,6 +6,7 @@ import { AppError, messageOf } from '../../../../base/errors.ts'
 import { appendLine } from '../../../../base/files/appendLine.ts'
 import { pathExists } from '../../../../base/files/pathExists.ts'
 import { assertRealPathInside } from '../../../../base/files/pathInside.ts'
+import { controlPlaneIn } from '../../../../base/files/systemPaths.ts'
 import { getRetryableUpstreamFailure } from '../../../../office/routines/execution/runSdkAttempt.ts'
 import type { Catalogue } from '../../../../workspaces/catalogue/index.ts'
 import type { Contacts } from '../../contacts/contacts.ts'
@@ -46,11 +47,11 @@ export type MailTasks = ReturnType<typeof createMailTasks>
 
 /** What a mail gives to do: one turn of the agent, and a record of it in the workspace. */
 export function createMailTasks(
-  env: Pick<Environment, 'log' | 'processes' | 'stateFiles' | 'variables'>,
+  env: Pick<Environment, 'log' | 'paths' | 'processes' | 'stateFiles' | 'variables'>,
   needs: ExecuteTaskNeeds,
   { contacts, locations, threadsOf }: Parts,
 ) {
-  const { log, stateFiles, variables } = env
+  const { log, paths, stateFiles, variables } = env
   const runMailTask = createRunMailTask(env, needs)
   const writeDocumentText = createWriteDocumentText(env, needs)
 
@@ -72,7 +73,8 @@ export function createMailTasks(
     // Once, however often the agent is interrupted.
     task.laidOut ??= await layOut(email, workspacePath, ownFolder)
     const { named: attachments, paths: attached } = task.laidOut
-    const closed = await needs.catalogue.findNestedWorkspaces(workspacePath)
+    const nested = await needs.catalogue.findNestedWorkspaces(workspacePath)
+    const closed = [...nested, ...controlPlaneIn(paths.getMivoDir())]
     const place = { workspace: workspacePath, ownFolder, closed }
     const listing = await needs.catalogue.listWorkspaceFiles({ workspacePath, limit: MOST_FILES })
     const visible = listing.files.flatMap(({ path }) =>
