@@ -116,6 +116,8 @@ test('a routine that fails for good is looked into once, unseen, and then told',
   const read = `${STATUS}/sessions/${sessionId}/read`
   const colleague = { authorization: `Bearer ${addColleague(server)}` }
   expect((await server.request('POST', read, undefined, colleague)).status).toBe(404)
+  // It would run as the member, with her mailbox.
+  expect((await server.request('POST', `${ROUTINES}/周报/run`, undefined, colleague)).status).toBe(403)
   const theirs = await (await server.request('GET', STATUS, undefined, colleague)).json()
   expect(theirs).toMatchObject({ sessions: [], work: [], blocks: [{ code: 'PROACTIVE_ACCESS_UNAVAILABLE' }] })
   expect(await unread()).toEqual([expect.any(String)])

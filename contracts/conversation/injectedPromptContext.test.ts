@@ -61,6 +61,7 @@ test('a turn that the host wrote has no words of the user', () => {
 
 test('history shows the host’s text where there is nothing else', () => {
   expect(stripInjectedPromptContext(markHostTurn('继续'))).toBe('继续')
+  expect(stripInjectedPromptContext(prependInjectedPromptContext(markHostTurn('继续'), '约定'))).toBe('继续')
   const alone = buildInjectedPromptPrefix('只有背景')
   expect(stripInjectedPromptContext(alone)).toBe(alone)
   expect(stripInjectedPromptContext('  <!-- kavro:injected-context --> 没有结尾 ')).toBe(

@@ -59,7 +59,8 @@ export function userWordsOf(text: unknown): string {
 /** A turn as history shows it. Where nothing of the user's is left, the host's text is what there is to show. */
 export function stripInjectedPromptContext<T>(text: T): T | string {
   if (typeof text !== 'string') return text
-  if (text.startsWith(HOST_TURN_MARKER)) return withoutHostTurnMarker(text) || text
+  if (text.startsWith(HOST_TURN_MARKER))
+    return stripInjectedPromptContext(withoutHostTurnMarker(text)) || text
   const shown = withoutContext(text)
   return shown === text ? text : shown.trim() || text
 }

@@ -167,6 +167,7 @@ export function createRoutines(
     routes: createRoutineRoutes(env, needs, {
       ...parts,
       ...confirmed,
+      ...runUser,
       suggestRoutines: functionAtFirstUse(async () => {
         const { createSuggestRoutines } = await import('./suggestions/routineSuggestions.ts')
         return createSuggestRoutines(needs, { ...tasksFile, ...stores })

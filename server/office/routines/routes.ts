@@ -19,6 +19,7 @@ import type { RoutineVersions } from './definitions/routineVersions.ts'
 import { foreignRun, runNotFound, workspaceNotFound } from './errors.ts'
 import { presentRunRow, toRunUserFacingError } from './execution/runErrorText.ts'
 import type { RoutineHosting } from './routineHosting.ts'
+import type { RoutineRunUser } from './routineRunUser.ts'
 import type { TaskRuntime } from './runtime/taskRuntime.ts'
 import type { ExperienceArchiveRow } from './store/experienceArchive.ts'
 import { RUN_BUSINESS_OUTCOMES } from './store/runOutcomes.ts'
@@ -46,7 +47,8 @@ interface Parts
     RoutineMemory,
     TaskRuntime,
     RunStores,
-    Pick<ConfirmedRoutines, 'confirmRoutine'> {
+    Pick<ConfirmedRoutines, 'confirmRoutine'>,
+    Pick<RoutineRunUser, 'assertRunsFor'> {
   suggestRoutines: SuggestRoutines
 }
 
@@ -205,7 +207,10 @@ export function createRoutineRoutes(
   }
 
   function changeRoutes(app: FastifyInstance): void {
-    app.addHook('onRequest', async () => parts.assertRoutineHostingAvailable())
+    app.addHook('onRequest', async ({ user }) => {
+      parts.assertRoutineHostingAvailable()
+      parts.assertRunsFor(user.id)
+    })
 
     app.post('/:workspaceId/tasks', async (request, reply) => {
       const { workspace } = await namesIn(request)

@@ -81,6 +81,7 @@ export function createTestRoutines(variables: Variables = {}, start = '2026-07-0
     identity: {
       boundUserFor: () => null,
       buildRuntimeUserContext: (() => null) as never,
+      isOwner: ({ id }) => id === 1,
       resolveBoundIdentity: () => null,
       buildRoutineProvenance: async () => null,
     },

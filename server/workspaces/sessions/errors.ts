@@ -20,6 +20,7 @@ const REFUSALS = {
   POPULATION_UNAVAILABLE: [503, '会话统计暂不可用'],
   INVALID_SNAPSHOT_REF: [400, 'Invalid snapshot ref'],
   SNAPSHOT_LOCK_TIMEOUT: [423, 'Snapshot busy, please retry'],
+  SNAPSHOT_REF_UNAVAILABLE: [404, '这次运行之前的状态已经不在了，没有撤销任何内容'],
   RUN_CHANGE_SUMMARY_NOT_FOUND: [404, 'Run change summary not found'],
   INVALID_PATH: [400, 'Path must stay within project directory'],
   METADATA_DAMAGED: [500, 'The session metadata is damaged and was left untouched'],

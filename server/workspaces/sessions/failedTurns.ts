@@ -1,3 +1,4 @@
+import { userWordsOf } from '../../../contracts/conversation/injectedPromptContext.ts'
 import type { UserId } from '../../base/installation/userId.ts'
 import { sortByTime } from '../../base/transcript/sortByTime.ts'
 import type { SessionMetadataStore } from './sessionMetadata.ts'
@@ -48,12 +49,14 @@ export function restoreFailedTurns(
 ): TranscriptEntry[] {
   const restored = [...messages]
   for (const { runId, userMessage, error, startedAt, completedAt } of failedTurns) {
+    // A work's or a duty's are the host's, and the transcript has them if anything had begun.
+    const words = userWordsOf(userMessage)
     const isStored = (entry: TranscriptEntry) =>
       timeOf(entry.timestamp) >= timeOf(startedAt) - TOLERANCE_MS &&
       timeOf(entry.timestamp) <= timeOf(completedAt) &&
-      wordsOfUser(entry) === userMessage?.trim()
-    if (userMessage && !restored.some(isStored)) {
-      const message = { role: 'user', content: userMessage }
+      userWordsOf(wordsOfUser(entry)) === words
+    if (words && !restored.some(isStored)) {
+      const message = { role: 'user', content: words }
       restored.push({ uuid: `${runId}:user`, timestamp: startedAt, message })
     }
     const uuid = `${runId}:failure`

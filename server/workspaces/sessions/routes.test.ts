@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import fastify, { type FastifyInstance } from 'fastify'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { VerifiedRoom } from '../../agent/rooms/roomResolver.ts'
+import { GitError } from '../../base/git/runGit.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
 import { createListRoutes } from './listRoutes.ts'
 import { createTestSessions, type TestSessions, turnOf } from './testSessions.ts'
@@ -226,7 +227,9 @@ test('a run is undone through the deliveries, and a conflict is told as one', as
     status: 423,
     body: { error: 'Snapshot busy, please retry' },
   })
-  expect(clearCache).toHaveBeenCalledTimes(3)
+  undo.mockRejectedValueOnce(new GitError('fatal: Needed a single revision', 128, '', ''))
+  expect(await ask('POST', url, { preRef: 'abcdef1' })).toMatchObject({ status: 404 })
+  expect(clearCache).toHaveBeenCalledTimes(4)
 
   const marks = '/s1/run-change-summaries'
   expect((await ask('PATCH', `${marks}/r1`, { undone: false })).body.runChangeSummary).toMatchObject({

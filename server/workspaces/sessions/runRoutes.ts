@@ -11,6 +11,7 @@ import { isOfAnotherUser } from '../../base/installation/multiUserMode.ts'
 import type { Deliveries } from '../../records/deliveries/index.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import type { Files } from '../files/index.ts'
+import { isUnknownRef } from '../snapshots/readTree.ts'
 import { refusal } from './errors.ts'
 import type { RunChangeSummaries } from './runChangeSummaries.ts'
 import type { SessionMetadataStore } from './sessionMetadata.ts'
@@ -106,6 +107,8 @@ export function createRunRoutes(
           reply.code(409)
           return { success: false, error: result.reason, ...result, runChangeSummary }
         } catch (error) {
+          // A repository that has grown too large begins anew, and cards are older than it.
+          if (isUnknownRef(error)) throw refusal('SNAPSHOT_REF_UNAVAILABLE', error)
           throw codeOf(error) === 'SNAPSHOT_LOCK_TIMEOUT' ? refusal('SNAPSHOT_LOCK_TIMEOUT', error) : error
         } finally {
           // Also after a failure: it may have come when the files were already rolled back.

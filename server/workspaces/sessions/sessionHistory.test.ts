@@ -148,7 +148,12 @@ test('a turn that failed early is still there, for its user', async () => {
   for (const other of [stored('2026-01-01T09:00:00.000Z'), stored(times.startedAt, { isMeta: true })]) {
     expect(restoreFailedTurns([other], [turn])).toHaveLength(3)
   }
-  expect(restoreFailedTurns([], [{ ...turn, userMessage: '' }])).toEqual([failure])
+  const inContext = '<!-- kavro:injected-context -->\nmemories\n<!-- /kavro:injected-context -->\n\nmy words'
+  const remembered = { ...stored(times.startedAt), message: { role: 'user', content: inContext } }
+  expect(restoreFailedTurns([remembered], [turn])).toEqual([remembered, failure])
+  for (const userMessage of ['', '<!-- kavro:host-turn -->\nDo your work']) {
+    expect(restoreFailedTurns([], [{ ...turn, userMessage }])).toEqual([failure])
+  }
 })
 
 test('of refused calls a history tells what the page has told', async () => {

@@ -185,7 +185,7 @@ export function createHandoffService(
       settleCard(draft)
       throw conflict(EXPIRED)
     }
-    service.requireHosting()
+    service.requireHosting(ctx)
     if (!parts.executionReady()) {
       throw new WorkError('WORK_TARGET_UNAVAILABLE', '委托执行暂时不可用，稍后再点一次')
     }

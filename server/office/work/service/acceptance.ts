@@ -316,7 +316,7 @@ export function createAcceptance(
   return {
     async listTargets(ctx, wanted) {
       callers.requireInteractive(ctx)
-      callers.requireHosting()
+      callers.requireHosting(ctx)
       const scope = callers.requireScope(ctx)
       const { takeover, userContext = null } = ctx
       const isHandoff = takeover?.kind === 'handoff'
@@ -337,7 +337,7 @@ export function createAcceptance(
 
     async delegateWork(ctx, raw) {
       callers.requireInteractive(ctx)
-      callers.requireHosting()
+      callers.requireHosting(ctx)
       if (!parts.executionReady()) throw refusal('WORK_TARGET_UNAVAILABLE', NOT_READY)
       const args = parseOrRefuse(parseDelegateWorkInput, raw, '工作约定不完整或格式不对')
       const scope = callers.requireScope(ctx)

@@ -6,7 +6,7 @@ import type { Work, WorkScope, WorkStore } from '../store/index.ts'
 import type { WorkContext } from './context.ts'
 
 export interface CallersNeeds {
-  identity: Pick<Identity, 'currentEpoch'>
+  identity: Pick<Identity, 'currentEpoch' | 'isOwner'>
   routines: Pick<Routines, 'isRoutineHostingAvailable'>
 }
 
@@ -24,8 +24,10 @@ export interface Callers {
   requireOrigin(ctx: WorkContext): WorkOrigin
   /** Somebody has to be there who wants it. */
   requireInteractive(ctx: WorkContext): void
-  /** Works are only done where the server is always on. */
-  requireHosting(): void
+  /** Works are only done where the server is always on, and for the member to whom it belongs. */
+  requireHosting(ctx: WorkContext): void
+  /** Colleagues may still be signed in here, but nothing is ever carried out as them. */
+  isMember(ctx: WorkContext): boolean
   /** For whoever sees nothing but their own works. */
   requireWork(ctx: WorkContext, workId: string): { work: Work; scope: WorkScope }
   /** From a conversation in which a job is taken over, only the works of that conversation can be reached. */
@@ -43,6 +45,8 @@ export function createCallers(needs: CallersNeeds, store: WorkStore): Callers {
     if (!ownerUserId) throw unbound('缺少可信的用户身份')
     return { localEpoch: epoch.localEpoch, ownerUserId }
   }
+
+  const isMember: Callers['isMember'] = ({ userId }) => needs.identity.isOwner({ id: Number(userId) })
 
   return {
     requireScope,
@@ -62,13 +66,19 @@ export function createCallers(needs: CallersNeeds, store: WorkStore): Callers {
       )
     },
 
-    requireHosting() {
-      if (needs.routines.isRoutineHostingAvailable()) return
-      throw new WorkError(
-        'WORK_HOSTING_UNAVAILABLE',
-        '委托工作只在云端工作台运行，本机版不执行；可以到云端工作台里交代',
-      )
+    requireHosting(ctx) {
+      if (!needs.routines.isRoutineHostingAvailable()) {
+        throw new WorkError(
+          'WORK_HOSTING_UNAVAILABLE',
+          '委托工作只在云端工作台运行，本机版不执行；可以到云端工作台里交代',
+        )
+      }
+      requireScope(ctx)
+      if (!isMember(ctx)) {
+        throw unbound('这台工作台属于另一位同事，这里只执行那位同事交代的工作；请到你自己的工作台里交代')
+      }
     },
+    isMember,
 
     requireWork(ctx, workId) {
       const scope = requireScope(ctx)

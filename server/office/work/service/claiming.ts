@@ -158,7 +158,7 @@ export function createClaiming(
       const bound = store.findWorkBySession(scope, [conversationId])
       if (bound && !isTerminalWorkPhase(bound.phase)) return receiptOf(bound, 'already_bound')
 
-      callers.requireHosting()
+      callers.requireHosting(ctx)
       if (!parts.executionReady()) throw unavailable('执行委托工作的部分还没准备好，请稍后再交一次')
       if (isTemporarySessionId(conversationId)) {
         throw new WorkError('WORK_BINDING_FAILED', '会话还没建立好，请稍后再交代一次')

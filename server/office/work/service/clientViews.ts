@@ -196,7 +196,7 @@ export function createClientViews(
       let bound: ReturnType<WorkStore['listSessionBoundWorks']>
       let activeWorksFull: boolean
       try {
-        if (!conversationId) return { available: false }
+        if (!conversationId || !callers.isMember(ctx)) return { available: false }
         const scope = callers.requireScope(ctx)
         bound = store.listSessionBoundWorks(scope, [conversationId], { limit: 10 })
         activeWorksFull = store.countActiveWorks(scope) >= MAX_ACTIVE_WORKS_PER_USER

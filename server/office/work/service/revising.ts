@@ -217,7 +217,7 @@ export function createRevising(
 
     async reviseWork(ctx, raw) {
       callers.requireInteractive(ctx)
-      callers.requireHosting()
+      callers.requireHosting(ctx)
       const input = parseOrRefuse(parseReviseWorkInput, raw, '约定不完整或格式不对')
       const { work, scope } = callers.requireWork(ctx, input.workId)
       callers.requireTakeoverBound(ctx, scope, work)

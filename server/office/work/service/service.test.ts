@@ -44,6 +44,8 @@ test('a refused delegation leaves nothing, and the message can still be accepted
     [input, 'WORK_PERMISSION_REQUIRED', { untrusted: true }],
     [input, 'WORK_BINDING_FAILED', { sessionId: 'new-session-1' }],
     [input, 'WORK_BINDING_FAILED', { clientRequestId: null }],
+    // A colleague: the installation works for its member alone.
+    [input, 'WORK_BINDING_FAILED', { userId: 2 }],
     [{ ...input, contract: {} }, 'WORK_SCOPE_UNCLEAR'],
     [{ ...input, contract: technical }, 'WORK_SCOPE_UNCLEAR'],
     [{ ...input, routingId: foreign.routingId }, 'WORK_TARGET_UNAVAILABLE'],

@@ -217,7 +217,7 @@ export function createSteering(
 
     async continueWork(ctx, { workId, expectedSeq }, { source = 'user_button' } = {}) {
       callers.requireInteractive(ctx)
-      callers.requireHosting()
+      callers.requireHosting(ctx)
       const { work, scope } = callers.requireWork(ctx, workId)
       // Nothing waits from here to the change.
       if (expectedSeq != null && expectedSeq !== work.stateSeq) {

@@ -35,7 +35,7 @@ export async function createTestService(variables: Record<string, string> = {}) 
       }),
     },
     employees: { ...it.needs.employees, getBackpack: async () => [] },
-    identity: { currentEpoch: () => epoch.current },
+    identity: { currentEpoch: () => epoch.current, isOwner: ({ id }: { id: number }) => id === 1 },
     mcp: { readEffectiveMcpServersSync: () => ({}) },
     models: {
       defineOneShotGenerator: () => ({ runCached: async () => ({ ok: false, value: null }) }),

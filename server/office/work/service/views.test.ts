@@ -93,6 +93,9 @@ test('a room knows the work that is done in it, and those that it has given away
     }
     return [boundWork?.workId, recentFinishedWork?.workId, handedOutWorks.map(({ workId }) => workId)]
   }
+  // In a colleague's the assistant takes nothing on.
+  const room = { conversationId: 's0', workspaceId: 'finance', isMivoRoom: false }
+  expect(await service.roomWorkSnapshot(ctx('', { userId: 2 }), room)).toEqual({ available: false })
   const done = await finish('s0')
   const { workId } = await it.begin(hangs)
   await expect.poll(() => store.getActiveExecutionSession(workId)).toBe('s1')

@@ -142,6 +142,16 @@ test('nothing starts, switches or teaches a routine unless somebody is there', a
   expect(runPermissionLedger).toMatchObject({ unanswered: 3 })
 })
 
+test('what runs as the member is set going by nobody else', async () => {
+  Object.assign(it.needs.identity, { resolveBoundIdentity: () => ({}), isOwner: () => false })
+  for (const [tool, args] of Object.entries({ create_routine: REPORT, trigger_routine_run: REPORT })) {
+    expect(await server.call(tool, args)).toMatchObject({
+      isError: true,
+      text: expect.stringContaining('属于另一位同事'),
+    })
+  }
+})
+
 test('a yes to a change is none to what stands beside it, which an agent may have written', async () => {
   await approved('create_routine', REPORT)
   const rewrite = (name: string) => {

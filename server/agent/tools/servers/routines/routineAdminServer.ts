@@ -23,6 +23,7 @@ export interface RoutineAdminServerNeeds extends RoutineMailNeeds {
     | 'appendFeedback'
     | 'assertRoutineContextFiles'
     | 'assertRoutineOutputPath'
+    | 'assertRunsFor'
     | 'createRoutine'
     | 'deleteRoutine'
     | 'enqueueTaskRun'
@@ -92,7 +93,11 @@ export function createRoutineAdminServer(log: Log, needs: RoutineAdminServerNeed
     const { actor, scope, turnRef } = run
     const { workspacePath } = scope
     const calls = createToolCallLog(log, SERVER, run)
-    const takeApproval = needs.permissions.createTakeApproval(SERVER, actor)
+    const askApproval = needs.permissions.createTakeApproval(SERVER, actor)
+    const takeApproval: typeof askApproval = (...call) => {
+      routines.assertRunsFor(actor.userId)
+      return askApproval(...call)
+    }
     const declare = needs.permissions.createConfirmationTool({ server: SERVER, actor })
     const workspace = actor.projectName ?? scope.workspaceId
 
@@ -104,6 +109,7 @@ export function createRoutineAdminServer(log: Log, needs: RoutineAdminServerNeed
 
     /** A routine that starts, changes or teaches others would go on for ever, with nobody to notice. */
     function requireSomebody(): void {
+      routines.assertRunsFor(actor.userId)
       const trigger = turnRef.request?.triggerType
       if (!UNATTENDED.some((unattended) => unattended === trigger)) return
       // The result of the run doesn't pass for a clean one.
