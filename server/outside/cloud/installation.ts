@@ -1,5 +1,5 @@
 import type { Variables } from '../../base/processes/processes.ts'
-import type { CloudUser, Handoff } from './cloudClient.ts'
+import type { Handoff } from './cloudClient.ts'
 import type { CloudSecrets } from './cloudSecrets.ts'
 import type { CloudNeeds } from './index.ts'
 
@@ -63,10 +63,10 @@ export function createInstallation(
       if (isSameInstallation) kavroDb.renameInstance(id)
     },
 
-    /** To this very person, in the organisation for which they come. */
-    belongsTo({ sub, org_id: orgId }: CloudUser): boolean {
-      const bound = binding()
-      return bound?.sub === sub && bound.org_id === orgId
+    /** To this very person, whichever organisation they come for now: they may have changed it since. */
+    belongsTo(sub: string): boolean {
+      const { org_id, sub: owner } = binding() ?? {}
+      return Boolean(org_id) && owner === sub
     },
 
     /** An installation belongs to one person, also when that person changes the organisation. */

@@ -102,7 +102,7 @@ export function createMail(env: Environment, needs: MailNeeds, now = () => new D
     sendHeldMail,
     sendMessage: (...message) => sendMessage(...message),
   })
-  const outbox = createOutbox(env, { ...parts, onTheirWay, retries })
+  const outbox = createOutbox(env, { ...parts, onTheirWay, retries, rememberFiles })
   const writeMail = createWriteMail(needs, parts)
   const sending = { ...parts, ...outbox, writeMail, sendHeldMail }
   const resolveTrialRuns = createResolveTrialRuns(needs)

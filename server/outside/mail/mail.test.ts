@@ -23,8 +23,11 @@ let store: OutboxStore
 let now: Date
 let mailbox: Mailbox
 let password: string | null
+/** The mails of which the ledger has the files, each with those. */
+let noted: string[]
 
 beforeEach(() => {
+  noted = []
   env = createTestEnvironment()
   now = new Date('2027-01-01T12:00:00Z')
   password = null
@@ -73,8 +76,17 @@ beforeEach(() => {
     sockets: { broadcastToAll() {} },
     versions: {
       lookupAttachmentIdentities: ({ attachments }) => [...attachments],
-      recordFileSent: unused,
-      registerMailAttachments: unused,
+      recordFileSent({ outboxId, attachments }) {
+        noted.push(outboxId, ...attachments.map(({ fileId }) => fileId))
+        return { recorded: 1, factIds: [] }
+      },
+      registerMailAttachments: async ({ attachments }) =>
+        attachments.map(({ path, content }) => ({
+          path: path!,
+          fileId: String(content),
+          version: 1,
+          cite: '',
+        })),
     },
   })
   mail = createMail(env, needs, () => new Date(now))
@@ -98,7 +110,7 @@ const row = (id: string, more: Partial<MailRow>): MailRow => ({
   routine_id: 'report',
   definition: null,
   message_id: '',
-  mail: '{}',
+  mail: '{"attachments":[]}',
   digest: '',
   files: null,
   rejected: null,
@@ -133,12 +145,35 @@ it('lets a reply wait where its organisation or its owner wants that, and a noti
 it('puts the outbox in order at a start: what is over, what nobody knows of, and what is too old to keep', async () => {
   store.insert(row('overdue', { state: 'held', sent_at: null, deadline_at: now.toISOString() }))
   store.insert(row('lost', { state: 'sending' }))
+  const unbegun = { state: 'held', sent_at: null } as const
+  store.insert(row('result', unbegun))
+  store.insert(row('trial run', { ...unbegun, hold_reason: 'trial' }))
+  store.insert(row('answer', { ...unbegun, source: 'reply' }))
+  store.insert(row('notice', { ...unbegun, source: 'self_notice', run_id: null }))
+  const attachments = [{ path: 'a.txt', name: 'a.txt', sha256: 'sha' }]
+  const parcel = JSON.stringify({ to: [], cc: [], subject: '', body: '', attachments })
+  store.insert(row('parcel', { mail: parcel }))
+  store.insert(row('noted', { mail: parcel, files: '[]' }))
+  for (const id of ['parcel', 'noted']) {
+    const folder = join(env.paths.getSystemDir(), 'email', 'outbox', id)
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(join(folder, 'sha'), 'its file')
+  }
   const long = new Date(now.getTime() - 181 * DAY_MS).toISOString()
   store.insert(row('trial', { created_at: long, sent_at: long, definition: 'd' }))
   store.insert(row('letter', { created_at: long, sent_at: long, source: 'chat' }))
   await mail.startMailOutbox()
   expect(store.get('overdue')!.state).toBe('expired')
   expect(store.get('lost')).toMatchObject({ state: 'failed', error_code: OUTCOME_UNKNOWN })
+  // A kill came between the mail and its leaving.
+  await expect.poll(() => store.get('result')).toMatchObject({ state: 'failed', retries_left: 7 })
+  const unbegunStates = ['trial run', 'answer', 'notice'].map((id) => store.get(id)!.state)
+  expect(unbegunStates).toEqual(['held', 'held', 'expired'])
+  // Another one came between a mail and the note of what it has carried.
+  expect([noted, store.get('parcel')!.files]).toEqual([
+    ['parcel', 'its file'],
+    expect.stringContaining('a.txt'),
+  ])
   expect([store.get('trial')!.mail, store.get('letter')]).toEqual([null, null])
   expect(['/sales', '/copy'].map((folder) => store.countTrials(OWNER, 'd', folder))).toEqual([1, 0])
   mail.forgetTrials({ workspacePath: '/sales', routineId: 'report' })

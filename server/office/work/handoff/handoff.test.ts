@@ -105,6 +105,12 @@ const COURSES: Record<string, [steps: string[], answers: string[], phase: string
   'the user presses again': [['confirm'], ['ok'], null, ['明细.csv']],
   'the server looks after it': [['start', 'start', 'confirm'], ['ok', 'ok', 'ok'], null, ['明细.csv']],
   'the user says no': [['decline', 'start'], ['ok', 'ok'], 'canceled', []],
+  'it has ended, and nothing says that it had begun': [
+    ['confirm unnoted', 'end', 'decline', 'confirm'],
+    ['ok', 'ok', 'WORK_STATE_CONFLICT', 'ok'],
+    null,
+    ['明细.csv'],
+  ],
   'its file was edited': [
     ['edit', 'confirm', 'start', 'confirm'],
     ['ok', 'WORK_INPUT_UNAVAILABLE', 'ok', 'WORK_STATE_CONFLICT'],
@@ -127,6 +133,11 @@ test.each(Object.entries(COURSES))('a hand-over that was cut off: %s', async (_,
   const recovery = createRecovery(it.env, it.needs, { ...it, ...it.execution, handoff: it.handoff })
   const presses: Record<string, () => unknown> = {
     confirm: () => it.handoff.confirmHandoff(it.ctx(), draftId),
+    'confirm unnoted': () => {
+      vi.spyOn(it.store, 'setHandoffDraftState').mockReturnValueOnce(false)
+      return it.handoff.confirmHandoff(it.ctx(), draftId)
+    },
+    end: () => it.execution.ends.end(it.store.getWorkForHost(workId)!, 'incomplete', { reason: 'x' }),
     decline: () => it.handoff.declineHandoff(it.ctx(), draftId),
     start: recovery.reconcileContinuousWork,
     edit: () => writeFileSync(it.source, 'changed'),

@@ -170,15 +170,15 @@ export function createHandoffService(
       throw conflict(state === 'declined' ? '这次交接已经选了“先不了”' : EXPIRED)
     }
     const accepted = findAccepted(draft)
+    if (accepted?.run) {
+      markConfirmed(draft, accepted.workId)
+      return confirmedBefore(accepted.workId)
+    }
     if (accepted && isTerminalWorkPhase(accepted.phase)) {
       // Its end was told where it reports; pressing again begins nothing.
       store.setHandoffDraftState(draftId, { to: 'expired' })
       settleCard(draft)
       throw conflict('这次交接没有办成，需要的话再 @Oza 说一次')
-    }
-    if (accepted?.run) {
-      markConfirmed(draft, accepted.workId)
-      return confirmedBefore(accepted.workId)
     }
     if (Date.parse(draft.expiresAt) <= clock.now()) {
       store.setHandoffDraftState(draftId, { to: 'expired' })
@@ -224,9 +224,8 @@ export function createHandoffService(
     const draft = requireDraft(service.requireScope(ctx), draftId)
     if (draft.state === 'declined') return { ok: true, status: 'declined', replayed: true } as const
     const accepted = findAccepted(draft)
-    const isHandedOver = accepted?.run && !isTerminalWorkPhase(accepted.phase)
-    if (isHandedOver && draft.state === 'awaiting_confirm') markConfirmed(draft, accepted.workId)
-    if (isHandedOver || draft.state === 'confirmed') {
+    if (accepted?.run && draft.state === 'awaiting_confirm') markConfirmed(draft, accepted.workId)
+    if (accepted?.run || draft.state === 'confirmed') {
       throw conflict('已经交出了；不想要了可以在状态条上停止')
     }
     if (!store.setHandoffDraftState(draftId, { to: 'declined' })) {

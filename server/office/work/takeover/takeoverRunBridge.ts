@@ -15,7 +15,12 @@ import type { RoomWorkSnapshot, WorkService } from '../service/index.ts'
 import { renderRoomWorkFacts } from './roomWorkFacts.ts'
 import { takeoverServiceContext } from './takeoverContext.ts'
 import { buildTakeoverPrompt, splitTakeoverReply } from './takeoverPrompt.ts'
-import type { TakeoverHands, TakeoverService, TakeoverTask } from './takeoverService.ts'
+import {
+  type TakeoverHands,
+  type TakeoverService,
+  type TakeoverTask,
+  takeoverRunRef,
+} from './takeoverService.ts'
 
 export interface TakeoverRunBridgeNeeds {
   assistant: Pick<Assistant, 'describeOwnTurn' | 'prepareMivoProject' | 'readGuide'>
@@ -31,6 +36,15 @@ interface Parts {
   service: Pick<WorkService, 'roomWorkSnapshot'>
   notices: Pick<NoticeWriter, 'tellPages'>
   isMivoRoom(room: TakeoverTask['room']): boolean
+}
+
+/** What the assistant says in the room. */
+interface Word {
+  replyTo: string | null
+  text: string
+  question: boolean
+  /** Of its guide. */
+  version: string
 }
 
 interface RunningTurn {
@@ -164,7 +178,8 @@ export function createTakeoverRunBridge(
 
       const { question, text } = splitTakeoverReply(sink.finalText || content)
       if (!text) throw broken('It has said nothing')
-      const questionMessageId = speak(takeover, { replyTo: inbound.messageId, text, version: guide.version })
+      const word = { replyTo: inbound.messageId, text, question, version: guide.version }
+      const questionMessageId = speak(takeover, word)
       takeovers.finish(takeoverId, {
         to: question ? 'awaiting_user' : 'done',
         questionMessageId,
@@ -184,18 +199,15 @@ export function createTakeoverRunBridge(
     }
   }
 
-  function speak(
-    { takeoverId, scope }: RoomTakeover,
-    { replyTo, text, version }: { replyTo: string | null; text: string; version: string },
-  ): string {
+  function speak({ takeoverId, scope }: RoomTakeover, { replyTo, text, question, version }: Word): string {
     const { sessionRoomStore: store } = needs.rooms
     const author = MIVO_NOTICE_AUTHOR
-    const usage = { takeover: true }
+    const usage = { takeover: true, ...(question && { question }) }
     const begun = store.beginMessage({
       scope,
       author,
       replyToMessageId: replyTo,
-      runRef: `takeover:${takeoverId}`,
+      runRef: takeoverRunRef(takeoverId),
     })
     if (!begun.ok) throw broken(`The room takes no answer: ${begun.reason}`)
     const { message_id: messageId, seq, created_at: createdAt } = begun.message

@@ -6,7 +6,7 @@ import { createTestClock } from '../../routines/testRoutines.ts'
 import { createNoticeWriter } from '../reports/noticeWriter.ts'
 import { createWorkStore } from '../store/index.ts'
 import { contract, scope } from '../store/testStore.ts'
-import { createTakeoverService } from './takeoverService.ts'
+import { createTakeoverService, takeoverRunRef } from './takeoverService.ts'
 
 const ROOM = SCOPE as unknown as VerifiedRoom
 const CLAIM = { type: 'claim', ref: 'wk_1' } satisfies TakeoverEffect
@@ -144,6 +144,27 @@ test('what had taken effect when the server ended is not told as undone', async 
   })
   await it.takeovers.reconcileOnStartup()
   expect(it.told()).toEqual([expect.stringContaining('已经开始跟进这件工作')])
+})
+
+test.each([
+  ['its last word', {}, 'done'],
+  ['its question', { question: true }, 'awaiting_user'],
+])('a job of which %s was said when the server ended has not failed', async (_, more, state) => {
+  const takeoverId = await opened()
+  const runRef = takeoverRunRef(takeoverId)
+  const begun = it.store.beginMessage({ scope: SCOPE, author: ASSISTANT, runRef })
+  if (!begun.ok) throw new Error(begun.reason)
+  const { message_id: messageId } = begun.message
+  const usage = { takeover: true, ...more }
+  it.store.completeMessage({ scope: SCOPE, messageId, content: '交出去了', usage })
+  await it.takeovers.reconcileOnStartup()
+  expect(it.store.getTakeoverForHost(takeoverId)).toMatchObject({ takeover: { state } })
+  expect(it.told()).toEqual([])
+  if (state === 'done') return
+  // Cut off once more, after the answer.
+  await it.open('resume')
+  await it.takeovers.reconcileOnStartup()
+  expect(it.told()).toEqual([expect.stringContaining('没办成')])
 })
 
 test('a promise that the server’s end has cut off is taken back at the next start, once', async () => {

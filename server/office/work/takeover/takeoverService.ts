@@ -9,6 +9,7 @@ import type {
   TakeoverEffect,
   VerifiedRoom,
 } from '../../../agent/rooms/index.ts'
+import { parseJson, recordOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { type Clock, isoOf } from '../../routines/clock.ts'
@@ -100,6 +101,9 @@ export function takeoverClientView(takeover: RoomTakeover) {
 /** Stands for the message that a press in the menu doesn't have. */
 export const menuRequestId = (requestRef: string) => `menu:${requestRef}`
 
+/** Stands on what the assistant says in the room when it is done, or has a question. */
+export const takeoverRunRef = (takeoverId: string) => `takeover:${takeoverId}`
+
 export const roomScopeOf = ({ userId, workspaceId, conversationId }: RoomScope): RoomScope => ({
   userId,
   workspaceId,
@@ -188,6 +192,18 @@ export function createTakeoverService(
       log.warn('[Takeover] effects not readable:', takeover.takeoverId, messageOf(error))
       return []
     }
+  }
+
+  /** The last process may have ended between the assistant's word and the note of it: nothing is missing then. */
+  function finishSpoken({ takeoverId, scope, questionMessageId }: RoomTakeover): boolean {
+    const listed = store().listMessages({ scope })
+    const rows = listed.ok ? listed.messages : []
+    const word = rows.findLast(({ run_ref }) => run_ref === takeoverRunRef(takeoverId))
+    // An earlier question has been answered since.
+    if (word?.status !== 'complete' || word.message_id === questionMessageId) return false
+    const isQuestion = recordOf(parseJson(word.usage_json ?? '')).question === true
+    const patch = { questionMessageId: word.message_id }
+    return move(takeoverId, ['undo_window', 'running'], isQuestion ? 'awaiting_user' : 'done', patch) !== null
   }
 
   /** The last process may have ended between a failure and its notice. */
@@ -343,7 +359,9 @@ export function createTakeoverService(
 
     async reconcileOnStartup() {
       const left = store().listTakeoversByStateForHost({ states: ['undo_window', 'running'] })
-      for (const { takeoverId } of left.ok ? left.takeovers : []) await fail(takeoverId, 'server-restarted')
+      for (const takeover of left.ok ? left.takeovers : []) {
+        if (!finishSpoken(takeover)) await fail(takeover.takeoverId, 'server-restarted')
+      }
       await tellLateFailures()
       const unkept = store().listUnkeptPromisesForHost()
       for (const { scope, messageId } of unkept.ok ? unkept.promises : []) {

@@ -85,7 +85,7 @@ export function createMemberSignIn(needs: CloudNeeds, parts: Parts) {
       },
     )
     const isTheirs = isEnrolledAnew
-      ? installation.belongsTo(user)
+      ? installation.belongsTo(user.sub)
       : !installation.belongsToSomebodyElse(user.sub)
     if (!isTheirs) throw belongsToAnother()
     if (!credentials && !instance)

@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { openBrowser } from '../../../../test/kit/browser.ts'
+import { ownEarlierEpochs } from '../../../host/identity/epochIdentity.ts'
 import { createTestCloud, restoreOlderBackup, type TestCloud } from '../testCloud.ts'
 import { beginSignIn, findSignInSecret } from './browserState.ts'
 
@@ -79,14 +80,9 @@ test('with outdated credentials the installation’s own member connects it anew
     text: expect.stringContaining('action="/api/auth/kavro/reconnect"'),
   })
   const anna = scripted.member!
-  for (const other of [
-    { sub: 'm-2', org_id: 'org-1' },
-    { ...anna, org_id: 'org-2' },
-  ]) {
-    scripted.member = other
-    const { status, text } = await reconnect()
-    expect([status, text.includes('属于另一个账号'), text.includes('reconnect')]).toEqual([409, true, false])
-  }
+  scripted.member = { sub: 'm-2', org_id: 'org-1' }
+  const { status, text } = await reconnect()
+  expect([status, text.includes('属于另一个账号'), text.includes('reconnect')]).toEqual([409, true, false])
   scripted.member = anna
   // Cut off once the cloud has enrolled it.
   env.variables.KAVRO_ENTITLEMENTS_PATH = '/nowhere'
@@ -103,8 +99,17 @@ test('with outdated credentials the installation’s own member connects it anew
   expect(instanceId).not.toBe(outdated?.instance_id)
   expect(identity.currentEpoch()).toEqual({ ...epoch, instanceId })
   expect(await t.cloud.listGrantedPlaybooks()).toEqual([])
-  expect(t.released).toEqual([])
   await t.signIn()
+
+  // They may have changed the organisation since, or the answer to that very sign-in was lost.
+  await restoreOlderBackup(t)
+  scripted.member = { ...anna, org_id: 'org-2' }
+  expect((await reconnect()).address).toContain('/app?token=')
+  expect(kavroDb.getBinding()).toMatchObject({ org_id: 'org-2', sub: anna.sub })
+  scripted.member = anna
+  await t.signIn()
+  expect(ownEarlierEpochs(identity.currentEpoch()!)).toEqual([epoch.localEpoch])
+  expect(t.released).toEqual([])
 })
 
 test('credentials of the server’s environment can’t be renewed here', async () => {

@@ -1,10 +1,12 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { refusal } from '../errors.ts'
+import { MOST_RETRIES } from '../sending/nextTry.ts'
+import type { RememberFiles } from '../sending/rememberFiles.ts'
 import type { Retries } from '../sending/retries.ts'
 import type { FrozenFiles } from './frozenFiles.ts'
 import { type MailRow, OUTCOME_UNKNOWN } from './mailRow.ts'
-import type { OutboxStore } from './outboxStore.ts'
+import { mailOf, type OutboxStore } from './outboxStore.ts'
 
 interface Parts {
   store: OutboxStore
@@ -12,6 +14,7 @@ interface Parts {
   /** Being sent by this process. */
   onTheirWay: ReadonlyMap<string, unknown>
   retries: Retries
+  rememberFiles: RememberFiles
   tell(id: string): void
   now(): Date
 }
@@ -25,7 +28,7 @@ const PATIENCE_MS = 3000
 /** What ends the waiting of mails that are not sent. */
 export function createOutbox(
   { closing, log }: Pick<Environment, 'closing' | 'log'>,
-  { store, files, onTheirWay, retries, tell, now }: Parts,
+  { store, files, onTheirWay, retries, rememberFiles, tell, now }: Parts,
 ) {
   function expire({ id }: MailRow): boolean {
     const isOver = store.move(id, ['held'], { state: 'expired' })
@@ -38,14 +41,32 @@ export function createOutbox(
     await files.remove(id)
   }
 
+  /** Tried at once, as one that its server would not take just then. */
+  const sendAgain = (id: string, from: 'held' | 'sending', retriesLeft: number) =>
+    store.move(id, [from], {
+      state: 'failed',
+      error_code: 'send_failed',
+      sent_at: null,
+      retry_at: now().toISOString(),
+      retries_left: retriesLeft,
+    })
+
+  /** The last process has only written it down, to send it at once. */
+  function takeUp(row: MailRow): void {
+    // Whoever sends notices tries again, and a confirmation would come too late.
+    if (row.run_id === null) expire(row)
+    // An answer is finished with the mail that it answers.
+    else if (row.source !== 'reply') sendAgain(row.id, 'held', MOST_RETRIES)
+  }
+
   async function sweepMailOutbox({ isStart = false } = {}): Promise<void> {
     store.listOverdue().forEach(expire)
+    if (isStart) store.listNotBegun().forEach(takeUp)
     const lost = store.listByState('sending').filter(({ id }) => !onTheirWay.has(id))
     for (const { id, retries_left: retriesLeft, error_code: leaving } of lost) {
       // What goes by itself, and has not left when the last process ended, goes now.
       if (isStart && retriesLeft !== null && !leaving) {
-        const again = { error_code: 'send_failed', sent_at: null, retry_at: now().toISOString() }
-        store.move(id, ['sending'], { state: 'failed', ...again })
+        sendAgain(id, 'sending', retriesLeft)
         continue
       }
       log.warn('[Mail] The last server ended while it sent a mail, which may have left:', id)
@@ -87,6 +108,7 @@ export function createOutbox(
         const patience = new Promise((resolve) => setTimeout(resolve, PATIENCE_MS).unref())
         await Promise.race([Promise.allSettled(onTheirWay.values()), patience])
       })
+      for (const row of store.listUnnoted()) await rememberFiles(row.id, mailOf(row)!)
       await sweepMailOutbox({ isStart: true })
       await files.removeOrphans((id) => store.get(id) !== null)
     },

@@ -83,6 +83,12 @@ export function createOutboxStore(needs: OutboxStoreNeeds, now: () => Date) {
          AND source <> 'self_notice' AND workspace_id IS NOT NULL AND mail IS NOT NULL ORDER BY created_at`,
         ownerId,
       ),
+    /** Nobody has to see them before they go. */
+    listNotBegun: () => select("state = 'held' AND hold_reason IS NULL"),
+    /** Among the latest mails: it may not be noted which files they have carried. */
+    listUnnoted: () =>
+      select(`state = 'sent' AND files IS NULL AND mail IS NOT NULL
+        AND rowid IN (SELECT rowid FROM mail_outbox ORDER BY sent_at DESC LIMIT 50)`),
     listOverdue: () => select("state = 'held' AND deadline_at <= ?", now().toISOString()),
     listOlderThan: (time: Date) =>
       select(`created_at < ? AND mail IS NOT NULL AND state <> 'sending'`, time.toISOString()),

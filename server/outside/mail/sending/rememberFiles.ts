@@ -44,8 +44,6 @@ export function createRememberFiles(
     if (!row || mail.attachments.length === 0) return
     try {
       const attachments = await register(row, mail)
-      if (attachments.length === 0) return
-      store.move(id, ['sent'], { files: JSON.stringify(attachments) })
       const rejected: string[] = JSON.parse(row.rejected ?? '[]')
       const reached = (addresses: readonly string[]) => addresses.filter((each) => !rejected.includes(each))
       needs.versions.recordFileSent({
@@ -59,6 +57,8 @@ export function createRememberFiles(
         source: row.source,
         provenance: { workspaceId: row.workspace_id, conversationId: row.conversation_id, runId: row.run_id },
       })
+      // Last: the next start takes up a mail that has none.
+      store.move(id, ['sent'], { files: JSON.stringify(attachments) })
     } catch (error) {
       log.warn('[Mail] It is not noted which files a mail has carried:', id, messageOf(error))
     }
