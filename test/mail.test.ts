@@ -221,6 +221,8 @@ test('who takes the installation over finds an empty outbox, and nothing of the 
   await own.signIn()
   expect(await look()).toEqual([])
   expect((await own.request('POST', `/api/mail/outbox/${id}/send`)).status).toBe(404)
+  // Nor is their mailbox in the way of the new one's.
+  await connectMailbox(own)
   await own.stop()
   await cloud.close()
   expect(mail.received).toEqual([])

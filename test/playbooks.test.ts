@@ -350,6 +350,8 @@ test('an archived workspace lets nobody in, also after a restart, until it is br
 
 test('after a deletion a new folder of the same name begins anew', async () => {
   const [{ name: key, fullPath }] = (await find('右间')) as [Frame]
+  // It is archived first, and on no list any more.
+  await server.json('DELETE', `/api/projects/${encodeURIComponent(key)}`, { force: true })
   // Who works there is told by the copy of a damaged file.
   writeFileSync(join(mivo.folder, 'registry.json'), '{')
   const removal = { workspaceId: '右间', action: 'delete' }
@@ -367,6 +369,10 @@ test('after a deletion a new folder of the same name begins anew', async () => {
   writeFileSync(join(mivo.folder, 'playbooks/twins/playbook.json'), JSON.stringify(next))
   const { data } = await ask('更新', 'update_org_playbook', { playbookId: 'twins' })
   expect(data.plan.conflicts).toMatchObject([{ path: '/workspaces/room-1', local: null }])
+  const anew = { playbookId: 'twins', resolutions: { '/workspaces/room-1': 'target' } }
+  await ask('再建一间', 'update_org_playbook', anew, 'allow_once')
+  const { projectName } = readState('twins').workspaces['room-1']
+  expect(await listStaff(projectName)).toMatchObject([{ name: '小右' }])
 }, 60_000)
 
 test('a folder that people rename keeps its people, and stays its playbook’s', async () => {

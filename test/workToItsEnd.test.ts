@@ -296,7 +296,8 @@ test('works of an archived workspace say so, and go on when it is back', async (
   const { key } = house.finance
   await house.server.json('DELETE', `/api/projects/${encodeURIComponent(key)}`, { force: true })
   const told = async ({ talk }: typeof waiting) => (await house.cards(talk)).at(-1)?.workBlocker
-  await poll(() => told(running)).toMatchObject({ blockerKind: 'execution_interrupted' })
+  const workspace = { name: '费用' }
+  await poll(() => told(running)).toMatchObject({ blockerKind: 'execution_interrupted', workspace })
   const headline = expect.stringContaining('工作空间不在列表里')
   for (const work of [waiting, queued]) await poll(() => told(work)).toMatchObject({ headline })
 

@@ -42,6 +42,7 @@ import {
   type ConnectorActor,
   isCloudManaged,
   isConnectorAvailableInWorkspace,
+  isMailbox,
   normalizeWorkspacePath,
 } from './store/connectorInstance.ts'
 import {
@@ -188,6 +189,14 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
     }
   }
 
+  /** It is of whoever leaves, and the next person can have only one of their own. */
+  async function forgetOwnMailbox(): Promise<void> {
+    for (const connector of await store.listInstances()) {
+      const isOwn = isMailbox(connector) && connector.config.kind === 'personal'
+      if (isOwn && !isCloudManaged(connector)) await removeConnector(connector.id, { source: 'owner-left' })
+    }
+  }
+
   /** People have renamed its folder: what serves there goes on serving there, and nowhere else. */
   async function followWorkspace(before: string, workspacePath: string): Promise<void> {
     const actor = { source: 'workspace-renamed', workspacePath }
@@ -211,6 +220,7 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
     await evenIfDamaged(() => followWorkspace(before, now))
   })
   env.departures.owner.add(store.forgetConnectorPasswords)
+  env.departures.owner.add(() => evenIfDamaged(forgetOwnMailbox))
   env.departures.conversation.add(({ projectName, sessionIds }) =>
     evenIfDamaged(() => forgetConversations(projectName, sessionIds)),
   )

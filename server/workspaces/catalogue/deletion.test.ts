@@ -2,6 +2,8 @@ import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileS
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../base/errors.ts'
+import { turnOf } from '../sessions/testSessions.ts'
+import { agentFolderName } from '../sessions/transcriptFolders.ts'
 import { encodeProjectKey } from './projectKey.ts'
 import { digestOf } from './remnants.ts'
 import { createTestCatalogue, type TestCatalogue } from './testCatalogue.ts'
@@ -45,6 +47,18 @@ test('a workspace belongs to everybody who has a session in it', async () => {
   await it.catalogue.deleteProject(name, { ...byOther, force: true })
   expect(existsSync(transcript)).toBe(false)
   expect(it.roomsDeleted).toContainEqual({ workspaceId: name, userId: '1' })
+})
+
+test('an archived workspace takes its sessions along when it goes for good', async () => {
+  it.write('费用/a.txt')
+  const [key, cwd] = [it.keyOf('费用'), join(it.root, '费用')]
+  const transcripts = join(it.env.paths.getUserClaudeProjectsDir('1'), agentFolderName(cwd))
+  const transcript = join(transcripts, 's1.jsonl')
+  mkdirSync(transcripts, { recursive: true })
+  writeFileSync(transcript, `${JSON.stringify(turnOf('s1', 'words', { cwd })[0])}\n`)
+  await it.catalogue.deleteProject(key, { force: true, userId: '1' })
+  await it.catalogue.deleteProject(key, { deleteWorkspace: true, force: true, userId: '1' })
+  expect(existsSync(transcript)).toBe(false)
 })
 
 test('an archived workspace keeps its files and sessions and stays off the list', async () => {

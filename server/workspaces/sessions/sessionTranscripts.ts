@@ -1,6 +1,7 @@
 import { closeSync, openSync, readSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
+import { stringOf } from '../../base/data/jsonValues.ts'
 import { WITHOUT_WAITING } from '../../base/files/openMode.ts'
 import { isPathInside, isPlainName } from '../../base/files/pathInside.ts'
 import type { UserId } from '../../base/installation/userId.ts'
@@ -23,7 +24,7 @@ import type { TranscriptReader } from './transcriptLines.ts'
 import type { ListTranscripts } from './transcriptListing.ts'
 
 export interface WorkspaceTranscriptsNeeds {
-  catalogue: Pick<Catalogue, 'findNestedWorkspaces' | 'resolveProjectFullPath'>
+  catalogue: Pick<Catalogue, 'findNestedWorkspaces' | 'loadProjectConfig' | 'resolveProjectFullPath'>
 }
 
 /** The transcripts that belong to one workspace, wherever the agent program has filed them. */
@@ -63,10 +64,17 @@ export function createOpenWorkspaceTranscripts(
   listTranscripts: ListTranscripts,
   heads: TranscriptHeads,
 ): OpenWorkspaceTranscripts {
+  /** Its conversations are still its own: they go with it when it is deleted. */
+  async function findArchived(projectName: string): Promise<string | null> {
+    const entry = (await needs.catalogue.loadProjectConfig())[projectName]
+    return entry?.deleted === true ? stringOf(entry.originalPath) || null : null
+  }
+
   return async (projectName, userId, { findFirst = () => findFirstTranscripts(userId) } = {}) => {
     if (!isPlainName(projectName)) return NONE
     const keyed = new Set(getProjectDirCandidates(projectName, userId))
-    const workspace = await needs.catalogue.resolveProjectFullPath(projectName)
+    const listed = await needs.catalogue.resolveProjectFullPath(projectName)
+    const workspace = listed ?? (await findArchived(projectName))
     // The agent program goes by the real path, whatever links lead there.
     const places = workspace === null ? [] : [workspace, await realpath(workspace).catch(() => workspace)]
     const agentNames = places.length > 0 ? places.map(agentFolderName) : [`-${projectName}`]

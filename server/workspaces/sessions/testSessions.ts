@@ -136,6 +136,7 @@ export function createTestSessions(variables: Variables = {}) {
     ...neighbours,
     catalogue: {
       resolveProjectFullPath: async (key) => folders.get(String(key)) ?? null,
+      loadProjectConfig: async () => ({}),
       findNestedWorkspaces: async (folder) =>
         [...folders.values()].filter((other) => other.startsWith(`${folder}/`)),
       async getProjectByName(key) {

@@ -14,6 +14,7 @@ import {
   contentHashOf,
   type PlaybookChange,
   pathParts,
+  pointerTo,
   type Resolutions,
 } from './mergePlaybook.ts'
 import {
@@ -98,7 +99,7 @@ export function createMakePlan(
       baseline,
       current,
       target,
-      resolutions: options.resolutions ?? {},
+      resolutions: withPeople(options.resolutions ?? {}, current, target),
     })
     const { changes, conflicts } = differences
     const reached = changes.reduce(applyProjectedChange<Projection>, current)
@@ -139,6 +140,18 @@ export function createMakePlan(
     }
     return { plan, target, current, reached, known, leadsBack: recovery !== null }
   }
+}
+
+/** Whoever wants a workspace back that is gone wants its people there, too: they have left with it. */
+function withPeople(resolutions: Resolutions, current: Projection, target: Projection): Resolutions {
+  const back = Object.keys(target.assignments).filter((key) => {
+    const [employee, workspace] = key.split('@') as [string, string]
+    const isGone = !Object.hasOwn(current.workspaces, workspace)
+    const isWanted = resolutions[pointerTo('workspaces', workspace)] === 'target'
+    return isGone && isWanted && Object.hasOwn(current.employees, employee)
+  })
+  const wanted = back.map((key) => [pointerTo('assignments', key), 'target'] as const)
+  return { ...Object.fromEntries(wanted), ...resolutions }
 }
 
 /** Only what was chosen, so that a plan that was kept in a file is the same as before. */

@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises'
 import { z } from 'zod'
 import { isAssistantsWorkspaceName } from '../../../../../contracts/assistantName.ts'
 import type { Environment } from '../../../../base/environment.ts'
-import { AppError } from '../../../../base/errors.ts'
+import { AppError, codeOf } from '../../../../base/errors.ts'
 import type { Identity } from '../../../../host/identity/index.ts'
 import type { Assistant } from '../../../../office/assistant/index.ts'
 import type { Employees } from '../../../../office/employees/index.ts'
@@ -198,8 +198,14 @@ export function createWorkspaceAdminServer(
         async (input) => {
           const { action = 'archive' } = input
           // An archived one is on no list.
+          const asArchived = (error: unknown) => {
+            if (action !== 'delete' || codeOf(error) !== 'WORKSPACE_NOT_FOUND') throw error
+            return { name: input.workspaceId }
+          }
           const workspaceId =
-            action === 'restore' ? input.workspaceId : (await findWorkspace(input.workspaceId)).name
+            action === 'restore'
+              ? input.workspaceId
+              : (await findWorkspace(input.workspaceId).catch(asArchived)).name
           const request = { workspaceId, action, userId }
           if (takeApproval('manage_workspace_lifecycle', input)) {
             const planId = agreedPlanId('manage_workspace_lifecycle', input)
