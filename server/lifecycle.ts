@@ -113,12 +113,10 @@ const START: Step[] = [
 /** Nobody waits for these: they begin when the server listens. */
 const AFTERWARDS: Step[] = [
   [
-    'tell the pages of workspaces that come and go as folders',
-    ({ catalogue }) => catalogue.watchWorkspaceFolders(),
-  ],
-  [
-    'let the workspaces work by themselves, go on with what was delegated, and let the assistant look after it',
-    async ({ assistant, routines, runs, work }) => {
+    'follow workspaces that come and go as folders, let them work by themselves, and let the assistant look after it',
+    async ({ assistant, catalogue, routines, runs, work }) => {
+      // What waits in a renamed one is known by its present name only then.
+      await catalogue.watchWorkspaceFolders()
       await work.takeDelegatedRuns()
       // What they have delivered counts for the works to which they belong.
       await runs.findInterruptedRuns()

@@ -1,5 +1,5 @@
-import { rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type ScriptedCloud, startScriptedCloud } from './kit/scriptedCloud.ts'
 import { type ScriptedMemory, startScriptedMemory } from './kit/scriptedMemory.ts'
@@ -146,6 +146,13 @@ test('a run becomes an experience, and people decide about it', async () => {
 
   const { experience } = await seen()
   await server.json('POST', `${M}/${handle}/restore`, { expectedHeadId: experience.headId })
+  // It stays with a folder that people rename.
+  const renamed = join(server.workspaceRoot, 'one', '出纳')
+  for (const [from, to] of [[here.folder, renamed] as const, [renamed, here.folder] as const]) {
+    renameSync(from, to)
+    const workspaceName = `.../one/${basename(to)}`
+    await expect.poll(governed, { timeout: 20_000 }).toMatchObject([{ workspaceName }])
+  }
   const path = `/api/projects/${encodeURIComponent(here.key)}`
   await server.json('DELETE', path, { deleteWorkspace: true, force: true })
   rmSync(here.folder, { recursive: true, force: true })

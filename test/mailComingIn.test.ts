@@ -361,11 +361,19 @@ test('where only contacts may write, a stranger needs more than the code', async
   // It goes along with a folder that is renamed by hand, and stays when another one of its name is deleted.
   const former = await server.addWorkspace('former')
   await server.json('POST', `${ofWorkspace('former')}/auth-code`, {})
-  await server.json('PUT', '/api/contacts/workspaces/former', { enable_contact_filter: true })
+  // As earlier releases have written it.
+  const accounts = new Sqlite(join(server.workspaceRoot, '.sorvane', 'auth.db'))
+  accounts.exec(`INSERT INTO workspace_security_configs_v2 (workspace_id, enable_global_contacts, external_email_handling)
+    VALUES ('former', 0, 'notify')`)
+  accounts.close()
   const { id } = (await filed(`stranger [${code}]`))!
   const assign = { emailIds: [id], workspaceId: 'former' }
   await server.json('POST', '/api/email-monitoring/system-inbox/assign', assign)
-  renameSync(former.folder, join(server.workspaceRoot, 'renamed'))
+  renameSync(former.folder, join(server.workspaceRoot, 'second'))
+  const change = { enable_contact_filter: true }
+  const { data: changed } = await server.json('PUT', '/api/contacts/workspaces/second', change)
+  expect(changed).toMatchObject({ ...change, external_email_handling: 'notify' })
+  renameSync(join(server.workspaceRoot, 'second'), join(server.workspaceRoot, 'renamed'))
   const namesake = await server.addWorkspace(join('other', NAME))
   const deletion = { force: true, deleteWorkspace: true }
   await server.json('DELETE', `/api/projects/${encodeURIComponent(namesake.key)}`, deletion)

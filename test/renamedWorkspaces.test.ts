@@ -107,6 +107,38 @@ test('a renamed workspace keeps its conversations, undos, deliveries and routine
   expect((await get('市场 1', 'deliveries')).items).toMatchObject([{ delivery: { state: 'withdrawn' } }])
 }, 60_000)
 
+test('folders that change places keep their own people, databases and tools', async () => {
+  const names = ['左', '右']
+  for (const name of names) {
+    const { key, folder } = await server.addWorkspace(name)
+    const { employeeId } = (await server.json('POST', '/api/mivo/employees', { name })).data
+    await server.json('POST', `/api/mivo/employees/${employeeId}/assign`, { workspaceId: key })
+    const config = { filePath: join(folder, 'stock.db') }
+    writeFileSync(config.filePath, '')
+    const database = { name, databaseEngine: 'sqlite', config, scope: 'workspace', workspacePath: folder }
+    await server.json('POST', '/api/connectors', database)
+    const tool = { name, command: process.execPath, args: [join(folder, 'notes.js')] }
+    await server.json('POST', '/api/mcp/cli/add', { ...tool, scope: 'project', workspacePath: folder })
+  }
+  const listOwn = async (name: string) => {
+    const staff = `/api/mivo/employees?workspaceId=${encodeURIComponent(keyOf(name))}`
+    const { data } = await server.json('GET', '/api/connectors')
+    const { servers } = await server.json('GET', '/api/mcp/cli/list')
+    const own = [...data, ...servers].filter(({ workspacePath }) => workspacePath === placeOf(name))
+    return [...(await server.json('GET', staff)).data, ...own.filter((each) => each.confirmed !== false)]
+  }
+  for (const [from, to] of ['左中', '右左', '中右'].map((way) => [...way])) {
+    renameSync(placeOf(from!), placeOf(to!))
+  }
+  for (const [name, own] of [names, names.toReversed()]) {
+    const expected = Array.from({ length: 3 }, () => ({ name: own }))
+    await expect.poll(() => listOwn(name!), patience).toMatchObject(expected)
+  }
+  // Everybody has heard of both.
+  const notes = join(server.workspaceRoot, '.sorvane/workspace-folders.json')
+  await expect.poll(() => JSON.parse(readFileSync(notes, 'utf8')).arrivals, patience).toEqual([])
+}, 60_000)
+
 test('whoever is at work when the folder is renamed finishes first, and a new folder of the old name is another one', async () => {
   await server.addWorkspace('busy')
   const talk = openConversation(socket, keyOf('busy'))

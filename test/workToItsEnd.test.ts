@@ -1,4 +1,4 @@
-import { existsSync, readlinkSync, rmSync, statSync } from 'node:fs'
+import { existsSync, readlinkSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pass } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
@@ -309,6 +309,21 @@ test('works of an archived workspace say so, and go on when it is back', async (
   await poll(() => told(waiting)).toMatchObject({ blockerKind: 'missing_input' })
   await house.press(running.workId, 'continue')
   await house.until(running.workId, 'succeeded')
+})
+
+test('a work in the queue goes on when the server dies and its folder gets another name', async () => {
+  house.employee = silence
+  const running = await house.delegate()
+  await house.until(running.workId, 'running')
+  const queued = await house.delegate()
+  await house.server.kill()
+  const { folder } = house.finance
+  renameSync(folder, `${folder} 2`)
+  house.employee = reports()
+  await house.restart()
+  await house.until(queued.workId, 'succeeded')
+  renameSync(`${folder} 2`, folder)
+  await poll(async () => (await house.work(queued.workId)).workspace).toMatchObject({ workspaceId: '费用' })
 })
 
 test('what was said to an employee brings the work on, although the conversation or the workspace goes', async () => {

@@ -20,7 +20,7 @@ export async function writeFileAtomic(
   const target = resolve(path)
   const folder = dirname(target)
   const mode = options.mode ?? 0o664
-  const temporary = join(folder, temporaryName(basename(target)))
+  const temporary = temporaryPathFor(target)
   await mkdir(folder, { recursive: true })
   const file = await open(temporary, 'wx', mode)
   try {
@@ -40,9 +40,10 @@ export async function writeFileAtomic(
 }
 
 /** Hidden, and of nobody else. A name that fills what file systems allow, 255 bytes, leaves no room for more. */
-function temporaryName(name: string): string {
+export function temporaryPathFor(path: string): string {
+  const name = basename(path)
   const start = Buffer.byteLength(name) > 200 ? name.slice(0, 60) : name
-  return `.${start}.tmp-${process.pid}-${randomBytes(6).toString('hex')}`
+  return join(dirname(path), `.${start}.tmp-${process.pid}-${randomBytes(6).toString('hex')}`)
 }
 
 /** The JSON text of the value, indented, with a line feed at its end. */

@@ -40,9 +40,6 @@ export function createEmployees(env: Environment, needs: EmployeesNeeds): Employ
   const folders = createEmployeeFolders(env)
   const { employeeDir, readEmployeeFile, writeEmployeeFile, readDirectives } = folders
   const staff = createStaff(needs, folders)
-  env.arrivals.workspace.add(async ({ projectName, formerly }) => {
-    if (formerly) await staff.moveStaff(formerly.projectName, projectName)
-  })
   return {
     employeeDir,
     readEmployeeFile,

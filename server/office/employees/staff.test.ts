@@ -34,6 +34,9 @@ test('an employee works where it is assigned, and is chosen by itself only where
   await employees.retireEmployee(wang)
   expect(await promptOf(wang)).toBeNull()
   const listed = async (filter: object) => (await employees.listEmployees(filter)).map(({ id }) => id)
+  // The name of a renamed workspace may be that of another one by now, which keeps its own.
+  const formerly = { projectName: workspaceId, folder: '/sales' }
+  await it.env.arrivals.workspace.tell({ projectName: 'old', folder: '/old', formerly })
   expect(await listed({ workspaceId })).toEqual([lin])
   expect(await listed({})).toEqual([lin])
   expect(await listed({ includeRetired: true })).toEqual([wang, lin])

@@ -77,8 +77,6 @@ export interface Staff {
   ): Promise<EmployeeRecord>
   assignEmployee(place: Place, by?: By): Promise<Assignment>
   unassignEmployee(place: Place, by?: By): Promise<Place & { status: 'inactive' }>
-  /** A workspace goes by another key from now on, and keeps those who work there. */
-  moveStaff(before: string, now: string): Promise<void>
   /** For good: the employee leaves all workspaces, and its files stay. */
   retireEmployee(employeeId: string, by?: By): Promise<EmployeeRecord>
   /** Retires the employee that older versions hired by themselves. */
@@ -245,14 +243,6 @@ export function createStaff(needs: StaffNeeds, folders: EmployeeFolders): Staff 
       const summary = `撤驻员工 ${inWords(employee)}，离开工作空间 ${workspaceId}`
       await audit(needs, 'unassign_employee', by, summary, { employeeId, workspaceId })
       return { employeeId, workspaceId, status: 'inactive' }
-    },
-
-    async moveStaff(before, now) {
-      if (before === now) return
-      for (const { id: employeeId } of await staff.listEmployees({ workspaceId: before })) {
-        await staff.assignEmployee({ employeeId, workspaceId: now })
-        await staff.unassignEmployee({ employeeId, workspaceId: before })
-      }
     },
 
     async retireDefaultEmployeeIfPresent(by = {}) {

@@ -109,12 +109,6 @@ export function createPlaybooks(env: Environment, needs: PlaybooksNeeds): Playbo
     return { building, updates }
   })
 
-  env.arrivals.workspace.add(async ({ folder }) => {
-    const { playbookId } = (await markers.readPlaybookMarker(folder)) ?? {}
-    if (!playbookId || !(await states.listAppliedIds()).includes(playbookId)) return
-    await (await getOffice()).updates.followRenamed(playbookId)
-  })
-
   const hasPlaybooks = async () => (await states.listAppliedIds()).length > 0
   const { forgetFormerOwner, settleOrganisation } = createFormerOwners(env)
   env.departures.owner.add(forgetFormerOwner)

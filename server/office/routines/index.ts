@@ -145,12 +145,10 @@ export function createRoutines(
     dispatcher,
   })
 
-  env.arrivals.workspace.add(async ({ projectName, folder, formerly }) => {
-    if (formerly) {
-      const { tasks } = await tasksFile.loadTasksConfig(folder)
-      await confirmed.followFolder(tasks, { before: formerly.folder, now: folder })
-    }
-    await runtime.registerTaskWorkspace(projectName)
+  env.arrivals.workspace.add(async ({ folder, formerly }) => {
+    if (!formerly) return
+    const { tasks } = await tasksFile.loadTasksConfig(folder)
+    await confirmed.followFolder(tasks, { before: formerly.folder, now: folder })
   })
   const parts = { ...runtime, ...stores, ...service, ...versions, ...memory, ...hosting }
   return {

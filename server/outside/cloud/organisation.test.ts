@@ -50,7 +50,12 @@ test.each([
 })
 
 test('a member who changes the organisation takes the installation along, and leaves nothing of the old one', async () => {
-  t = await createTestCloud({}, { ai: ai('small') })
+  const mailboxesOf: unknown[] = []
+  const mail = {
+    followOwnMailbox: async () => void mailboxesOf.push(t.kavroDb.getSettledOwner().org_id),
+    provisionMailTemplate: async () => 'none' as never,
+  }
+  t = await createTestCloud({}, { ai: ai('small') }, { mail })
   const { id } = await t.signIn()
   const before = t.kavroDb.getBinding()
   t.scripted.member = { sub: 'm-1', org_id: 'org-2', email: 'anna@example.com' }
@@ -64,6 +69,7 @@ test('a member who changes the organisation takes the installation along, and le
   })
   expect(after?.local_epoch).not.toBe(before?.local_epoch)
   expect(t.kavroDb.listOrgIds().map(({ org_id }) => org_id)).toEqual(['org-2'])
+  await expect.poll(() => mailboxesOf).toEqual(['org-1', 'org-2'])
 })
 
 test.each([

@@ -72,7 +72,7 @@ export async function createTestCloud(
       retireDefaultEmployeeIfPresent: async () => ({ retired: false, employeeId: null }),
       revokeSkills: notHere,
     },
-    mail: { provisionMailTemplate: notHere },
+    mail: { followOwnMailbox: async () => {}, provisionMailTemplate: notHere },
     catalogue: { listProjectsMetadata: async () => [] },
     routines: {
       cancelTaskRun: notHere,

@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import { type UserId, userIdText } from '../../base/installation/userId.ts'
@@ -41,7 +42,7 @@ export interface Companion {
 }
 
 export function createCompanion(env: Environment, needs: CompanionNeeds): Companion {
-  const { log, departures } = env
+  const { log, arrivals, departures } = env
   const missed = createMissedDepartures(env)
   let opening: Promise<Layer | null> | null = null
   let isStopped = false
@@ -81,6 +82,9 @@ export function createCompanion(env: Environment, needs: CompanionNeeds): Compan
   departures.conversation.add((it) => depart({ of: 'conversation', ...it }))
   departures.workspace.add(({ projectName }) => depart({ of: 'workspace', projectName }))
   departures.owner.add(() => depart({ of: 'owner' }))
+  arrivals.workspace.add(async ({ projectName, folder, formerly }) => {
+    if (formerly) await (await open())?.followFolderName(projectName, basename(folder))
+  })
 
   return {
     async start() {

@@ -212,6 +212,7 @@ export function createLayer(env: Environment, needs: LayerNeeds) {
     workbench,
     reachOf: directory.reachOf,
     nudge: projector.nudge,
+    followFolderName: projector.followFolderName,
 
     start(): void {
       outbox.recover()

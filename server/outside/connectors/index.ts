@@ -132,10 +132,7 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
       return await act()
     } catch (error) {
       if (codeOf(error) !== 'STATE_FILE_DAMAGED') throw error
-      env.log.warn(
-        '[Connectors] What belongs to something that is gone or renamed could not be changed:',
-        error,
-      )
+      env.log.warn('[Connectors] What belongs to something that is gone could not be changed:', error)
       return undefined
     }
   }
@@ -197,28 +194,6 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
     }
   }
 
-  /** People have renamed its folder: what serves there goes on serving there, and nowhere else. */
-  async function followWorkspace(before: string, workspacePath: string): Promise<void> {
-    const actor = { source: 'workspace-renamed', workspacePath }
-    for (const binding of await bindings.listBindings({ scope: 'workspace' })) {
-      if (binding.workspacePath !== before) continue
-      // That of an activation names its place, and a new workspace there may activate the same.
-      const id = binding.id.replace(before, () => workspacePath)
-      await bindings.upsertBinding({ ...binding, id, workspacePath }, actor)
-      if (id !== binding.id) await bindings.deleteBinding(binding.id, actor)
-    }
-    for (const connector of await store.listInstances()) {
-      if (connector.scope !== 'workspace' || !isConnectorAvailableInWorkspace(connector, before)) continue
-      const place = { scope: 'workspace', workspacePath }
-      await store.updateDatabaseInstance(connector.id, place, actor, { allowCloudManaged: true })
-    }
-  }
-
-  env.arrivals.workspace.add(async ({ folder, formerly }) => {
-    if (!formerly) return
-    const [before, now] = [formerly.folder, folder].map(normalizeWorkspacePath) as [string, string]
-    await evenIfDamaged(() => followWorkspace(before, now))
-  })
   env.departures.owner.add(store.forgetConnectorPasswords)
   env.departures.owner.add(() => evenIfDamaged(forgetOwnMailbox))
   env.departures.conversation.add(({ projectName, sessionIds }) =>

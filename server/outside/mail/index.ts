@@ -11,7 +11,6 @@ import { createFrozenFiles } from './outbox/frozenFiles.ts'
 import { createOutbox } from './outbox/outbox.ts'
 import { createOutboxRoutes, type OutboxRoutesNeeds } from './outbox/outboxRoutes.ts'
 import { createOutboxStore, type OutboxStoreNeeds } from './outbox/outboxStore.ts'
-import { createFollowRenamedWorkspaces, type RenamedWorkspacesNeeds } from './outbox/renamedWorkspaces.ts'
 import { createTellRun, summaryOf, type TellRunNeeds } from './outbox/tellRun.ts'
 import { createOwnMailbox, type OwnMailbox, type OwnMailboxNeeds } from './ownMailbox.ts'
 import { createSendRoutineFailureAlert } from './routines/failureAlert.ts'
@@ -39,7 +38,6 @@ export type MailNeeds = AttachmentNeeds &
   OutboxStoreNeeds &
   OwnMailboxNeeds &
   RememberFilesNeeds &
-  RenamedWorkspacesNeeds &
   RoutineMailNeeds &
   SendingNeeds &
   TellRunNeeds &
@@ -108,7 +106,6 @@ export function createMail(env: Environment, needs: MailNeeds, now = () => new D
   const resolveTrialRuns = createResolveTrialRuns(needs)
   const sendMessage = createSendMessage(needs, sending)
 
-  const followRenamedWorkspaces = createFollowRenamedWorkspaces(env, needs, store)
   env.departures.owner.add(() => outbox.forgetUnsent())
   env.departures.conversation.add(async ({ projectName, sessionIds }) => {
     for (const conversationId of sessionIds) {
@@ -163,7 +160,6 @@ export function createMail(env: Environment, needs: MailNeeds, now = () => new D
     DEFAULT_HOLD_DEADLINE_HOURS,
     async startMailOutbox() {
       await ownMailbox.followOwnMailbox()
-      await followRenamedWorkspaces()
       await outbox.startMailOutbox()
     },
     routes: createOutboxRoutes(env, needs, sending),

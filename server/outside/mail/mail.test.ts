@@ -54,7 +54,6 @@ beforeEach(() => {
       createEmailInstance: unused,
       updateEmailInstance: unused,
     },
-    catalogue: { listProjectsMetadata: async () => [] },
     deliveries: {
       getRevisionAsFile: unused,
       latestRefPerDelivery: unused,
@@ -71,7 +70,6 @@ beforeEach(() => {
     routines: {
       recordMailDelivery() {},
       resolveRoutineApprovalPreset: () => 'full_access',
-      hasRun: (_folder: string, id: string) => id === 'late',
     },
     sockets: { broadcastToAll() {} },
     versions: {
@@ -145,6 +143,10 @@ it('lets a reply wait where its organisation or its owner wants that, and a noti
 it('puts the outbox in order at a start: what is over, what nobody knows of, and what is too old to keep', async () => {
   store.insert(row('overdue', { state: 'held', sent_at: null, deadline_at: now.toISOString() }))
   store.insert(row('lost', { state: 'sending' }))
+  // As an earlier version has left it.
+  store.insert(
+    row('unsent', { state: 'sending', source: 'reply', approval_source: 'system', mailbox_id: 'b' }),
+  )
   const unbegun = { state: 'held', sent_at: null } as const
   store.insert(row('result', unbegun))
   store.insert(row('trial run', { ...unbegun, hold_reason: 'trial' }))
@@ -165,6 +167,7 @@ it('puts the outbox in order at a start: what is over, what nobody knows of, and
   await mail.startMailOutbox()
   expect(store.get('overdue')!.state).toBe('expired')
   expect(store.get('lost')).toMatchObject({ state: 'failed', error_code: OUTCOME_UNKNOWN })
+  expect(store.get('unsent')!.error_code).not.toBe(OUTCOME_UNKNOWN)
   // A kill came between the mail and its leaving.
   await expect.poll(() => store.get('result')).toMatchObject({ state: 'failed', retries_left: 7 })
   const unbegunStates = ['trial run', 'answer', 'notice'].map((id) => store.get(id)!.state)
@@ -298,20 +301,14 @@ it('tries mails again that a server would not take just then, and tells their ow
   const clicked = await reply('zhou@corp.com', 'busy')
   await Promise.allSettled([later(5, 'drops-after'), mail.sendDraft(String(OWNER), clicked)])
   await expect.poll(read(clicked)).toMatchObject({ error_code: OUTCOME_UNKNOWN, retry_at: null })
+  // As it is after a click in an earlier version.
+  store.move(clicked, ['failed'], { retry_at: now.toISOString(), retries_left: 7 })
+  await later(5)
+  await expect.poll(read(clicked)).toMatchObject({ state: 'failed', retry_at: null })
   const paused = await reply('qian@corp.com', 'busy')
   store.setPaused(OWNER, true)
   await later(5)
   await expect.poll(read(paused)).toMatchObject({ state: 'held', hold_reason: 'paused', retry_at: null })
   expect(sentTo().filter((to) => to === 'zhou@corp.com')).toHaveLength(1)
   await server.close()
-})
-
-it('follows a workspace whose folder has another name now, with all that was agreed to there', async () => {
-  for (const id of ['early', 'late']) store.insert(row(id, { definition: 'd' }))
-  store.insert(row('other', { workspace_path: '/other' }))
-  const folder = '/sales of 2027'
-  await env.arrivals.workspace.tell({ projectName: 'sales-2', folder })
-  expect(store.countTrials(OWNER, 'd', folder)).toBe(2)
-  expect(store.get('early')).toMatchObject({ workspace_id: 'sales-2', workspace_path: folder })
-  expect(store.get('other')).toMatchObject({ workspace_id: 'sales', workspace_path: '/other' })
 })

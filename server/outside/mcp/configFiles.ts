@@ -177,7 +177,6 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
     forgetReplacedServer,
     adoptUserServers: confirmations.adoptUserServers,
     forgetWorkspaceServers: confirmations.forgetWorkspaceServers,
-    followWorkspaceServers: confirmations.followWorkspaceServers,
 
     /** The servers that are set aside in a file, or that somebody has put there. */
     readQuarantined(configPath: string): Servers {

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { dirname, join, relative, sep } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { contentHash } from '../../base/data/canonicalJson.ts'
 import { isJsonObject, parseJson } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
@@ -30,7 +30,15 @@ export function createConfirmations(
 
   const isOfUser = (configPath: string) => isPathInside(paths.getSystemDir(), configPath)
   const fileFor = (configPath: string) => (isOfUser(configPath) ? ofUsers() : ofWorkspaces())
-  const placeOf = (configPath: string) => relative(paths.getAppHomeDir(), configPath).split(sep).join('/')
+  /** By their paths, which follow a folder that is renamed. Earlier releases wrote the way from the data folder. */
+  const placesIn = (known: unknown) =>
+    Object.entries(isJsonObject(known) ? known : {}).map(
+      ([place, servers]) => [resolve(paths.getAppHomeDir(), place), servers] as const,
+    )
+  function confirmedIn(known: unknown, place: string): Record<string, unknown> {
+    const servers = Object.fromEntries(placesIn(known))[place]
+    return isJsonObject(servers) ? servers : {}
+  }
 
   /**
    * Moving the whole installation changes nothing, nor does another name of the workspace, whether or not their paths in
@@ -53,12 +61,11 @@ export function createConfirmations(
     configPath: string,
     name: string,
     { wanted, present }: { wanted?: StoredServer; present?: StoredServer | undefined },
-    place = placeOf(configPath),
+    place = configPath,
   ): Promise<void> {
-    const isThere = (known: string) =>
-      isOfUser(configPath) || existsSync(join(paths.getAppHomeDir(), fileOf(known)))
+    const isThere = (known: string) => isOfUser(configPath) || existsSync(fileOf(known))
     const change = (current: unknown = isOfUser(configPath) ? unwritten : undefined) => {
-      const places = Object.entries(isJsonObject(current) ? current : {}).filter(([known]) => isThere(known))
+      const places = placesIn(current).filter(([known]) => isThere(known))
       const { [name]: known, ...others } = confirmedIn(current, place)
       const kept = present && isKnown(known, present, configPath) ? [present] : []
       const fingerprints = new Set(
@@ -75,7 +82,7 @@ export function createConfirmations(
     confirmedOf(configPath: string, servers: Servers): Servers {
       if (Object.keys(servers).length === 0) return servers
       const known = readLeniently(fileFor(configPath)) ?? (isOfUser(configPath) ? unwritten : undefined)
-      const confirmed = confirmedIn(known, placeOf(configPath))
+      const confirmed = confirmedIn(known, configPath)
       return pickServers(servers, (name, entry) => isKnown(confirmed[name], entry, configPath))
     },
 
@@ -96,15 +103,10 @@ export function createConfirmations(
 
     /** For a server that is set aside: what else stands there by then, an agent has written. */
     noteAside: (configPath: string, name: string, entry: StoredServer) =>
-      remember(configPath, name, { wanted: entry }, placeOf(configPath) + ASIDE),
+      remember(configPath, name, { wanted: entry }, configPath + ASIDE),
     wasSetAside: (configPath: string, name: string, entry: StoredServer): boolean =>
-      isKnown(
-        confirmedIn(readLeniently(fileFor(configPath)), placeOf(configPath) + ASIDE)[name],
-        entry,
-        configPath,
-      ),
-    forgetAside: (configPath: string, name: string) =>
-      remember(configPath, name, {}, placeOf(configPath) + ASIDE),
+      isKnown(confirmedIn(readLeniently(fileFor(configPath)), configPath + ASIDE)[name], entry, configPath),
+    forgetAside: (configPath: string, name: string) => remember(configPath, name, {}, configPath + ASIDE),
 
     /**
      * People had their servers before anybody kept count of them. Once, and before the first agent runs, all that
@@ -121,7 +123,7 @@ export function createConfirmations(
         const configPath = paths.getUserClaudeConfigPath(userId)
         const servers = Object.entries(readServersLeniently(configPath))
         const fingerprints = servers.map(([name, entry]) => [name, fingerprintsOf(entry, configPath)])
-        return [placeOf(configPath), Object.fromEntries(fingerprints)]
+        return [configPath, Object.fromEntries(fingerprints)]
       })
       unwritten = Object.fromEntries(adopted)
       // On a full disk the server starts all the same, so that people can make room. The next yes is written with these.
@@ -134,32 +136,15 @@ export function createConfirmations(
 
     /** The files of workspaces in which confirmed servers stand. */
     listConfirmedWorkspaces(): string[] {
-      const known = readLeniently(ofWorkspaces())
-      const files = new Set(Object.keys(isJsonObject(known) ? known : {}).map(fileOf))
-      return [...files].map((place) => join(paths.getAppHomeDir(), place))
+      return [...new Set(placesIn(readLeniently(ofWorkspaces())).map(([place]) => fileOf(place)))]
     },
 
     /** With a workspace that is deleted: the next folder in its place may bring along the same file. */
     async forgetWorkspaceServers(folder: string): Promise<void> {
       const change = (current: unknown) => {
-        const places = Object.entries(isJsonObject(current) ? current : {})
-        const kept = places.filter(([place]) => !isPathInside(folder, join(paths.getAppHomeDir(), place)))
+        const places = placesIn(current)
+        const kept = places.filter(([place]) => !isPathInside(folder, place))
         return kept.length < places.length ? Object.fromEntries(kept) : undefined
-      }
-      await stateFiles.update(ofWorkspaces(), change, options)
-    },
-
-    /** A folder that people rename brings its file along, and the yes to what stands there. */
-    async followWorkspaceServers(before: string, now: string): Promise<void> {
-      const [former, present] = [placeOf(before), placeOf(now)]
-      const change = (current: unknown) => {
-        const places = Object.entries(isJsonObject(current) ? current : {})
-        const isMoved = ([place]: [string, unknown]) => place.startsWith(`${former}/`)
-        const moved = places
-          .filter(isMoved)
-          .map(([place, servers]) => [present + place.slice(former.length), servers])
-        const others = places.filter((entry) => !isMoved(entry))
-        return moved.length > 0 ? Object.fromEntries([...others, ...moved]) : undefined
       }
       await stateFiles.update(ofWorkspaces(), change, options)
     },
@@ -173,8 +158,3 @@ export function createConfirmations(
 /** Behind the name of a file, for the servers that are set aside in it. */
 const ASIDE = '#aside'
 const fileOf = (place: string) => (place.endsWith(ASIDE) ? place.slice(0, -ASIDE.length) : place)
-
-const confirmedIn = (known: unknown, place: string): Record<string, unknown> => {
-  const servers = isJsonObject(known) ? known[place] : undefined
-  return isJsonObject(servers) ? servers : {}
-}

@@ -61,9 +61,6 @@ export interface Mcp
 export function createMcp(env: Environment, needs: McpNeeds): Mcp {
   const files = createConfigFiles(env, needs)
   env.departures.workspace.add(({ folder }) => files.forgetWorkspaceServers(folder))
-  env.arrivals.workspace.add(async ({ folder, formerly }) => {
-    if (formerly) await files.followWorkspaceServers(formerly.folder, folder)
-  })
   env.departures.owner.add(files.forgetWorkspaceSecrets)
   const health = createMcpHealth(env)
   const registry = createRegistry(needs, files, health)

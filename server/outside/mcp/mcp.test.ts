@@ -150,11 +150,18 @@ describe('the configured servers', () => {
     writeFileSync(join(copy, '.claude.json'), readFileSync(join(work, '.claude.json')))
     expect([namesAt(work), namesAt(copy)]).toEqual([['tool'], []])
     const moved = `${t.env.root}-moved`
-    renameSync(t.env.root, moved)
+    const move = (from: string, to: string) => {
+      renameSync(from, to)
+      // As a start in the new place does it.
+      const confirmed = join(to, '.sorvane/mcp-confirmed.json')
+      writeFileSync(confirmed, readFileSync(confirmed, 'utf8').replaceAll(from, to))
+    }
+    move(t.env.root, moved)
     const next = createTestMcp({ WORKSPACE_PATH: moved })
     expect(Object.keys(next.mcp.readEffectiveMcpServersSync(join(moved, 'work')))).toEqual(['tool'])
     await next.env.end()
-    renameSync(moved, t.env.root)
+    move(moved, t.env.root)
+    expect(namesAt(work)).toEqual(['tool'])
     const changed = t.read(join(work, '.claude.json'))
     t.write(join(work, '.claude.json'), {
       mcpServers: { tool: { ...changed.mcpServers.tool, args: ['--all'] } },

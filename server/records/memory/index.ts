@@ -106,9 +106,6 @@ export function createMemory(env: Environment, needs: MemoryNeeds): Memory {
     for (const sessionId of sessionIds) await needs.sessions.deleteSessionContext(sessionId)
     await routineArchive.forgetConversations({ projectName, sessionIds })
   })
-  env.arrivals.workspace.add(({ projectName, folder }) =>
-    experiences.followRenamedWorkspaces([{ projectName, workspacePath: folder }]),
-  )
   departures.workspace.add(({ projectName }) =>
     database.unlessDamaged(() => {
       experiences.forgetWorkspace(projectName)
@@ -137,11 +134,7 @@ export function createMemory(env: Environment, needs: MemoryNeeds): Memory {
     governedMemoryType,
     ...experiences,
     presentRoutineArchive: routineArchive.presentRoutineArchive,
-    startRoutineArchive(options) {
-      // Some have got another name while no server ran.
-      void experiences.followRenamedWorkspaces(options.listWorkspaces())
-      return routineArchive.startRoutineArchive(options)
-    },
+    startRoutineArchive: routineArchive.startRoutineArchive,
     ...createPromptContext(env, needs, recall),
     readQuickAnswerMemories: createReadQuickAnswerMemories(recall),
     discoveryMemory: createDiscoveryMemory(services, createSession),

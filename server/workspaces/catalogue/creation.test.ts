@@ -23,6 +23,9 @@ test.each([
 })
 
 test('a new workspace has everything that it starts with, and is listed at once', async () => {
+  const heard: string[] = []
+  it.env.arrivals.workspace.add(() => heard.push('rooms'))
+  it.needs.routines.registerTaskWorkspace = async () => void heard.push('routines')
   const project = await it.catalogue.createProjectAutomatically('报表 2026', '年度报表', {
     description: '每年一次',
     category: '财务',
@@ -32,6 +35,8 @@ test('a new workspace has everything that it starts with, and is listed at once'
   expect(project).toMatchObject({ displayName: '年度报表', type: 'custom', description: '每年一次' })
   expect(project.fullPath).toMatch(/\/2026-[0-9a-f]{8}$/)
   expect((await it.catalogue.getProjects()).map((listed) => listed.name)).toContain(project.name)
+  // What works by itself begins last.
+  expect(heard).toEqual(['rooms', 'routines'])
 
   expect(await it.filesOf(project.id)).toEqual([
     ...['.git', '.kavro', '.output', '.workspace', 'NEXT_STEPS.md', 'README.md'],

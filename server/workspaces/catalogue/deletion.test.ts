@@ -39,6 +39,25 @@ test('a workspace with sessions goes only by force, and then whole', async () =>
   expect(await it.catalogue.loadProjectConfig()).toEqual({})
 })
 
+test('a workspace goes whole although its folder got another name while somebody was at work there', async () => {
+  const { name, fullPath } = await it.catalogue.createProjectAutomatically('sales')
+  const { promise: atRest, resolve: endRuns } = Promise.withResolvers<void>()
+  Object.assign(it.needs.runs, { untilAtRest: () => atRest, clearRuns: async () => endRuns() })
+  renameSync(fullPath, join(it.root, 'orders'))
+  await it.catalogue.deleteProject(name, { deleteWorkspace: true, force: true, userId: 1 })
+  expect(await listed()).toEqual(['mivo'])
+  expect([fullPath, join(it.root, 'orders')].filter(existsSync)).toEqual([])
+
+  // In its place somebody has made another one, which nobody has seen yet.
+  const again = await it.catalogue.createProjectAutomatically('sales')
+  it.needs.runs.untilAtRest = () => new Promise<void>(() => {})
+  renameSync(again.fullPath, join(it.root, 'orders'))
+  it.write(`${again.id}/mine.txt`)
+  const deletion = it.catalogue.deleteProject(again.name, { deleteWorkspace: true, force: true, userId: 1 })
+  await expect(deletion).rejects.toMatchObject({ code: 'PROJECT_NOT_FOUND' })
+  expect(existsSync(join(again.fullPath, 'mine.txt'))).toBe(true)
+})
+
 test('a workspace belongs to everybody who has a session in it', async () => {
   const { name, id } = await it.catalogue.createProjectAutomatically('sales')
   const transcript = it.addSession(id, 's1', '1')

@@ -15,6 +15,7 @@ import type { Git } from '../git/index.ts'
 import type { Sessions } from '../sessions/index.ts'
 import type { Snapshots } from '../snapshots/index.ts'
 import { folderNotDeleted, projectNotEmpty, refusal, sessionsLeft } from './errors.ts'
+import type { FollowFolders } from './followFolders.ts'
 import type { ProjectConfig, ProjectConfigFile } from './projectConfig.ts'
 import {
   assertMovable,
@@ -93,7 +94,8 @@ export function createWorkspaceDeletion(
   env: Environment,
   needs: DeletionNeeds,
   parts: Pick<ProjectConfigFile, 'loadProjectConfig' | 'updateProjectConfig'> &
-    Pick<WorkspaceList, 'resolveProjectFullPath'>,
+    Pick<WorkspaceList, 'resolveProjectFullPath'> &
+    Pick<FollowFolders, 'findPresentKey'>,
 ): WorkspaceDeletion {
   const { loadProjectConfig, updateProjectConfig, resolveProjectFullPath } = parts
 
@@ -292,9 +294,11 @@ export function createWorkspaceDeletion(
   }
 
   return {
-    async deleteProject(projectName, options = {}) {
-      if (!options.force && !(await isProjectEmpty(projectName, options.userId))) throw projectNotEmpty()
-      if (!isPlainName(projectName)) throw refusal('INVALID_PROJECT_NAME')
+    async deleteProject(asked, options = {}) {
+      if (!options.force && !(await isProjectEmpty(asked, options.userId))) throw projectNotEmpty()
+      if (!isPlainName(asked)) throw refusal('INVALID_PROJECT_NAME')
+      const endWork = () => needs.runs.clearRuns({ projectName: asked })
+      const projectName = await parts.findPresentKey(asked, endWork)
       // In a second tab somebody may be quicker.
       return env.stateFiles.inTurn(env.paths.getProjectStateDir(projectName), () =>
         carryOut(projectName, options, () => deleteProjectFiles(projectName, options)),

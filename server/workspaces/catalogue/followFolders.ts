@@ -4,9 +4,11 @@ import { createTurns } from '../../base/async/createTurns.ts'
 import { mapInOrder } from '../../base/async/mapInOrder.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
+import { entryAt } from '../../base/files/pathExists.ts'
 import type { Routines } from '../../office/routines/index.ts'
 import type { Place, Renamed } from '../place/index.ts'
 import type { Snapshots } from '../snapshots/index.ts'
+import { refusal } from './errors.ts'
 import { encodeProjectKey } from './projectKey.ts'
 import { folderIdOf } from './renamedArchives.ts'
 
@@ -32,6 +34,11 @@ export interface FollowFolders {
   /** From then on folders are known again. `welcome` is called for each that has got its things, and never fails. */
   beginFollowing(welcome: (folder: string) => Promise<void>): Promise<void>
   followRenamed(): Promise<void>
+  /**
+   * For whoever takes a workspace away: the key that it has by now. Where somebody is still at work under its old name,
+   * `endWork` comes first.
+   */
+  findPresentKey(projectName: string, endWork: () => Promise<void>): Promise<string>
   /** Notes where workspaces lie. */
   remember(folders: readonly string[]): Promise<void>
 }
@@ -80,7 +87,9 @@ export function createFollowFolders(
         onTheirWay.delete(way.id)
         take(way.id, way.to)
         invalidateProjectsCache()
-        return welcome(way.to)
+        const welcomed = welcome(way.to)
+        const forget = closing.add(`the welcome of ${way.to}`, () => welcomed)
+        return welcomed.finally(forget)
       })
   }
 
@@ -96,7 +105,7 @@ export function createFollowFolders(
       // By now it may have a third name, or its first one.
       const present = (await needs.place.findRenamed()).find((renamed) => renamed.id === id)
       way.to = present?.to ?? from
-      if (present) await needs.place.followRenamed(present, isBeingWritten)
+      if (present) await needs.place.followRenamed(id, isBeingWritten)
       return true
     }
 
@@ -176,6 +185,17 @@ export function createFollowFolders(
     },
 
     followRenamed,
+
+    async findPresentKey(projectName, endWork) {
+      await followRenamed()
+      const way = [...onTheirWay.values()].find(({ from }) => encodeProjectKey(from) === projectName)
+      if (!way) return projectName
+      // It is another one, which nobody has seen yet.
+      if ((await entryAt(way.from))?.isDirectory()) throw refusal('PROJECT_NOT_FOUND')
+      await endWork()
+      await way.done
+      return encodeProjectKey(way.to)
+    },
 
     async remember(folders) {
       const ids = await mapInOrder(folders, AT_ONCE, folderIdOf)

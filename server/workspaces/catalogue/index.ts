@@ -89,7 +89,7 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
     ensureMivoOutputStyles,
     welcome,
   })
-  const deletion = createWorkspaceDeletion(env, needs, { ...config, ...list })
+  const deletion = createWorkspaceDeletion(env, needs, { ...config, ...list, ...following })
   const broadcastProjectsUpdated = createBroadcastProjectsUpdated(env, needs, cache)
   const { collectListedProjects, findUnusedFolders: _, ...lookups } = list
 

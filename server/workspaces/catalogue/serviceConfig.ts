@@ -1,6 +1,7 @@
 import { basename, join } from 'node:path'
 import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
+import { pathExists } from '../../base/files/pathExists.ts'
 import { refusal } from './errors.ts'
 
 /** Which outside services a workspace offers. Other members of the file and of its sections are kept. */
@@ -46,6 +47,16 @@ export function createServiceConfigs(env: Environment): ServiceConfigs {
     }
     return env.stateFiles.update(pathOf(workspacePath), apply, { within: workspacePath })
   }
+
+  env.arrivals.workspace.add(async ({ folder, formerly }) => {
+    if (!formerly || !(await pathExists(pathOf(folder)))) return
+    const [before, now] = [formerly.folder, folder].map((path) => basename(path)) as [string, string]
+    await updateServiceConfig(folder, (config) => {
+      // That of a copy names the folder from which it was made.
+      if (config.workspaceId === before) config.workspaceId = now
+      if (config.workspaceName === before) config.workspaceName = now
+    })
+  })
 
   return {
     resolveWorkspacePath(workspaceId) {

@@ -1,5 +1,6 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import type { Routines } from '../../office/routines/index.ts'
 import type { Place } from '../place/index.ts'
 import type { FollowFolders } from './followFolders.ts'
 import { encodeProjectKey } from './projectKey.ts'
@@ -9,7 +10,10 @@ export type Welcome = (folder: string) => Promise<void>
 
 export function createWelcome(
   { log, arrivals }: Pick<Environment, 'log' | 'arrivals'>,
-  needs: { place: Pick<Place, 'listArrivals' | 'noteWelcomed'> },
+  needs: {
+    place: Pick<Place, 'listArrivals' | 'noteWelcomed'>
+    routines: Pick<Routines, 'registerTaskWorkspace'>
+  },
   { remember }: Pick<FollowFolders, 'remember'>,
 ): Welcome {
   return async (folder) => {
@@ -17,7 +21,12 @@ export function createWelcome(
       await remember([folder])
       const before = (await needs.place.listArrivals()).find(({ to }) => to === folder)?.from
       const isRenamed = before !== undefined && before !== folder
-      await arrivals.workspace.tell({ ...placeOf(folder), ...(isRenamed && { formerly: placeOf(before) }) })
+      try {
+        await arrivals.workspace.tell({ ...placeOf(folder), ...(isRenamed && { formerly: placeOf(before) }) })
+      } finally {
+        // What has waited in the queue begins at once, and finds its things only then.
+        await needs.routines.registerTaskWorkspace(encodeProjectKey(folder))
+      }
       if (before) await needs.place.noteWelcomed(folder)
     } catch (error) {
       log.warn(`Something in ${folder} waits for the next start:`, messageOf(error))

@@ -30,6 +30,7 @@ export async function listProjectNameParents(dataFolder: string): Promise<string
   return [
     join(dataFolder, '.claude', 'projects'),
     join(dataFolder, '.system', 'projects'),
+    join(dataFolder, 'mivo', 'snapshots', 'workspace-directives'),
     ...(await listFolders(users)).map((user) => join(users, user, 'claude-home', '.claude', 'projects')),
   ]
 }

@@ -16,10 +16,15 @@ export interface Renamed {
 
 const AT_ONCE = 16
 
+const timeOf = (id: string) => id.slice(id.indexOf('-'))
+
 /**
  * Looks for the workspaces that aren't where they were: in the data folder, and wherever they are if one of the folders
  * on their way got another name. A copy is another folder and takes nothing; what is found nowhere may be on a disk that
  * isn't plugged in, and keeps its name.
+ *
+ * Some disks number their folders anew whenever they are plugged in, and give all that are made in a moment the same
+ * time. There, one of the right time is at home.
  */
 export async function findRenamed(
   dataFolder: string,
@@ -32,8 +37,12 @@ export async function findRenamed(
     for (const name of await readdir(parent).catch(() => [])) spelled.add(join(parent, name))
   }
   // Some disks find `sales` where `Sales` lies by now.
-  const lost = new Map(known.filter(([id, path], index) => ids[index] !== id || !spelled.has(path)))
+  const isNumberedAnew = !known.some(([id], index) => ids[index] === id)
+  const isAtHome = ([id, path]: [string, string], index: number) =>
+    spelled.has(path) && (ids[index] === id || (isNumberedAnew && timeOf(ids[index] ?? '') === timeOf(id)))
+  const lost = new Map(known.filter((each, index) => !isAtHome(each, index)))
   if (lost.size === 0) return []
+  const taken = new Set(known.filter(isAtHome).map(([, path]) => path))
   const places = new Set<string>()
   const ways = await mapInOrder([...lost.values()], AT_ONCE, splitAtMissing)
   for (const way of new Set([dataFolder, ...ways])) {
@@ -44,13 +53,21 @@ export async function findRenamed(
   const present = await mapInOrder([...places], AT_ONCE, folderIdOf)
   for (const [index, to] of [...places].entries()) {
     const id = present[index]
-    const from = id && lost.get(id)
+    const from = id && !taken.has(to) && lost.get(id)
     if (from) found.push({ id, from, to })
   }
   // What lies in a renamed folder comes along with it.
-  return found.filter(
+  const moved = found.filter(
     ({ from }) => !found.some((other) => other.from !== from && isPathInside(other.from, from)),
   )
+  const leaving = new Map(moved.map((renamed) => [renamed.from, renamed]))
+  /** How many have to leave before its new name is free; those that have changed places go in circles. */
+  function countBefore({ to }: Renamed): number {
+    let count = 0
+    for (let next = leaving.get(to); next && count < moved.length; next = leaving.get(next.to)) count++
+    return count
+  }
+  return moved.sort((one, other) => countBefore(one) - countBefore(other))
 }
 
 /** The last folder that is there, and the names behind the first that is missing; as one text, so that each counts once. */

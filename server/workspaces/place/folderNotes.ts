@@ -17,7 +17,7 @@ export interface FolderNotes {
   /** Begun, and to be carried out in this order: whatever a kill leaves halfway is done once more. */
   steps: FolderStep[]
   /** Those with a new name of whom not every room has heard yet. */
-  arrivals: { from: string; to: string }[]
+  arrivals: { id: string; from: string; to: string }[]
   /** Links in the place of renamed folders, for whoever is still at work there. */
   standIns: string[]
 }
@@ -60,7 +60,7 @@ function understand(stored: unknown): FolderNotes {
       .filter(({ from, to }) => from && to),
     arrivals: listOf(arrivals)
       .map(recordOf)
-      .map(({ from, to }) => ({ from: stringOf(from), to: stringOf(to) })),
+      .map(({ id, from, to }) => ({ id: stringOf(id), from: stringOf(from), to: stringOf(to) })),
     standIns: listOf(standIns).map(stringOf).filter(Boolean),
   }
 }

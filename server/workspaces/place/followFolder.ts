@@ -54,6 +54,9 @@ export async function followFolder(
   const replace = createReplaceAllKnown(replacements)
   const replaceBytes = replaceInBytes(replacements)
   const databases = new Set(databasesElsewhere(env.variables))
+  /** It is held open, and tells what was. */
+  const logs = join(env.paths.getSystemDir(), 'logs')
+  const isKept = (file: string) => file === folderNotesPath(root) || isPathInside(logs, file)
   const collect = async () => {
     const states = [...configured, to].flatMap(stateOfWorkspace)
     const { files, links } = await collectScannedFiles(root, [...states, ...filesElsewhere])
@@ -62,7 +65,7 @@ export async function followFolder(
     )
     return {
       databases: kinds.databases ?? [],
-      texts: (kinds.texts ?? []).filter((file) => file !== folderNotesPath(root)),
+      texts: (kinds.texts ?? []).filter((file) => !isKept(file)),
       links,
     }
   }

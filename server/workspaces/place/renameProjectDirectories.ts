@@ -10,8 +10,9 @@ export async function renameProjectDirectories(
 ): Promise<number> {
   let renamed = 0
   for (const parent of await listProjectNameParents(dataFolder)) {
+    // Others name their folders as the system's state has them.
+    const inPlace = `${basename(parent) === 'projects' ? basename(dirname(parent)) : '.system'}/projects/`
     for (const name of await listFolders(parent)) {
-      const inPlace = `${basename(dirname(parent))}/projects/`
       const current = names.get(inPlace + name)?.slice(inPlace.length) ?? names.get(name) ?? name
       if (current === name) continue
       await mergePath(join(parent, name), join(parent, current), conflicts)

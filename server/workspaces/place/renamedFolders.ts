@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { symlink, unlink } from 'node:fs/promises'
+import { stat, symlink, unlink } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { recordOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
@@ -10,7 +10,7 @@ import { encodeProjectKey } from '../catalogue/projectKey.ts'
 import { folderIdOf } from '../catalogue/renamedArchives.ts'
 import { configFilePaths } from './dataFolderLayout.ts'
 import { findRenamed, type Renamed } from './findRenamed.ts'
-import { createFolderNotes, type FolderNotes, type FolderStep } from './folderNotes.ts'
+import { createFolderNotes, type FolderNotes, type FolderStep, folderNotesPath } from './folderNotes.ts'
 import { readProjectConfig } from './projectConfigFile.ts'
 
 export type { Renamed } from './findRenamed.ts'
@@ -32,23 +32,35 @@ export interface RenamedFolders {
   noteFolders(folders: ReadonlyMap<string, string>): Promise<void>
   findRenamed(): Promise<Renamed[]>
   /** Nobody may be at work there any more. After a failure the next start goes on. */
-  followRenamed(renamed: Renamed, isBeingWritten: (transcript: string) => boolean): Promise<void>
+  followRenamed(id: string, isBeingWritten: (transcript: string) => boolean): Promise<void>
   /** Lets whoever is at work under the old name finish there. Answers whether the place was free. */
   standIn(renamed: Renamed): Promise<boolean>
   endStandIn(place: string): Promise<void>
 }
 
 export function createRenamedFolders(env: Environment, listFilesElsewhere: () => string[]): RenamedFolders {
-  const { log, paths } = env
+  const { departures, log, paths } = env
   const notes = createFolderNotes(env)
+  departures.workspace.add(async ({ folder }) => {
+    await notes.change(({ folders }) => {
+      for (const [id, path] of Object.entries(folders)) if (path === folder) delete folders[id]
+    })
+  })
   /** The assistant is always at home in the same place, whatever lies there. */
   async function find(): Promise<Renamed[]> {
     const found = await findRenamed(paths.getAppHomeDir(), await notes.read())
     return found.filter(({ from, to }) => ![from, to].includes(paths.getMivoDir()))
   }
 
-  /** What is kept under the new name belongs to another folder, which may come back, or is what a deleted one has left. */
-  async function plan({ id, from, to }: Renamed, { folders }: FolderNotes): Promise<FolderStep[]> {
+  /**
+   * What is kept under the new name belongs to another folder, which may come back, or is what a deleted one has left. Only
+   * what is younger than the notes is this folder's own: an earlier version, which keeps none, was at work there.
+   */
+  async function plan(
+    { id, from, to }: Renamed,
+    { folders }: FolderNotes,
+    notedAt: number,
+  ): Promise<FolderStep[]> {
     const besides = () => join(dirname(to), `.formerly-${randomBytes(6).toString('hex')}`)
     const former = Object.entries(folders).find(([other, path]) => other !== id && path === to)?.[0] ?? null
     const key = encodeProjectKey(to)
@@ -62,15 +74,46 @@ export function createRenamedFolders(env: Environment, listFilesElsewhere: () =>
     const isClear = !isPathInside(from, to) && !inner.map(encodeProjectKey).includes(encodeProjectKey(to))
     const way = isClear ? [from, to] : [from, besides(), to]
     for (const [index, next] of way.slice(1).entries()) steps.push({ from: way[index]!, to: next, id })
+    const kept = await stat(paths.getProjectStateDir(key)).catch(() => null)
+    if (isTaken && former === null && kept && kept.birthtimeMs > notedAt) {
+      steps.push({ from: steps[0]!.to, to, id: null })
+    }
     const { findNewNames } = await import('./followFolder.ts')
     // What can't be done must not stand in the way of others.
     for (const step of steps) await findNewNames(paths.getAppHomeDir(), step, Object.values(folders))
     return steps
   }
 
+  /**
+   * Nothing is kept yet of a copy that takes the place of the folder from which it was made, and nobody comes for what
+   * that one has left.
+   */
+  async function takesOver({ id, from, to }: Renamed): Promise<boolean> {
+    const { folders } = await notes.read()
+    const former = Object.keys(folders).find((other) => other !== id && folders[other] === to)
+    if (!former || (await isArchived(encodeProjectKey(to)))) return false
+    const key = encodeProjectKey(from)
+    if ((await entryOf(key)) || (await pathExists(paths.getProjectStateDir(key)))) return false
+    return !(await find()).some((each) => each.id === former)
+  }
+
+  async function noteFolders(present: ReadonlyMap<string, string>): Promise<void> {
+    await notes.change(({ folders: known }) => {
+      for (const [id, folder] of present) {
+        if (known[id] === folder) continue
+        for (const [other, path] of Object.entries(known)) if (path === folder) delete known[other]
+        known[id] = folder
+      }
+    })
+  }
+
   async function isArchived(key: string): Promise<boolean> {
+    return recordOf(await entryOf(key)).deleted === true
+  }
+
+  async function entryOf(key: string): Promise<unknown> {
     const [present] = configFilePaths(paths.getAppHomeDir())
-    return recordOf((await readProjectConfig(present!))?.config[key]).deleted === true
+    return (await readProjectConfig(present!))?.config[key]
   }
 
   async function carryOut(isBeingWritten: (transcript: string) => boolean): Promise<void> {
@@ -80,7 +123,13 @@ export function createRenamedFolders(env: Environment, listFilesElsewhere: () =>
       if (!step) return
       const { followFolder } = await import('./followFolder.ts')
       const others = Object.entries(folders).flatMap(([id, path]) => (id === step.id ? [] : path))
-      await followFolder(env, step, { others, filesElsewhere: listFilesElsewhere(), isBeingWritten })
+      const options = { others, filesElsewhere: listFilesElsewhere(), isBeingWritten }
+      const findPlace = async () => (await find()).find(({ id }) => id === step.id)?.to
+      const place = await findPlace()
+      const [result] = await Promise.allSettled([followFolder(env, step, options)])
+      // With a further name, something in it may have been missed.
+      if ((await findPlace()) !== place) continue
+      if (result.status === 'rejected') throw result.reason
       await notes.change((present) => {
         present.steps.shift()
         for (const [id, path] of Object.entries(present.folders)) {
@@ -100,17 +149,24 @@ export function createRenamedFolders(env: Environment, listFilesElsewhere: () =>
   }
 
   async function followRenamed(
-    renamed: Renamed,
+    id: string,
     isBeingWritten: (transcript: string) => boolean,
+    notedAt = Number.POSITIVE_INFINITY,
   ): Promise<void> {
     // Of an earlier one that has failed.
     await carryOut(isBeingWritten)
-    const steps = await plan(renamed, await notes.read())
+    const renamed = (await find()).find((each) => each.id === id)
+    if (!renamed) return
+    if (await takesOver(renamed)) return noteFolders(new Map([[id, renamed.to]]))
+    const steps = await plan(renamed, await notes.read(), notedAt)
     await notes.change((present) => {
       present.steps = steps
-      const earlier = present.arrivals.find(({ to }) => to === renamed.from)
-      const others = present.arrivals.filter((each) => each !== earlier)
-      present.arrivals = [...others, { from: earlier?.from ?? renamed.from, to: renamed.to }]
+      // Also that of the one whose place it was, until that one comes back.
+      for (const { id, from, to } of steps) {
+        const earlier = present.arrivals.find((each) => each.id === id)
+        if (earlier) earlier.to = to
+        else if (id) present.arrivals.push({ id, from, to })
+      }
     })
     await carryOut(isBeingWritten)
     log.info(`A workspace was renamed to ${renamed.to}, and all that is kept of it has followed`)
@@ -119,6 +175,7 @@ export function createRenamedFolders(env: Environment, listFilesElsewhere: () =>
   return {
     async followAtStart() {
       const nobodyWrites = () => false
+      const noted = await stat(folderNotesPath(paths.getAppHomeDir())).catch(() => null)
       const tried = new Set<string>()
       const attempt = (work: () => Promise<unknown>) =>
         work().catch((error) =>
@@ -135,10 +192,13 @@ export function createRenamedFolders(env: Environment, listFilesElsewhere: () =>
         const renamed = (await find()).find(({ id }) => !tried.has(id))
         if (!renamed) return
         tried.add(renamed.id)
-        await attempt(() => followRenamed(renamed, nobodyWrites))
+        await attempt(() => followRenamed(renamed.id, nobodyWrites, noted?.mtimeMs))
       }
     },
-    listArrivals: async () => (await notes.read()).arrivals,
+    async listArrivals() {
+      const { arrivals, steps } = await notes.read()
+      return arrivals.filter((arrival) => !steps.some(({ to }) => to === arrival.to))
+    },
     async noteWelcomed(folder) {
       await notes.change((present) => {
         present.arrivals = present.arrivals.filter(({ to }) => to !== folder)
@@ -146,15 +206,7 @@ export function createRenamedFolders(env: Environment, listFilesElsewhere: () =>
     },
 
     loadFolders: async () => new Map(Object.entries((await notes.read()).folders)),
-    async noteFolders(folders) {
-      await notes.change(({ folders: known }) => {
-        for (const [id, folder] of folders) {
-          if (known[id] === folder) continue
-          for (const [other, path] of Object.entries(known)) if (path === folder) delete known[other]
-          known[id] = folder
-        }
-      })
-    },
+    noteFolders,
     findRenamed: find,
     followRenamed,
 

@@ -1,8 +1,18 @@
 import { constants as limits } from 'node:buffer'
-import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
-import { lstat, utimes } from 'node:fs/promises'
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  lstatSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+} from 'node:fs'
+import { dirname } from 'node:path'
 import { codeOf } from '../../base/errors.ts'
-import { writeFileAtomic } from '../../base/files/atomicFile.ts'
+import { flushFolder, temporaryPathFor, writeFileAtomic } from '../../base/files/atomicFile.ts'
 import type { Replacements } from './buildReplacements.ts'
 import { eachOf } from './eachOf.ts'
 import { createReplaceAllKnown, type Replace } from './replaceAllKnown.ts'
@@ -10,6 +20,8 @@ import { createReplaceAllKnown, type Replace } from './replaceAllKnown.ts'
 /** The longest text that the program can hold, with one byte for a letter. */
 const MAX_SCANNED_FILE_BYTES = limits.MAX_STRING_LENGTH
 const HEAD_BYTES = 8192
+/** Nobody waits for a file that never stands still. */
+const MOST_TRIES = 100
 
 /** Answers how many have changed. */
 export async function rewriteTextFiles(files: readonly string[], replace: Replace): Promise<number> {
@@ -20,16 +32,33 @@ export async function rewriteTextFiles(files: readonly string[], replace: Replac
   return changed
 }
 
-/** The file's times stay: by them conversations are ordered, and the oldest are removed. */
+/**
+ * The file's times stay: by them conversations are ordered, and the oldest are removed. What somebody adds to it
+ * meanwhile stays as well: agents and the house may be at work.
+ */
 export async function rewriteTextFile(file: string, replace: Replace): Promise<boolean> {
-  const text = readTextBytes(file)
-  if (text === null) return false
-  const next = replace(text)
-  if (next === text) return false
-  const { mode, atime, mtime } = await lstat(file)
-  await writeFileAtomic(file, Buffer.from(next, 'latin1'), { mode: mode & 0o7777 })
-  await utimes(file, atime, mtime)
-  return true
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    const before = lstatSync(file, { throwIfNoEntry: false })
+    const text = before ? readTextBytes(file) : null
+    if (!before || text === null) return false
+    const next = replace(text)
+    if (next === text) return false
+    const mode = before.mode & 0o7777
+    const prepared = temporaryPathFor(file)
+    try {
+      await writeFileAtomic(prepared, Buffer.from(next, 'latin1'), { mode })
+      // From here on nothing comes in between.
+      const now = lstatSync(file, { throwIfNoEntry: false })
+      if (now?.ino !== before.ino || now.size !== before.size || now.mtimeMs !== before.mtimeMs) continue
+      renameSync(prepared, file)
+      utimesSync(file, before.atime, before.mtime)
+    } finally {
+      rmSync(prepared, { force: true })
+    }
+    await flushFolder(dirname(file))
+    return true
+  }
+  return false
 }
 
 /** For texts that were read byte by byte, so that whatever else they hold comes back as it was. */

@@ -16,7 +16,8 @@ const FILE_MODE = 0o600
 
 /**
  * The file that earlier releases had for each workspace and user, beside the transcripts. Its entries are taken over
- * once. The file stays, for whoever goes back to such a release; only what is deleted here goes there, too.
+ * once. The file stays, for whoever goes back to such a release, and what that has added is taken over as well; only what
+ * is deleted here goes there, too.
  */
 export interface EarlierMetadata {
   /** Before the entries of this workspace and user are read. A damaged file is looked at again when it has changed. */
@@ -41,10 +42,10 @@ export function createEarlierMetadata(
     const path = join(folder, FILE_NAME)
     // Whoever restores a backup may still bring one.
     if (!existsSync(path)) return false
-    const isNoted = 'SELECT 1 FROM adopted_files WHERE project_name = ? AND user_id = ?'
-    if (prepare(isNoted).get(projectName, owner)) return true
     const facts = await stat(path)
     const version = `${facts.ino}-${facts.mtimeMs}-${facts.size}`
+    const noted = 'SELECT 1 FROM adopted_files WHERE project_name = ? AND user_id = ? AND version = ?'
+    if (prepare(noted).get(projectName, owner, version)) return true
     if (damaged.get(path) === version) return false
     let entries: [string, unknown][]
     try {
@@ -63,7 +64,8 @@ export function createEarlierMetadata(
     await writeAll(entries, ([sessionId, entry]) => {
       if (isRecord(entry)) prepare(insert).run(projectName, sessionId, owner, JSON.stringify(entry))
     })
-    prepare('INSERT INTO adopted_files (project_name, user_id) VALUES (?, ?)').run(projectName, owner)
+    const note = 'INSERT OR REPLACE INTO adopted_files (project_name, user_id, version) VALUES (?, ?, ?)'
+    prepare(note).run(projectName, owner, version)
     return true
   }
 

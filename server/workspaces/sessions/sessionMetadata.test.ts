@@ -97,6 +97,11 @@ test('files of earlier releases are taken over once and stay, without what is de
   database.exec('DELETE FROM adopted_files')
   const after = { s1: { model: 'new', displayName: '周报' }, s4: before.s4 }
   expect(await createSessions(it.env, it.needs).loadSessionMetadata(key, '1')).toEqual(after)
+
+  // Somebody has gone back to such a release for a while.
+  write(file, JSON.stringify({ ...own, s6: { displayName: '月报' } }))
+  const further = { ...after, s6: { displayName: '月报' } }
+  expect(await createSessions(it.env, it.needs).loadSessionMetadata(key, '1')).toEqual(further)
 })
 
 test('a damaged database is kept under another name, and costs no conversation', async () => {

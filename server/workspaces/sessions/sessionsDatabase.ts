@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { Database } from '../../base/data/databases.ts'
+import { addMissingColumns, type Database } from '../../base/data/databases.ts'
 import { openOrSetAside } from '../../base/data/openOrSetAside.ts'
 import { type Prepare, prepareOnce } from '../../base/data/preparedStatements.ts'
 import type { Environment } from '../../base/environment.ts'
@@ -71,4 +71,6 @@ function createSchema(database: Database): void {
       PRIMARY KEY (session_id, folder)
     ) WITHOUT ROWID;
   `)
+  // As the file was then.
+  addMissingColumns(database, 'adopted_files', { version: 'TEXT' })
 }

@@ -119,7 +119,10 @@ function protectProgram(program: string, paths: AppPaths, { workspacePath }: Wal
   return ['--ro-bind', program, program, ...(holdsData ? ['--bind', data, data] : [])]
 }
 
-/** Agents may read who is employed and what was changed; people change it, through the server. */
+/**
+ * Agents may read who is employed and what was changed; people change it, through the server. A registry that the server
+ * has replaced is open to the agents that are at work, and only their guard keeps them from it.
+ */
 const keepControlPlane = (paths: AppPaths): string[] =>
   controlPlaneIn(paths.getMivoDir())
     .filter(existsSync)

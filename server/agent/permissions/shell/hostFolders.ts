@@ -85,16 +85,22 @@ export function reachesPastGuard(
     : null
 }
 
+/** These, too, leave what they name as it is. */
+const LEAVES_FILES = new Set(['[', 'git', 'less', 'md5sum', 'more', 'sha256sum', 'tar', 'xxd', 'zip'])
+
 /** With these, commands that mostly read change what they name. */
 const CHANGING: Readonly<Record<string, RegExp>> = {
   awk: /^-i/,
   find: /^-(delete|exec|ok)/,
+  git: /^(checkout|clean|mv|reset|restore|rm|stash)$/,
   sed: /^(-[a-zA-Z]*i|--in-place)/,
   sort: /^(-[a-zA-Z]*o|--output)/,
+  tar: /^(-?[a-zA-Z]*x[a-zA-Z]*|--(extract|get))$/,
 }
 
-/** They write to what they name last. */
-const COPY = new Set(['cp', 'rsync', 'scp'])
+/** They write to what they name last, or into it. */
+const COPY = new Set(['cp', 'install', 'rsync', 'scp'])
+const PUT = new Set([...COPY, 'ln', 'mv'])
 
 /**
  * Whether a command would change what people have agreed to, and only the server writes down: who works for the
@@ -107,15 +113,30 @@ export function changesWhatIsAgreed(
 ): boolean {
   const { name, args, files, writesFile, directory } = command
   const onlyReads =
-    mostlyReads({ ...command, writesFile: false }) &&
+    (LEAVES_FILES.has(name ?? '') || mostlyReads({ ...command, writesFile: false })) &&
     !args.some((word) => CHANGING[name ?? '']?.test(word.text))
-  const written = onlyReads ? [] : COPY.has(name ?? '') ? args.slice(-1) : args
+  const written = onlyReads ? [] : PUT.has(name ?? '') ? listPlacesPut(name!, args) : args
   const changed = [...written, ...(writesFile ? files : [])]
   const assistants = resolveLinksSync(mivoDir())
   return placesOf(changed, directory, homeOf(user ?? undefined))
     .flatMap(expandPattern)
     .map(resolveLinksSync)
     .some((path) => isAgreedFile(path) || isControlPlane(assistants, path))
+}
+
+/** Where something may lie afterwards: in a folder it keeps its name. */
+function listPlacesPut(name: string, args: readonly ShellWord[]): ShellWord[] {
+  const flag =
+    name === 'rsync' ? -1 : args.findIndex(({ text }) => /^(-[a-zA-Z]*t|--target-directory)$/.test(text))
+  const target = flag < 0 ? args.at(-1) : args[flag + 1]
+  if (!target) return []
+  const others = args.filter((word) => word !== target)
+  const within = others.map((word) => ({
+    ...word,
+    text: join(target.text, basename(word.text)),
+    isDynamic: word.isDynamic || target.isDynamic,
+  }))
+  return [target, ...within, ...(COPY.has(name) ? [] : others)]
 }
 
 const walkedFolders = (text: string, commands: readonly ShellCommand[], home: string) =>

@@ -1,10 +1,11 @@
+import { dirname } from 'node:path'
+import { pathExists } from '../../../base/files/pathExists.ts'
 import type { Catalogue, Workspace } from '../../../workspaces/catalogue/index.ts'
 import type { Employees } from '../../employees/index.ts'
 import type { PlaybookEmployee, PlaybookWorkspace } from '../manifest/manifest.ts'
 import type { PlaybookRecord } from '../manifest/playbookRecords.ts'
 import type { InstantiationState, WorkspaceMapping } from '../state/instantiationState.ts'
 import type { WorkspaceMarkers } from '../state/workspaceMarkers.ts'
-import { hasLeft } from '../updates/followRenamed.ts'
 
 export interface ExistingNeeds {
   catalogue: Pick<Catalogue, 'listProjectsMetadata'>
@@ -100,6 +101,9 @@ export function createFindExisting(
     return { ...state, workspaces, employees }
   }
 }
+
+/** Where the folder around it is gone, too, the disk may only be away. */
+const hasLeft = async (folder: string) => !(await pathExists(folder)) && pathExists(dirname(folder))
 
 export const mapWorkspace = (
   { fullPath, name, id }: Workspace,

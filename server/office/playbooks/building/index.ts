@@ -95,7 +95,6 @@ interface Parts {
   markers: WorkspaceMarkers
   states: PlaybookStates
   updates: Projecting & {
-    followRenamed(playbookId: string): Promise<void>
     recordInitial(record: PlaybookRecord): Promise<unknown>
   }
 }
@@ -159,12 +158,8 @@ export function createBuilding(env: Environment, needs: BuildingNeeds, parts: Pa
   /** It belongs to what is known of somebody's first hour. */
   async function noteEvent(event: { playbookId: string; outcome: RunOutcome }, startedAt: number) {
     const durationMs = Math.round(performance.now() - startedAt)
-    try {
-      const { recordAcademyEvent } = await needs.academy.loadClassroom()
-      await recordAcademyEvent({ name: 'playbook_applied', ...event, durationMs })
-    } catch (error) {
-      env.log.warn('[Playbook] An event is lost:', messageOf(error))
-    }
+    const { recordAcademyEvent } = await needs.academy.loadClassroom()
+    await recordAcademyEvent({ name: 'playbook_applied', ...event, durationMs })
   }
 
   async function runSteps(
@@ -298,7 +293,6 @@ export function createBuilding(env: Environment, needs: BuildingNeeds, parts: Pa
     execute,
 
     async plan(record, { userId = 'default' } = {}) {
-      await parts.updates.followRenamed(record.id)
       const planned = await makePlan(record, { userId })
       const { id, blockers, steps, isApplied, isResumed, summary } = planned
       return {

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
-import { join } from 'node:path'
-import { listOf, recordOf } from '../../../base/data/jsonValues.ts'
+import { basename, join } from 'node:path'
+import { listOf, recordOf, stringOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
@@ -146,8 +146,13 @@ const stateGone = (playbookId: string) =>
 
 function toState(stored: unknown): InstantiationState {
   const { workspaces, employees, steps, runs, handoff = null, ...others } = recordOf(stored)
+  const mappings = Object.entries(recordOf(workspaces)).map(([slug, mapping]) => {
+    const folder = stringOf(recordOf(mapping).workspacePath)
+    // The path follows a folder that is renamed, its mere name doesn't.
+    return [slug, { ...recordOf(mapping), ...(folder && { projectId: basename(folder) }) }]
+  })
   return {
-    workspaces: recordOf(workspaces),
+    workspaces: Object.fromEntries(mappings),
     employees: recordOf(employees),
     steps: recordOf(steps),
     runs: listOf(runs),

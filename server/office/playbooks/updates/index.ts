@@ -14,7 +14,6 @@ import { type ApplyingNeeds, createApplying } from './applying/applyChanges.ts'
 import { type AuthorizeNeeds, createAuthorize } from './authorize.ts'
 import { type CaptureNeeds, createCapture } from './capture.ts'
 import { createCommitApplication } from './commitApplication.ts'
-import { createFollowRenamed, type FollowRenamedNeeds } from './followRenamed.ts'
 import { createGaps, type GapsNeeds } from './gaps.ts'
 import { toApplied, toPlaybook, unknownJournal } from './journalStates.ts'
 import { createOperations } from './operations.ts'
@@ -33,7 +32,6 @@ import { createMakePlan, type PlanOptions, type UpdatePlan } from './updatePlan.
 export type PlaybookUpdatesNeeds = ApplyingNeeds &
   AuthorizeNeeds &
   CaptureNeeds &
-  FollowRenamedNeeds &
   GapsNeeds &
   JournalNeeds & {
     cloud: {
@@ -76,15 +74,13 @@ interface InspectedApplication {
 
 /** Brings a playbook that is applied to another release, and leaves what people have made of it. */
 export interface PlaybookUpdates {
-  /** For a folder with a playbook's marker that is new here, and at each plan. */
-  followRenamed(playbookId: string): Promise<void>
   /** What a release wants. */
   project(record: PlaybookRecord): Promise<Projection>
   /** What has become of it here. */
   capture(record: PlaybookRecord, state: InstantiationState): Promise<Projection>
   /** For a playbook that was just built: from now on its releases are compared with this one. Can be done again. */
   recordInitial(record: PlaybookRecord): Promise<void>
-  /** Changes nothing but that the plan can be agreed to, and finds folders that people have renamed. */
+  /** Changes nothing but that the plan can be agreed to. */
   plan(record: PlaybookRecord, options: PlanOptions): Promise<UpdatePlan>
   /** Only exactly what that person was shown, and only once. */
   execute(record: PlaybookRecord, request: { planId: string; actor: string }): Promise<UpdateResult>
@@ -113,7 +109,6 @@ export function createPlaybookUpdates(
     buildPart: (...args) => building().buildPart(...args),
   })
   const authorize = createAuthorize(needs, library)
-  const followRenamed = createFollowRenamed(needs, { states, markers })
   const commit = createCommitApplication(env, { states, markers })
   const currentEpoch = () => needs.identity.currentEpoch()?.localEpoch ?? null
   const operations = createOperations(env, { journals, states, applying, capture, commit })
@@ -129,7 +124,6 @@ export function createPlaybookUpdates(
   }
 
   return {
-    followRenamed,
     releaseTransition,
     project: (record) => projectPlaybook(env, needs, record),
 
@@ -153,7 +147,6 @@ export function createPlaybookUpdates(
     async plan(record, options) {
       const identity = identityOf(record)
       if (operations.isAtWork(identity)) throw updating()
-      await followRenamed(record.id)
       const journal = await operations.readJournal(identity)
       const { plan } = await makePlan(record, journal, options)
       await journals.change(identity, (latest) => ({

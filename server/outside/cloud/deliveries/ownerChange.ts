@@ -5,6 +5,7 @@ import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import type { Connectors } from '../../connectors/index.ts'
 import { isCloudManaged } from '../../connectors/store/connectorInstance.ts'
+import type { Mail } from '../../mail/index.ts'
 import type { Mcp } from '../../mcp/index.ts'
 import type { SecretStore } from '../secretStore.ts'
 import type { Channel } from './channel.ts'
@@ -17,6 +18,7 @@ export interface OwnerChangeNeeds extends RestingRoutinesNeeds {
     Identity,
     'boundUserFor' | 'kavroDb' | 'readProvenance' | 'resolveBoundIdentity' | 'stampProvenance'
   >
+  mail: Pick<Mail, 'followOwnMailbox'>
   mcp: Pick<
     Mcp,
     | 'listQuarantinedMcpEntries'
@@ -86,6 +88,8 @@ export function createOwnerChange(
     if (isPassing) return false
     records.forgetOthers(kept)
     kavroDb.keepSettledOwner({ org_id: orgId, sub })
+    // Until now nobody had one here.
+    await needs.mail.followOwnMailbox()
     return true
   }
 

@@ -230,6 +230,27 @@ test('what was deleted keeps no word, whatever its source still says', async () 
   expect(items().map(({ title }) => title)).not.toContain('周报')
 })
 
+test('the run of a routine stays one thing when people rename its folder', async () => {
+  const run = (runId: string) => closed('failed', { sourceRef: { runId }, attention: 'needed' })
+  for (const id of ['r1', 'r2']) keep('routine', `former:${id}`, run(id))
+  const speaker = { workspaceId: 'other', workspace: null, employee: null }
+  keep('routine', 'other:r3', { ...run('r3'), speaker })
+  await projector.reconcile({ full: true })
+  const [epoch, known] = [store.readMeta('ledger_epoch'), attention('routine:former:r1')]
+  // Somebody was quicker.
+  for (const id of ['r1', 'r2']) {
+    kept.routine.delete(`former:${id}`)
+    keep('routine', `now:${id}`, run(id))
+  }
+  await projector.reconcileOne('routine', 'now:r2')
+  await projector.followFolderName('sales', 'now')
+  await projector.reconcile({ full: true })
+  const ids = ['routine:now:r1', 'routine:now:r2', 'routine:other:r3']
+  expect(items().map(({ item_id }) => item_id)).toEqual(ids)
+  expect(attention(ids[0]!)).toMatchObject({ registered_at: known!.registered_at, revision: 1 })
+  expect(store.readMeta('ledger_epoch')).not.toBe(epoch)
+})
+
 test('what ended long ago is cleared, but for what somebody is still to hear, and what was deleted stays so', async () => {
   const DAY = 24 * 60 * MINUTE
   for (let run = 0; run < 250; run++) keep('routine', `r${run}`, closed())

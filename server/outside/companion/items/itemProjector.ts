@@ -28,6 +28,7 @@ import {
   type WantedItem,
 } from './itemSource.ts'
 import { type PresenceView, shouldRegister } from './registration.ts'
+import { createFollowFolderName } from './renamedFolders.ts'
 
 export interface ItemChange {
   itemId: string
@@ -71,6 +72,8 @@ export interface ItemProjector extends Forgetting {
   nudge(kind: string, key: unknown): boolean
   /** Removes what ended long ago and nobody waits for. */
   clearHistory(): Promise<number>
+  /** People have renamed the folder of a workspace. */
+  followFolderName(projectName: string, name: string): Promise<void>
   /** When everything that was asked for so far is done. */
   idle(): Promise<void>
   /** From now on nothing is written. */
@@ -408,6 +411,7 @@ export function createItemProjector(parts: ProjectorParts): ItemProjector {
     },
     clearHistory: createClearHistory({ store, now, inBreak, isStopped: () => isStopped }),
     ...createForgetting({ store, now, inBreak, tell }),
+    followFolderName: createFollowFolderName({ store, inBreak }),
   }
 }
 

@@ -1,4 +1,9 @@
+import { mkdirSync, renameSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { encodeProjectKey } from '../../../workspaces/catalogue/projectKey.ts'
+import { folderIdOf } from '../../../workspaces/catalogue/renamedArchives.ts'
+import { createPlace } from '../../../workspaces/place/index.ts'
 import { createBindingStore } from '../bindings/bindingStore.ts'
 import { createTestConnectors } from '../testConnectors.ts'
 
@@ -80,12 +85,6 @@ test('only what is published can be activated, and only in workspaces that are t
   const listKeys = (asked?: string[]) =>
     connectors.listWorkspaceActivatedConnectorKeys({ workspacePath: '/sales', ...(asked && { asked }) })
   expect([await listKeys(), await listKeys(['gone', 'hr'])]).toEqual([['github-mcp'], ['github-mcp', 'hr']])
-  // People rename the folder, and make a new one in its place.
-  const formerly = { projectName: 'sales', folder: '/sales' }
-  await given.env.arrivals.workspace.tell({ projectName: 'orders', folder: '/orders', formerly })
-  expect([await planOf('/sales'), await planOf('/orders')]).toEqual([['hr'], ['github-mcp', 'hr']])
-  await connectors.activateConnector({ key: 'github-mcp', workspacePath: '/sales' })
-  expect(await planOf('/orders')).toEqual(['github-mcp', 'hr'])
   // A later workspace in the same place begins without.
   await connectors.revokeWorkspaceBindings('/sales')
   expect(await planOf('/sales')).toEqual(['hr'])
@@ -110,12 +109,37 @@ test('a database serves where it is bound, and writes only where both sides allo
   await connectors.updateDatabaseInstance(id, { policy: { mode: 'readonly' } })
   expect(await find('/sales')).toEqual([false])
 
-  await connectors.createDatabaseInstance({ ...database, scope: 'workspace', workspacePath: '/sales' })
-  const formerly = { projectName: 'sales', folder: '/sales' }
-  await env.arrivals.workspace.tell({ projectName: 'orders', folder: '/orders', formerly })
-  expect([await find('/sales'), await find('/orders')]).toEqual([[], [false, true]])
   await bind({ policy: { expiresAt: '2020-01-01T00:00:00Z' } })
   expect(await find('/other')).toEqual([false])
   await bind({ policy: { expiresAt: null }, status: 'disabled' })
   expect([await find('/sales'), await find('/other')]).toEqual([[], []])
+})
+
+test('databases and activations go with the folder that people rename, and not with its name', async () => {
+  const { connectors, env } = given
+  const at = (name: string) => join(env.root, name)
+  const folders = new Map<string, string>()
+  for (const name of ['sales', 'next', 'home']) {
+    mkdirSync(at(name))
+    folders.set((await folderIdOf(at(name)))!, at(name))
+  }
+  await connectors.activateConnector({ key: 'github-mcp', workspacePath: at('sales') })
+  const database = { host: 'db', database: 'crm', username: 'u', password: 'p' }
+  await connectors.createDatabaseInstance({ ...database, scope: 'workspace', workspacePath: at('next') })
+  const place = createPlace(env)
+  await place.noteFolders(folders)
+  renameSync(at('sales'), at('sales 2025'))
+  renameSync(at('next'), at('sales'))
+  await place.followAtStart()
+
+  const arrivals = await place.listArrivals()
+  expect(arrivals.map(({ from }) => from)).toEqual([at('sales'), at('next')])
+  const placeOf = (folder: string) => ({ projectName: encodeProjectKey(folder), folder })
+  for (const { from, to } of arrivals) {
+    await env.arrivals.workspace.tell({ ...placeOf(to), formerly: placeOf(from) })
+  }
+  const countDatabases = async (name: string) =>
+    (await connectors.listBoundDatabases({ workspacePath: at(name) })).databases.length
+  expect([await planOf(at('sales 2025')), await planOf(at('sales'))]).toEqual([['github-mcp', 'hr'], ['hr']])
+  expect([await countDatabases('sales 2025'), await countDatabases('sales')]).toEqual([0, 1])
 })

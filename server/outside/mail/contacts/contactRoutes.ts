@@ -141,10 +141,14 @@ export function createContactRoutes(
           data: {
             config: contacts.contactsOf(place).getSecurityConfig(),
             permissions: prepare<{ contact_id: number; custom_permissions: string }>(
-              `SELECT contact_id, custom_permissions FROM workspace_contact_permissions WHERE ${OF_WORKSPACE}`,
+              `SELECT contact_id, custom_permissions, max(workspace_id = @projectName) FROM workspace_contact_permissions
+               WHERE ${OF_WORKSPACE} GROUP BY contact_id`,
             )
               .all(place)
-              .map((row) => ({ ...row, custom_permissions: JSON.parse(row.custom_permissions ?? 'null') })),
+              .map(({ contact_id, custom_permissions }) => ({
+                contact_id,
+                custom_permissions: JSON.parse(custom_permissions ?? 'null'),
+              })),
             log: prepare(
               `SELECT * FROM email_filter_logs_v2 WHERE ${OF_WORKSPACE} ORDER BY received_at DESC, id DESC LIMIT @limit`,
             ).all({ ...place, limit }),
@@ -154,10 +158,11 @@ export function createContactRoutes(
       routes.put<OfWorkspace>(ofWorkspace, async (request) => {
         const place = await placeOf(request)
         const { enable_contact_filter } = parseInput(filter, request.body)
+        contacts.adoptFromName(place.workspaceId, place.projectName)
         prepare(
-          `INSERT INTO workspace_security_configs_v2 (workspace_id, enable_global_contacts) VALUES (@workspaceId, @enabled)
+          `INSERT INTO workspace_security_configs_v2 (workspace_id, enable_global_contacts) VALUES (@projectName, @enabled)
            ON CONFLICT (workspace_id) DO UPDATE SET enable_global_contacts = @enabled`,
-        ).run({ workspaceId: place.workspaceId, enabled: Number(enable_contact_filter) })
+        ).run({ projectName: place.projectName, enabled: Number(enable_contact_filter) })
         return { success: true, data: contacts.contactsOf(place).getSecurityConfig() }
       })
       routes.put<OfWorkspace>(`${ofWorkspace}/permissions/:id`, async (request) => {
@@ -165,11 +170,12 @@ export function createContactRoutes(
         const { id } = request.params
         if (!find('global_contacts', id)) throw notFound()
         const custom = JSON.stringify(parseInput(rights.partial(), request.body))
+        contacts.adoptFromName(place.workspaceId, place.projectName)
         prepare(
           `INSERT INTO workspace_contact_permissions (workspace_id, contact_id, custom_permissions, assigned_by)
-           VALUES (@workspaceId, @id, @custom, @by)
+           VALUES (@projectName, @id, @custom, @by)
            ON CONFLICT (workspace_id, contact_id) DO UPDATE SET custom_permissions = @custom, assigned_by = @by`,
-        ).run({ workspaceId: place.workspaceId, id, custom, by: String(request.user.id) })
+        ).run({ projectName: place.projectName, id, custom, by: String(request.user.id) })
         return { success: true }
       })
       routes.delete<OfWorkspace>(`${ofWorkspace}/permissions/:id`, async (request) => {

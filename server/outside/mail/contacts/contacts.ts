@@ -43,7 +43,10 @@ interface FilterResult {
   filter_reason: string | null
 }
 
-/** A workspace by the name of its folder. Older rows stand under its key, or under the name that the folder had. */
+/**
+ * A workspace by its key, which follows a folder that is renamed. Older rows stand under the folder's name, or under the
+ * one that it had.
+ */
 export interface ContactPlace {
   workspaceId: string
   projectName: string
@@ -74,7 +77,13 @@ export const normalizeAddress = (address: string): string => address.trim().toLo
 
 const CONTACT = 'id, name, email, position, department, company'
 export const OF_WORKSPACE = 'workspace_id IN (@workspaceId, @projectName, @formerId)'
-const ITS_OWN_FIRST = 'ORDER BY workspace_id = @workspaceId DESC, workspace_id = @projectName DESC'
+const ITS_OWN_FIRST = 'ORDER BY workspace_id = @projectName DESC, workspace_id = @workspaceId DESC'
+
+const SET_BY_PEOPLE = {
+  workspace_contact_permissions: 'contact_id, is_enabled, permissions, custom_permissions, assigned_by',
+  workspace_security_configs_v2:
+    'security_strategy, enable_global_contacts, default_permissions, external_email_handling',
+}
 
 export type Contacts = ReturnType<typeof createContacts>
 
@@ -150,7 +159,7 @@ export function createContacts({ log }: Pick<Environment, 'log'>, needs: Contact
       logFilterResult({ sender_email, was_filtered, ...result }: FilterResult): void {
         try {
           insertRow(prepare, 'email_filter_logs_v2', {
-            workspace_id: place.workspaceId,
+            workspace_id: place.projectName,
             sender_email: normalizeAddress(sender_email),
             was_filtered: Number(was_filtered),
             ...result,
@@ -165,6 +174,16 @@ export function createContacts({ log }: Pick<Environment, 'log'>, needs: Contact
       void prepare('DELETE FROM email_filter_logs_v2 WHERE received_at < datetime(?)').run(
         time.toISOString(),
       ),
+
+    /** Gives a workspace what stands under the name of its folder. Another one elsewhere may have that name, too. */
+    adoptFromName(name: string, projectName: string): void {
+      for (const [table, columns] of Object.entries(SET_BY_PEOPLE)) {
+        prepare(`
+          INSERT OR IGNORE INTO ${table} (workspace_id, ${columns})
+          SELECT @projectName, ${columns} FROM ${table} WHERE workspace_id = @name
+        `).run({ name, projectName })
+      }
+    },
 
     /** A new workspace of its name begins without them. */
     forgetWorkspace(place: Omit<ContactPlace, 'formerId'>): void {

@@ -19,12 +19,13 @@ test('a mail that could not be handled, or answered, is taken up again later, an
   const processEmail = vi.fn<HandleMail['processEmail']>(async () => {
     if (isBroken) throw new Error('The disk is full')
   })
+  const removeOrphans = vi.fn(async () => {}).mockRejectedValueOnce(new Error('The disk is away'))
   /** Those whose answers got lost. */
   const failed: ReturnType<HandleMail['takeFailed']> = []
   const handleMail = {
     folderOf: (id: string) => `${env.paths.getSystemEmailDir()}/arrivals/${id}`,
     processEmail,
-    removeOrphans: async () => {},
+    removeOrphans,
     takeFailed: () => failed.splice(0),
     countTasks: () => ({ total: 0, pending: 0, processing: 0, completed: 0, failed: 0 }),
     stop() {},
@@ -39,7 +40,9 @@ test('a mail that could not be handled, or answered, is taken up again later, an
     runtime: { enabled: true, checkInterval: 1000 },
   } as InboundMailbox)
   const stats = () => coordinator.getStatus().stats
-  await expect.poll(stats).toMatchObject({ totalEmails: 1, failedEmails: 1 })
+  await expect.poll(stats, { timeout: 5000 }).toMatchObject({ totalEmails: 1, failedEmails: 1 })
+  // What the last process has left is looked for until it can be.
+  expect(removeOrphans).toHaveBeenCalledTimes(2)
   isBroken = false
   const [fetched] = processEmail.mock.calls[0]!
   arrivals.insert({ ...fetched, id: 'unanswered', uid: 9, state: 'admitted' })

@@ -157,8 +157,8 @@ export function createCoordinator(
   /** Once in a process: what the last one has left. */
   async function settle({ address, connectorInstanceId }: InboundMailbox): Promise<void> {
     if (hasSettled) return
-    hasSettled = true
     await handleMail.removeOrphans()
+    hasSettled = true
     const mailbox = { id: connectorInstanceId, address: address.toLowerCase() }
     const left = Object.groupBy(arrivals.listUnfinished(), ({ state }) => state)
     // New mails don't wait until their senders are told.

@@ -81,12 +81,11 @@ export function createInbound(env: Environment, needs: InboundNeeds): Inbound {
   // The last change counts, however long it took to look up the one before.
   const applyEmailRuntimeConfig = () => inTurn(followMailbox)
 
-  arrivals.workspace.add(async ({ folder, formerly }) => {
+  arrivals.workspace.add(async ({ projectName, folder, formerly }) => {
     if (!formerly) return
     const before = basename(formerly.folder)
-    // It may be that of another one elsewhere, whose mails stay.
-    const isTaken = (await needs.catalogue.listProjectsMetadata()).some(({ id }) => id === before)
-    if (!isTaken) (await loadRoad()).locations.followWorkspace(before, basename(folder))
+    contacts.adoptFromName(before, projectName)
+    ;(await loadRoad()).locations.followWorkspace(before, folder)
   })
   departures.workspace.add(async ({ projectName, folder }) => {
     const workspaceId = basename(folder)

@@ -8,6 +8,10 @@ import type { FrozenFiles } from './frozenFiles.ts'
 import { type MailRow, OUTCOME_UNKNOWN } from './mailRow.ts'
 import { mailOf, type OutboxStore } from './outboxStore.ts'
 
+/** Earlier versions don't say so of their answers. */
+const goesByItself = ({ retries_left, source, approval_source, run_id }: MailRow) =>
+  retries_left !== null || (source === 'reply' && approval_source === 'system' && run_id !== null)
+
 interface Parts {
   store: OutboxStore
   files: FrozenFiles
@@ -63,10 +67,11 @@ export function createOutbox(
     store.listOverdue().forEach(expire)
     if (isStart) store.listNotBegun().forEach(takeUp)
     const lost = store.listByState('sending').filter(({ id }) => !onTheirWay.has(id))
-    for (const { id, retries_left: retriesLeft, error_code: leaving } of lost) {
+    for (const row of lost) {
+      const { id, error_code: leaving } = row
       // What goes by itself, and has not left when the last process ended, goes now.
-      if (isStart && retriesLeft !== null && !leaving) {
-        sendAgain(id, 'sending', retriesLeft)
+      if (isStart && goesByItself(row) && !leaving) {
+        sendAgain(id, 'sending', row.retries_left ?? MOST_RETRIES)
         continue
       }
       log.warn('[Mail] The last server ended while it sent a mail, which may have left:', id)

@@ -145,17 +145,6 @@ export function createOutboxStore(needs: OutboxStoreNeeds, now: () => Date) {
       removeUncounted()
     },
 
-    /** The folders from which routines have sent mails, each with the latest run that did. */
-    listRunFolders: () =>
-      prepare<{ folder: string; runId: string }>(
-        `SELECT workspace_path AS folder, max(run_id) AS runId FROM mail_outbox
-         WHERE source = 'routine' AND workspace_path IS NOT NULL AND run_id IS NOT NULL GROUP BY workspace_path`,
-      ).all(),
-    moveWorkspace: (from: string, to: { workspaceId: string; workspacePath: string }) =>
-      void prepare(
-        'UPDATE mail_outbox SET workspace_id = @workspaceId, workspace_path = @workspacePath WHERE workspace_path = @from',
-      ).run({ ...to, from }),
-
     /** A new workspace in its place has nothing to do with these. */
     detachWorkspace(workspaceId: string): void {
       prepare(

@@ -1,7 +1,7 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { isRefusal } from '../errors.ts'
-import type { MailRow } from '../outbox/mailRow.ts'
+import { type MailRow, OUTCOME_UNKNOWN } from '../outbox/mailRow.ts'
 import { describeMail } from '../outbox/mailView.ts'
 import type { OutboxStore } from '../outbox/outboxStore.ts'
 import type { OwnMailbox } from '../ownMailbox.ts'
@@ -57,6 +57,11 @@ export function createRetries({ log }: Pick<Environment, 'log'>, parts: Parts) {
     const resting = new Set<string>()
     for (const row of store.listToRetry()) {
       if (isStopped) return
+      // Somebody has sent it with an earlier version meanwhile, which leaves the date.
+      if (row.error_code === OUTCOME_UNKNOWN) {
+        store.move(row.id, ['failed'], { retry_at: null })
+        continue
+      }
       if (now().getTime() - Date.parse(row.created_at) > STALE_MS) {
         if (store.move(row.id, ['failed'], { retry_at: null })) tell(row.id)
         continue

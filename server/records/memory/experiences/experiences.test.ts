@@ -1,8 +1,6 @@
-import { join } from 'node:path'
 import Fastify from 'fastify'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
-import { encodeProjectKey } from '../../../workspaces/catalogue/projectKey.ts'
 import { createGovernanceDatabase } from '../governance/governanceDatabase.ts'
 import { experienceHandle, formatExperienceHandle } from './experienceHandle.ts'
 import { createExperiences, type Experiences, type ExperiencesNeeds } from './experiences.ts'
@@ -26,11 +24,9 @@ let experiences: Experiences
 const needs = {
   catalogue: {
     listProjectsMetadata: async () => [{ name: 'home-a', displayName: '场所甲', fullPath: '/a' }],
-    resolveProjectFullPath: async () => null,
   },
   routines: {
     getRoutine: async () => ({ name: '月度对账' }),
-    hasRun: (_folder: string, runId: string) => runId === 'run-1',
     hasRunStore: () => true,
     getRunStore: () => ({
       listRunOutcomes: () => [
@@ -269,20 +265,4 @@ test('a run sees which experiences there are, and what came of its own', async (
     publication: { adopted: 10, notAdopted: 1 },
   })
   expect(experiences.presentRunExperience('run-9')).toMatchObject({ reads: 1, readEntries: [{ version: 1 }] })
-})
-
-test('what a routine has learnt stays with it when people rename its folder', async () => {
-  const former = encodeProjectKey(join(env.paths.getAppHomeDir(), 'former'))
-  const onOtherDisk = 'disk-docs'
-  arrive('先核对总额', { op: 'add', workspaceId: former, sourceRunId: 'run-1' })
-  arrive('先核对明细', {
-    op: 'add',
-    entryUri: `${entryUri}2`,
-    workspaceId: onOtherDisk,
-    sourceRunId: 'run-1',
-  })
-  await publish()
-  await experiences.followRenamedWorkspaces([{ projectName: 'new name', workspacePath: '/new name' }])
-  const learnt = (workspaceId: string) => experiences.listRoutineExperiences({ ...run, workspaceId }).length
-  expect([former, onOtherDisk, 'new name'].map(learnt)).toEqual([0, 1, 1])
 })

@@ -9,16 +9,11 @@ import { type Binding, createEntrySteps } from './experienceRows.ts'
 import { createExperienceTraces, type ExperienceTraces } from './experienceTraces.ts'
 import { createExperienceVersions, type ExperienceVersions } from './experienceVersions.ts'
 import { createPublishExperiences, type PublishExperiences } from './publishExperiences.ts'
-import {
-  createFollowRenamedWorkspaces,
-  type FollowRenamedWorkspaces,
-  type RenamedWorkspacesNeeds,
-} from './renamedWorkspaces.ts'
 import { createRoutineExperiences, type RoutineExperiences } from './routineExperiences.ts'
 import { createReviewExperienceSafety, type SafetyReviewNeeds } from './safetyReview.ts'
 import { createToolObservations, type ToolObservations } from './toolObservations.ts'
 
-export type ExperiencesNeeds = ExperienceGovernanceNeeds & RenamedWorkspacesNeeds & SafetyReviewNeeds
+export type ExperiencesNeeds = ExperienceGovernanceNeeds & SafetyReviewNeeds
 
 /** What routines have learnt: from the first text that the memory service extracts to what a later run reads. */
 export interface Experiences
@@ -33,7 +28,6 @@ export interface Experiences
     Pick<ExperienceTraces, 'listExperienceReads'>,
     Pick<ToolObservations, 'recordRoutineToolObservations'> {
   addRoutes(app: FastifyInstance): void
-  followRenamedWorkspaces: FollowRenamedWorkspaces
   /** A new workspace in its place begins with nothing of it. */
   forgetWorkspace(projectName: string): void
 }
@@ -78,7 +72,6 @@ export function createExperiences(
       reviewExperienceSafety: createReviewExperienceSafety(needs),
     }),
     addRoutes: (app) => addExperienceRoutes(app, log, governance),
-    followRenamedWorkspaces: createFollowRenamedWorkspaces(env, needs, database, TABLES),
     forgetWorkspace(projectName) {
       if (!database.exists()) return
       database.transaction(() => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../../base/errors.ts'
@@ -73,6 +73,21 @@ test('a mail goes along with whoever assigns it, and is gone when it is deleted'
   expect(locations.list().map(({ status }) => status)).toEqual(['assigned', 'unassigned'])
   await locations.bulkDeleteEmails(['<../a>', '<b>'])
   expect(await search(await open())).toEqual([])
+})
+
+test('a mail follows the folder in which it lies, and not its name', async () => {
+  const [sales, old] = ['sales', 'old'].map((name) => join(env.paths.getAppHomeDir(), name)) as [
+    string,
+    string,
+  ]
+  await store('<a>', 'first')
+  await locations.bulkMoveEmails(['<a>'], 'sales')
+  renameSync(sales, old)
+  mkdirSync(sales)
+  await store('<b>', 'second')
+  await locations.bulkMoveEmails(['<b>'], 'sales')
+  await locations.followWorkspace('sales', old)
+  expect(locations.list().map(({ workspaceId }) => workspaceId)).toEqual(['old', 'sales'])
 })
 
 test('a mail is cleared after its time here, whatever date its sender has given it', async () => {

@@ -1,5 +1,6 @@
+import { existsSync } from 'node:fs'
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { listOf, recordOf, stringOf, textOf } from '../../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { AppError, messageOf } from '../../../../base/errors.ts'
@@ -322,10 +323,12 @@ export function createMailLocations(
     if (own.length > 0) persistIndexAsync()
   }
 
-  /** People have renamed its folder, which has taken the threads along. */
-  function followWorkspace(before: string, now: string): void {
-    const own = [...records.values()].filter(({ workspaceId }) => workspaceId === before)
-    for (const record of own) records.set(record.threadId, { ...record, workspaceId: now })
+  /** People have renamed its folder, which has taken the threads along. Another one may have its former name. */
+  function followWorkspace(before: string, folder: string): void {
+    const own = [...records.values()].filter(
+      (record) => record.workspaceId === before && existsSync(folderIn(folder, record)),
+    )
+    for (const record of own) records.set(record.threadId, { ...record, workspaceId: basename(folder) })
     if (own.length > 0) persistIndexAsync()
   }
 
