@@ -212,6 +212,19 @@ test('somebody else takes the installation over only after they have confirmed i
     workspacePath: folder,
   }
   await server.json('POST', '/api/mcp/cli/add', tool)
+  await server.json('POST', '/api/mcp/cli/add', { name: 'own', command: 'true', env: { TOKEN: 'only hers' } })
+  const { id: userId } = (await server.json('GET', '/api/auth/user')).user
+  const ownTools = join(server.workspaceRoot, `.system/users/${userId}/claude-home/.claude.json`)
+  expect(readFileSync(ownTools, 'utf8')).toContain('kavro-sealed:')
+  const mailbox = { kind: 'personal', address: 'anna@example.com', smtp: { host: 'smtp.example.com' } }
+  await server.json('POST', '/api/connectors', { connectorType: 'email', config: mailbox })
+  const duties = `/api/workspace-tasks/${key}`
+  const runs: string[] = []
+  for (const id of ['first', 'second']) {
+    const schedule = { type: 'daily', time: '09:00' }
+    await server.json('POST', `${duties}/tasks`, { id, name: id, schedule, action: { prompt: ENDLESS } })
+    runs.push((await server.json('POST', `${duties}/tasks/${id}/run`)).id)
+  }
   openConversation(page, key).say(ENDLESS)
   await expect.poll(() => endless).toBe('begun')
   cloud.member = { sub: 'm-2', org_id: 'org-2', email: 'ben@example.com' }
@@ -246,6 +259,14 @@ test('somebody else takes the installation over only after they have confirmed i
   expect(servers.filter(({ cloudManaged }: { cloudManaged?: true }) => !cloudManaged)).toMatchObject([
     { name: 'crm', confirmed: false, headers: { 'X-Team': 'sales' } },
   ])
+  expect(readFileSync(ownTools, 'utf8')).not.toContain('kavro-sealed:')
+  expect((await server.json('GET', '/api/connectors')).data).toEqual([])
+  for (const run of runs) {
+    expect(await server.json('GET', `${duties}/runs/${run}`)).toMatchObject({
+      status: 'canceled',
+      cancel_reason: 'installation-released',
+    })
+  }
 })
 
 test('a backup that is older than the last sign-in is connected anew by its member, and nothing is lost', async () => {

@@ -1,5 +1,6 @@
 import { isJsonObject, type JsonRecord, recordOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
 import { type EnvironmentProvider, getEnvFallbackSnapshot } from './environmentProvider.ts'
 import { settingsChanged } from './errors.ts'
 import type { GlobalSettings } from './globalSettings.ts'
@@ -22,7 +23,7 @@ export interface ClientSettings {
 export type ClientSettingsAccess = ReturnType<typeof createClientSettings>
 
 export function createClientSettings(
-  { variables }: Pick<Environment, 'variables'>,
+  { log, variables }: Pick<Environment, 'log' | 'variables'>,
   parts: { document: SettingsDocument; secrets: ProviderSecrets },
 ) {
   const { document, secrets } = parts
@@ -116,6 +117,13 @@ export function createClientSettings(
   return {
     serializeSettingsForClient,
     saveSettingsFromClient,
+    /** Whoever comes next would work at the expense of whoever has left. */
+    async forgetKeys(): Promise<void> {
+      const allOf = ({ agent }: GlobalSettings) => agent.providers.map(({ id }) => id)
+      await saveSettingsFromClient((current) => ({ config: {}, clearSecrets: allOf(current) })).catch(
+        (error) => log.warn('[Settings] The keys of AI services stay:', messageOf(error)),
+      )
+    },
     finishKeyChanges: () => secrets.changeKeys(document.readStored, async () => {}),
   }
 }

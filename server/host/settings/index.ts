@@ -75,6 +75,7 @@ export function createSettings(env: Environment, needs: SettingsNeeds): Settings
   const providerChanges = createProviderChanges(env, { document, secrets, clientSettings })
   const organisation = createOrganisationProvider(env, needs)
   const resolver = createConfigResolver(env, needs, { document, secrets, organisation })
+  env.departures.owner.add(clientSettings.forgetKeys)
 
   return {
     routes: createSettingsRoutes(env, needs, {

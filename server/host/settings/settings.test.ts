@@ -141,6 +141,12 @@ describe('saving from the page', () => {
     expect(entryOf(untouched.config, 'mine')).toMatchObject({ label: 'Mine', secretConfigured: true })
     const cleared = await settings.saveSettingsFromClient({ clearSecrets: ['mine'] })
     expect(entryOf(cleared.config, 'mine')).toMatchObject({ secretConfigured: false })
+
+    // Whoever has the installation next pays for themselves.
+    await settings.saveSettingsFromClient({ providerSecrets: { mine: 'sk-anew' } })
+    await t.env.departures.owner.tell({ orgId: null, sub: null })
+    expect(JSON.parse(await readFile(secretsFile(), 'utf8'))).toEqual({})
+    expect(entryOf(await settings.loadGlobalSettings(), 'mine')).toMatchObject({ label: 'Mine' })
   })
 
   test('saves that overlap keep what each of them changed', async () => {

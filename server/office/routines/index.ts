@@ -150,6 +150,7 @@ export function createRoutines(
     const { tasks } = await tasksFile.loadTasksConfig(folder)
     await confirmed.followFolder(tasks, { before: formerly.folder, now: folder })
   })
+  env.departures.owner.add(runtime.cancelRoutineRuns)
   const parts = { ...runtime, ...stores, ...service, ...versions, ...memory, ...hosting }
   return {
     ...parts,

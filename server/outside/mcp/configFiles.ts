@@ -164,6 +164,11 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
     }
   }
 
+  async function listUserFiles(): Promise<string[]> {
+    const users = await readdir(join(paths.getSystemDir(), 'users')).catch(() => [])
+    return users.map((userId) => paths.getUserClaudeConfigPath(userId))
+  }
+
   return {
     userTarget,
     changeDocument,
@@ -233,11 +238,7 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
 
     /** For a start: earlier versions, and people by hand, have written them as they are. */
     async sealSecrets(): Promise<void> {
-      const users = await readdir(join(paths.getSystemDir(), 'users')).catch(() => [])
-      for (const configPath of [
-        ...users.map((userId) => paths.getUserClaudeConfigPath(userId)),
-        ...confirmations.listConfirmedWorkspaces(),
-      ]) {
+      for (const configPath of [...(await listUserFiles()), ...confirmations.listConfirmedWorkspaces()]) {
         const stored = serversOf(readLeniently(configPath))
         const sealed = withEach(stored, (entry) => secrets.seal(configPath, entry))
         if (JSON.stringify(stored) === JSON.stringify(sealed)) continue
@@ -252,16 +253,18 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
 
     /**
      * For an installation that changes hands. A secret may also stand where nobody recognises it, so that whoever
-     * comes next confirms the servers of the workspaces anew.
+     * comes next confirms the servers of the workspaces anew. What the house has set up for everybody stays.
      */
-    async forgetWorkspaceSecrets(): Promise<void> {
-      for (const configPath of confirmations.listConfirmedWorkspaces()) {
+    async forgetSecrets(): Promise<void> {
+      const people = (await listUserFiles()).filter((path) => path !== userTarget().configPath)
+      for (const configPath of [...people, ...confirmations.listConfirmedWorkspaces()]) {
         if (!existsSync(configPath)) continue
         await changeDocument(configPath, (document) => {
           for (const [name, entry] of Object.entries(document.mcpServers)) {
             if (isJsonObject(entry)) document.mcpServers[name] = withoutSecrets(entry)
           }
         }).catch((error) => log.warn(`[McpRegistry] ${configPath} keeps its secrets:`, messageOf(error)))
+        await removeCopies(configPath)
       }
       // Last, since it tells where they are.
       await confirmations.forgetWorkspaces()

@@ -61,7 +61,7 @@ export interface Mcp
 export function createMcp(env: Environment, needs: McpNeeds): Mcp {
   const files = createConfigFiles(env, needs)
   env.departures.workspace.add(({ folder }) => files.forgetWorkspaceServers(folder))
-  env.departures.owner.add(files.forgetWorkspaceSecrets)
+  env.departures.owner.add(files.forgetSecrets)
   const health = createMcpHealth(env)
   const registry = createRegistry(needs, files, health)
   const effective = createEffectiveServers(env, needs, files)

@@ -93,6 +93,11 @@ export interface TaskRuntime {
   cancelTaskRun(
     run: RunName & { reason?: string | undefined },
   ): Promise<{ status: RunStatus | 'cancel-requested' }>
+  /**
+   * For an installation that changes hands: a routine's run that waits would begin for nobody, and one that tries again
+   * later would go on for whoever has left. Delegated works know by themselves whose they are.
+   */
+  cancelRoutineRuns(): Promise<void>
   /** Does nothing the second time: acceptance and a repair after a crash both come this way. */
   enqueueDelegatedRun(run: RunName & { timeoutSec?: number | null }): Promise<RunRow>
 }
@@ -462,6 +467,21 @@ export function createTaskRuntime(
     async cancelTaskRun({ reason, ...name }) {
       const { store, run } = await findRun(name)
       return cancelRun(store, run.id, reason)
+    },
+
+    async cancelRoutineRuns() {
+      for (const { workspacePath } of [...registered.values()].map(({ workspace }) => workspace)) {
+        if (!parts.hasRunStore(workspacePath)) continue
+        try {
+          const store = getRunStore(workspacePath)
+          // Whatever waits goes first, or it would begin in the place of what is running.
+          for (const run of [...store.listRunsByStatus('queued'), ...store.listRunsByStatus('running')]) {
+            if (run.trigger_type !== 'delegated') await cancelRun(store, run.id, 'installation-released')
+          }
+        } catch (error) {
+          log.warn('[TaskRuntime] Runs of the last owner may go on:', workspacePath, messageOf(error))
+        }
+      }
     },
 
     async enqueueDelegatedRun({ projectName, runId, timeoutSec = null }) {

@@ -60,6 +60,8 @@ export function createMemberSignIn(needs: CloudNeeds, parts: Parts) {
       await client.refreshEntitlements(credentials)
       return false
     } catch (error) {
+      // With these it speaks of the member, whom the organisation may have dismissed.
+      if (error instanceof CloudRequestError && [401, 403].includes(error.status ?? 0)) return false
       if (codeOf(error) === 'KAVRO_CLOUD_REFUSED') return true
       throw error
     }

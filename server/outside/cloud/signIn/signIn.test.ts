@@ -110,6 +110,11 @@ test('with outdated credentials the installation’s own member connects it anew
   await t.signIn()
   expect(ownEarlierEpochs(identity.currentEpoch()!)).toEqual([epoch.localEpoch])
   expect(t.released).toEqual([])
+  // That its member was dismissed makes no credentials outdated.
+  scripted.dismissed.add(anna.sub)
+  scripted.member = { sub: 'm-2', org_id: 'org-1' }
+  const ofAnother = (await openBrowser().open(`${url}/api/auth/kavro/login`)).text
+  expect([ofAnother.includes('属于另一个账号'), ofAnother.includes('reconnect')]).toEqual([true, false])
 })
 
 test('credentials of the server’s environment can’t be renewed here', async () => {

@@ -62,6 +62,8 @@ export function createHandleMail(
   const inSlot = createSlots(RUNS_AT_ONCE)
   const outage = createOutage()
   const stopping = new AbortController()
+  /** Until the installation changes hands. */
+  let inHand = new AbortController()
   const active = new Map<string, MailTask>()
   /** Their work has failed on our side: somebody has to take them up again. */
   const failed = new Map<string, Answered['mailbox']>()
@@ -198,13 +200,14 @@ export function createHandleMail(
   async function work(task: MailTask, answered: Answered, confirmed: Promise<unknown>): Promise<void> {
     const { email, threadId, workspace } = task
     const thread = `${workspace.workspacePath}\0${email.from}\0${threadId}`
+    const signal = AbortSignal.any([stopping.signal, inHand.signal])
     const end = await inThread(thread, async () => {
       for (;;) {
-        await outage.isOver(stopping.signal)
+        await outage.isOver(signal)
         const end = await inSlot(async () => {
-          if (stopping.signal.aborted) return 'cut off'
+          if (signal.aborted) return 'cut off'
           // Others have found it out while this one waited for its turn.
-          return outage.isOn() ? 'put off' : execute(task, answered, confirmed)
+          return outage.isOn() ? 'put off' : execute(task, answered, confirmed, signal)
         })
         if (end !== 'put off') return end
       }
@@ -212,7 +215,12 @@ export function createHandleMail(
     if (end === 'over') await finish(task.id)
   }
 
-  async function execute(task: MailTask, answered: Answered, confirmed: Promise<unknown>): Promise<End> {
+  async function execute(
+    task: MailTask,
+    answered: Answered,
+    confirmed: Promise<unknown>,
+    signal: AbortSignal,
+  ): Promise<End> {
     const { email, threadId, workspace, id } = task
     const { workspacePath } = workspace
     const threads = threadsOf(workspacePath)
@@ -223,10 +231,10 @@ export function createHandleMail(
       await assertStillOpen(task)
       // The mail before may have begun it.
       task.conversationId = (await threads.findThreadById(email.from, threadId))?.conversationId ?? null
-      if (!(await tasks.executeTask(task, stopping.signal))) return putAside(task, answered, 'cut off')
+      if (!(await tasks.executeTask(task, signal))) return putAside(task, answered, 'cut off')
       outage.noteAnswer(id)
     } catch (error) {
-      if (stopping.signal.aborted) return putAside(task, answered, 'cut off')
+      if (signal.aborted) return putAside(task, answered, 'cut off')
       if (getRetryableUpstreamFailure(error) && outage.mayWait(id, task.arrivedAt)) {
         log.warn('[Mail] A mail waits until the AI service answers again:', id, messageOf(error))
         return putAside(task, answered, 'put off')
@@ -307,6 +315,12 @@ export function createHandleMail(
       for (const id of await readdir(folderOf('')).catch(() => [])) {
         if (!needed.has(id)) await rm(folderOf(id), { recursive: true, force: true })
       }
+    },
+
+    /** An agent that was interrupted would be asked once more, on behalf of whoever comes next. */
+    letGo(): void {
+      inHand.abort('installation-released')
+      inHand = new AbortController()
     },
 
     /** Whoever waits for an answer gets it from the next process, which goes on with what this one puts aside. */

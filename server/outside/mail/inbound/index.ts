@@ -102,6 +102,7 @@ export function createInbound(env: Environment, needs: InboundNeeds): Inbound {
     await codes.forgetCodes()
     void coordinator.stop()
     arrived.finishAll()
+    handleMail.letGo()
     await handleMail.removeOrphans()
     await locations.forgetInbox()
   })
