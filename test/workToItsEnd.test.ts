@@ -32,6 +32,7 @@ afterEach(() => {
 afterAll(() => house.end())
 
 const poll = <T>(read: () => T) => expect.poll(read)
+const phones = () => join(house.server.workspaceRoot, '.sorvane/touchpoints.db')
 const silence = () => new Promise<string>(() => {})
 const employeeRequests = () => house.model.requests.filter(isEmployee).length
 const runsOf = async (workId: string) => {
@@ -68,6 +69,10 @@ test('a work is done, and its result stands where it was asked for', async () =>
   expect((await house.work(workId)).displayLabel).toBe('成果已撤销')
   const workResult = { phaseLabel: '成果已撤销', deliveries: [{ state: 'withdrawn' }] }
   expect(await house.cards(talk)).toMatchObject([{ workResult }])
+  const item = `SELECT outcome, files ->> '$.files' AS files FROM tp_items JOIN tp_attention USING (item_id)`
+  await poll(() => rows(phones(), `${item} WHERE kind = 'work'`)).toEqual([
+    { outcome: 'cancelled', files: '[]' },
+  ])
 })
 
 test('what ends while its member is in another organisation is told once they are back', async () => {
@@ -300,6 +305,9 @@ test('works of an archived workspace say so, and go on when it is back', async (
   await poll(() => told(running)).toMatchObject({ blockerKind: 'execution_interrupted', workspace })
   const headline = expect.stringContaining('工作空间不在列表里')
   for (const work of [waiting, queued]) await poll(() => told(work)).toMatchObject({ headline })
+  // A phone asks for nothing that nobody could bring.
+  const asked = `SELECT count(*) AS count FROM tp_items WHERE phase = 'waiting' AND attention = 'needed'`
+  await poll(() => rows(phones(), asked)).toEqual([{ count: 0 }])
 
   house.employee = reports()
   expect((await house.server.addWorkspace('费用')).key).toBe(key)

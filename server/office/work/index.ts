@@ -16,7 +16,7 @@ import { createIsOthersRun, type IsOthersRun } from './othersRuns.ts'
 import { parseWorkBlockerCard, renderWorkBlockerText } from './reports/blockerCard.ts'
 import { createNoticeWriter, type NoticeWriterNeeds } from './reports/noticeWriter.ts'
 import { parseWorkResultCard, renderWorkResultText } from './reports/resultCard.ts'
-import { createWithdrawnResults } from './reports/withdrawnResults.ts'
+import { createWithdrawnResults, type WithdrawnResults } from './reports/withdrawnResults.ts'
 import { createResolveWorkNames, type ResolveWorkNames, type WorkNamesNeeds } from './reports/workNames.ts'
 import { parseWorkNotice, projectHandoffConfirmNotice, renderWorkNoticeText } from './reports/workNotice.ts'
 import { createWorkRoutes, type WorkRoutesNeeds } from './routes.ts'
@@ -74,7 +74,11 @@ type PureFunctions = typeof pureFunctions
  * Delegated works: what a user has asked the assistant to see to, and what a workspace does in their absence until it is
  * done. Every work has a contract, attempts, and a conversation to which it reports.
  */
-export interface Work extends PureFunctions, BackgroundWork, ExecutionSessions {
+export interface Work
+  extends PureFunctions,
+    BackgroundWork,
+    ExecutionSessions,
+    Pick<WithdrawnResults, 'isResultUndone'> {
   continuousWorkStore: WorkStore
   continuousWorkService: WorkService & HandoffService
   takeovers: TakeoverService
@@ -97,7 +101,7 @@ export function createWork(
     if (formerly) store.followFolderName(projectName, basename(folder))
   })
   const notices = createNoticeWriter(needs)
-  const withdrawn = createWithdrawnResults(needs)
+  const withdrawn = createWithdrawnResults(needs, store)
   const namesOf = createResolveWorkNames(needs)
   const executionReady = () => background.executionReady()
   const parts = { store, clock, notices, namesOf, executionReady }
@@ -118,6 +122,7 @@ export function createWork(
   return {
     ...pureFunctions,
     parseWorkResultCard: (content) => withdrawn.inCard(parseWorkResultCard(content)),
+    isResultUndone: withdrawn.isResultUndone,
     ...background,
     ...createExecutionSessions(env.log, needs, { store, service }),
     continuousWorkStore: store,

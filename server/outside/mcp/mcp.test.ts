@@ -69,11 +69,13 @@ describe('the configured servers', () => {
       mcpServers: { odd: 'text', 财务: { type: 'http', args: [], env: {}, headers: { n: '1' } } },
     })
     for (const name of ['人事', 'a_b', 'employee-memory', 'git__x', 'git_', '', 'x'.repeat(81)]) {
-      await expect(t.mcp.upsertRegisteredMcpServer({ name, command: 'x' }), name).rejects.toThrow(/name/i)
+      await expect(t.mcp.upsertRegisteredMcpServer({ name, command: 'x' }), name).rejects.toThrow(
+        /name|名称/i,
+      )
     }
     const place = { scope: 'project', workspacePath: t.addWorkspace('shop') } as const
     await t.mcp.upsertRegisteredMcpServer({ name: 'web.shop', command: 'x', ...place })
-    await expect(t.mcp.upsertRegisteredMcpServer({ name: 'web_shop', command: 'x' })).rejects.toThrow(/name/i)
+    await expect(t.mcp.upsertRegisteredMcpServer({ name: 'web_shop', command: 'x' })).rejects.toThrow(/名称/)
     // Whoever had written the file by hand gets no further.
     expect(namesAt('')).toEqual(['a.b', '财务'])
   })

@@ -22,16 +22,13 @@ export const isNameTooLong = (server: string, tool: string) =>
 
 /** Refuses a name whose tools would be taken for those of another server. */
 export function assertFreeName(name: string, taken: Iterable<string>): void {
-  if (name.length > LONGEST_NAME)
-    throw refusal(`The name of a server has at most ${LONGEST_NAME} characters.`)
+  if (name.length > LONGEST_NAME) throw refusal(`名称最多 ${LONGEST_NAME} 个字符。`)
   if (isReservedName(name)) {
-    throw refusal(`"${name}" is the name of a tool server of the system. Choose another name.`)
+    throw refusal(`「${name}」是系统自带工具服务的名称，请换一个名称。`)
   }
   const other = [...taken].find((each) => each !== name && calledAs(each) === calledAs(name))
   if (other === undefined) return
-  throw refusal(
-    `The tools of "${name}" could not be told apart from those of "${other}". Choose a name that differs in letters a-z or digits.`,
-  )
+  throw refusal(`「${name}」和已有的「${other}」会分不清，请换一个英文字母或数字不同的名称。`)
 }
 
 const refusal = (words: string) => new AppError('MCP_NAME_TAKEN', words, { statusCode: 409 })

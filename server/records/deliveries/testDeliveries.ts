@@ -93,6 +93,7 @@ export function createTestDeliveries(variables: Variables = {}) {
         resolveProjectFullPath: async (key) => (key === projectName ? workspacePath : null),
         getProjectByName: async (key) => ({ name: key, fullPath: workspacePath }) as never,
       },
+      companion: { nudgeTouchpoints() {} },
       artifacts: { buildWorkbookPreview: () => Promise.reject(new Error('not used')) },
     }
     const deliveries = createDeliveries(env, needs)

@@ -5,6 +5,7 @@ import { EMPLOYEE_AWAY, WORKSPACE_AWAY, type Work } from '../store/records.ts'
 import type { AttemptEnds } from './attemptEnds.ts'
 import { buildAwayBlocker, isAway, waitExpiresAt } from './blockers.ts'
 import type { NextAttempts } from './nextAttempts.ts'
+import type { WorkRuns } from './workRuns.ts'
 
 export interface AwayWorkspacesNeeds {
   employees: Pick<Employees, 'listEmployees'>
@@ -19,6 +20,8 @@ export interface AwayWorkspaces {
   hold(work: Work): Promise<'held' | 'skip' | null>
   /** Null for a work that waits for something else. */
   release(work: Work): Promise<'released' | 'queued' | 'held' | 'skip' | null>
+  /** For whoever tells the user at once what comes of what they have brought. */
+  supply: NextAttempts['supply']
 }
 
 /** Whether somebody is there who may do the work. */
@@ -33,9 +36,14 @@ export async function isExecutorThere(
 
 export function createAwayWorkspaces(
   needs: AwayWorkspacesNeeds,
-  { store, ends, nextAttempts }: { store: WorkStore; ends: AttemptEnds; nextAttempts: NextAttempts },
+  {
+    store,
+    runs,
+    ends,
+    nextAttempts,
+  }: { store: WorkStore; runs: Pick<WorkRuns, 'openRuns'>; ends: AttemptEnds; nextAttempts: NextAttempts },
 ): AwayWorkspaces {
-  return {
+  const away: AwayWorkspaces = {
     async hold(work) {
       const { workId } = work
       const lacks = (await isExecutorThere(needs, work)) ? 'workspace' : 'both'
@@ -67,7 +75,17 @@ export function createAwayWorkspaces(
       const isBack = await ends.waitInstead(work, { blocker: before, expiresAt: waitExpiresAt() })
       return isBack ? 'released' : 'skip'
     },
+
+    async supply(supplement, trigger) {
+      const supplied = await nextAttempts.supply(supplement, trigger)
+      const { work, queued } = supplied
+      if (!queued || (await runs.openRuns(work.target.projectName))) return supplied
+      await away.hold(work)
+      const present = store.getWorkForHost(work.workId)!
+      return present.phase === 'waiting_input' ? { ...supplied, work: present, queued: null } : supplied
+    },
   }
+  return away
 
   function isHeldIn(workId: string) {
     const open = store.getOpenBlocker(workId)

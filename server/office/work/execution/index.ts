@@ -44,7 +44,7 @@ export function createExecution(
   const runs = createWorkRuns(env, needs)
   const nextAttempts = createNextAttempts(env, needs, { store, runs })
   const ends = createAttemptEnds(env, { store, runs, nextAttempts })
-  const away = createAwayWorkspaces(needs, { store, ends, nextAttempts })
+  const away = createAwayWorkspaces(needs, { store, runs, ends, nextAttempts })
   const parts = { store, clock, runs, nextAttempts, ends, away }
   const stopProof = createStopProof(parts)
   const deliveries = createAttemptDeliveries(needs, parts)

@@ -1,5 +1,6 @@
 import type { Deliveries } from '../../../records/deliveries/index.ts'
-import type { DeliveryEntry, ResultBody, Work } from '../store/records.ts'
+import type { WorkStore } from '../store/index.ts'
+import type { DeliveryEntry, Outcome, ResultBody, Work } from '../store/records.ts'
 import { type DeliveryLink, linkOf } from './cardParts.ts'
 import { isAllWithdrawn, WITHDRAWN_LABEL, type WorkResultCard } from './resultCard.ts'
 
@@ -11,9 +12,14 @@ export interface WithdrawnResultsNeeds {
 export interface WithdrawnResults {
   inBody(work: Work, body: ResultBody): ResultBody
   inCard(card: WorkResultCard | null): WorkResultCard | null
+  /** Whether its user has undone all that the work had published. */
+  isResultUndone(work: Work): boolean
 }
 
-export function createWithdrawnResults(needs: WithdrawnResultsNeeds): WithdrawnResults {
+export function createWithdrawnResults(
+  needs: WithdrawnResultsNeeds,
+  store: Pick<WorkStore, 'getOutcome'>,
+): WithdrawnResults {
   function stateOf(state: DeliveryEntry['state'], ref: DeliveryLink | null | undefined) {
     if (state !== 'published' || !ref) return state
     try {
@@ -26,14 +32,22 @@ export function createWithdrawnResults(needs: WithdrawnResultsNeeds): WithdrawnR
     }
   }
 
+  const inBody: WithdrawnResults['inBody'] = (work, body) => {
+    if (!body.deliveries) return body
+    const deliveries = body.deliveries.map((entry) => ({
+      ...entry,
+      state: stateOf(entry.state, linkOf(work, entry)),
+    }))
+    return { ...body, deliveries }
+  }
+
   return {
-    inBody(work, body) {
-      if (!body.deliveries) return body
-      const deliveries = body.deliveries.map((entry) => ({
-        ...entry,
-        state: stateOf(entry.state, linkOf(work, entry)),
-      }))
-      return { ...body, deliveries }
+    inBody,
+    isResultUndone(work) {
+      const result = work.resultOutcomeId
+        ? (store.getOutcome(work.resultOutcomeId) as Outcome<'result'>)
+        : null
+      return Boolean(result?.body && isAllWithdrawn(inBody(work, result.body).deliveries))
     },
 
     inCard(card) {

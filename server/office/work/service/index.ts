@@ -2,6 +2,7 @@ import type { Environment } from '../../../base/environment.ts'
 import type { Clock } from '../../routines/index.ts'
 import type { CapabilityDirectory } from '../directory/capabilityDirectory.ts'
 import type { AttemptEnds } from '../execution/attemptEnds.ts'
+import type { AwayWorkspaces } from '../execution/awayWorkspaces.ts'
 import type { NextAttempts } from '../execution/nextAttempts.ts'
 import type { StopProof } from '../execution/stopProof.ts'
 import type { WorkRuns } from '../execution/workRuns.ts'
@@ -61,6 +62,7 @@ interface Parts {
   runs: WorkRuns
   ends: AttemptEnds
   nextAttempts: NextAttempts
+  away: AwayWorkspaces
   stopProof: StopProof
   notices: Pick<NoticeWriter, 'writeNotice'>
   namesOf: ResolveWorkNames
@@ -76,7 +78,7 @@ export function createWorkService(
 ): WorkService & Pick<Callers, 'requireHosting' | 'requireScope'> {
   const { store } = given
   const callers = createCallers(needs, store)
-  const withdrawn = createWithdrawnResults(needs)
+  const withdrawn = createWithdrawnResults(needs, store)
   const views = createWorkViews(needs, store, withdrawn)
   const parts = { ...given, callers, views, withdrawn, resolveInputs: createResolveWorkInputs(needs) }
   const results = createWorkResults(needs, parts)

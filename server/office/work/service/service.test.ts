@@ -213,6 +213,25 @@ test('a work that waits takes what is missing, or less to do, at the user’s wo
   expect(readdirSync(inbox)).toEqual(['1'])
 })
 
+test.each([
+  ['a button', async (workId: string) => (await it.service.continueWork(it.ctx(), { workId })).note],
+  [
+    'a word',
+    async (workId: string) => (await it.service.supplyWork(it.ctx('继续'), { workId, continue: true })).reply,
+  ],
+])('%s can’t continue a work whose workspace was archived, and says so', async (_, press) => {
+  const { workId } = await it.begin(hangs)
+  await expect.poll(() => it.store.getActiveExecutionSession(workId)).toBe('s1')
+  const wait = { blocker: blocker('execution_interrupted'), expiresAt: EXPIRES_AT } as const
+  it.store.parkWaiting(workId, { ...wait, attemptEndState: 'interrupted' })
+  const away = vi.spyOn(it.needs.catalogue, 'findProjectByName').mockResolvedValue(null)
+  expect(await press(workId)).toContain('工作空间已经归档或移走')
+  expect(it.phaseOf(workId)).toBe('waiting_input')
+  away.mockRestore()
+  await it.recovery.sweepWorks()
+  expect(it.phaseOf(workId)).toBe('resume_queued')
+})
+
 test('of two wishes for less at the same moment none brings back what the other leaves out', async () => {
   const { workId } = await it.begin(hangs)
   await until(workId, 'running')

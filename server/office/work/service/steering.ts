@@ -7,8 +7,8 @@ import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { Routines } from '../../routines/index.ts'
 import type { AttemptEnds } from '../execution/attemptEnds.ts'
+import type { AwayWorkspaces } from '../execution/awayWorkspaces.ts'
 import { buildPausedBlocker, isAway, waitExpiresAt } from '../execution/blockers.ts'
-import type { NextAttempts } from '../execution/nextAttempts.ts'
 import type { StopProof } from '../execution/stopProof.ts'
 import type { WorkRuns } from '../execution/workRuns.ts'
 import { WORKSPACE_REMOVED } from '../reports/resultCard.ts'
@@ -79,7 +79,7 @@ export function createSteering(
     runs: WorkRuns
     ends: AttemptEnds
     stopProof: StopProof
-    nextAttempts: Pick<NextAttempts, 'supply'>
+    away: Pick<AwayWorkspaces, 'supply'>
   },
 ): SteeringOperations {
   const { store, callers, views, runs } = parts
@@ -247,10 +247,10 @@ export function createSteering(
         body: { material: false, items: [], continue: true, via: source },
         messageRef: ctx.clientRequestId ? `${source}:${ctx.clientRequestId}` : null,
       }
-      const { queued } = await parts.nextAttempts.supply(word, continueTrigger(blocker))
-      return queued
-        ? answer('continued', '好的，接着做；做完或再遇到问题会告诉你。')
-        : answer('recorded', '记下了。')
+      const supplied = await parts.away.supply(word, continueTrigger(blocker))
+      if (supplied.queued) return answer('continued', '好的，接着做；做完或再遇到问题会告诉你。')
+      const held = views.blockerOf(supplied.work)
+      return answer('recorded', held && isAway(held) ? awayNote(held) : '记下了。')
     },
 
     async endWorksOf(projectName) {

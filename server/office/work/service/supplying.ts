@@ -8,8 +8,8 @@ import type { WorkPhase } from '../../../../contracts/work/workPhases.ts'
 import { contentHash } from '../../../base/data/canonicalJson.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { CapabilityDirectory } from '../directory/capabilityDirectory.ts'
+import type { AwayWorkspaces } from '../execution/awayWorkspaces.ts'
 import { isAway } from '../execution/blockers.ts'
-import type { NextAttempts } from '../execution/nextAttempts.ts'
 import { type Attachment, copyAttachment, type InboxPlace, layPicture } from '../inputs/copyAttachment.ts'
 import type { ResolveWorkInputs } from '../inputs/workInputs.ts'
 import { placeName } from '../reports/cardParts.ts'
@@ -66,13 +66,13 @@ export function createSupplying(
     store: WorkStore
     callers: Callers
     views: WorkViews
-    nextAttempts: Pick<NextAttempts, 'supply'>
+    away: Pick<AwayWorkspaces, 'supply'>
     directory: CapabilityDirectory
     resolveInputs: ResolveWorkInputs
     namesOf: ResolveWorkNames
   },
 ): Supplying {
-  const { store, callers, views, nextAttempts } = parts
+  const { store, callers, views, away } = parts
 
   async function pathOf(projectName: string, userId: string): Promise<string> {
     const project = await needs.catalogue.findProjectByName(projectName, userId)
@@ -197,13 +197,13 @@ export function createSupplying(
 
   /** What was copied for it goes when it is refused, or was taken from the same message before. */
   async function supply(
-    supplement: Parameters<NextAttempts['supply']>[0],
-    trigger: Parameters<NextAttempts['supply']>[1],
+    supplement: Parameters<AwayWorkspaces['supply']>[0],
+    trigger: Parameters<AwayWorkspaces['supply']>[1],
     copied: readonly string[],
-  ): ReturnType<NextAttempts['supply']> {
+  ): ReturnType<AwayWorkspaces['supply']> {
     let isTaken = false
     try {
-      const supplied = await nextAttempts.supply(supplement, trigger)
+      const supplied = await away.supply(supplement, trigger)
       isTaken = !supplied.replayed
       return supplied
     } finally {

@@ -9,9 +9,9 @@ import type { Permissions } from '../../../agent/permissions/index.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { CapabilityCard } from '../directory/capabilityCard.ts'
 import { isAway } from '../execution/blockers.ts'
-import { isAllWithdrawn, WITHDRAWN_LABEL } from '../reports/resultCard.ts'
+import { WITHDRAWN_LABEL } from '../reports/resultCard.ts'
 import type { WithdrawnResults } from '../reports/withdrawnResults.ts'
-import type { Blocker, Outcome, Work, WorkStore } from '../store/index.ts'
+import type { Blocker, Work, WorkStore } from '../store/index.ts'
 
 /** How far a work is, as its user reads it. */
 export interface Display {
@@ -72,13 +72,8 @@ export const continueTrigger = (blocker: Pick<Blocker, 'kind'> | null) =>
 export function createWorkViews(
   needs: WorkViewsNeeds,
   store: WorkStore,
-  withdrawn: WithdrawnResults,
+  withdrawn: Pick<WithdrawnResults, 'isResultUndone'>,
 ): WorkViews {
-  function hasBeenUndone(work: Work): boolean {
-    const result = work.resultOutcomeId ? (store.getOutcome(work.resultOutcomeId) as Outcome<'result'>) : null
-    return Boolean(result?.body && isAllWithdrawn(withdrawn.inBody(work, result.body).deliveries))
-  }
-
   const blockerOf = ({ workId, phase }: Work) =>
     phase === 'waiting_input' ? store.getOpenBlocker(workId) : null
 
@@ -86,7 +81,7 @@ export function createWorkViews(
     const { phase, stopReason, report } = work
     const blockerKind = blockerOf(work)?.kind ?? null
     const displayStatus = deriveDisplayStatus({ phase, stopReason, blockerKind, reportState: report.state })
-    const isUndone = isTerminalWorkPhase(phase) && hasBeenUndone(work)
+    const isUndone = isTerminalWorkPhase(phase) && withdrawn.isResultUndone(work)
     const displayLabel = isUndone ? WITHDRAWN_LABEL : DISPLAY_STATUS_LABELS[displayStatus]
     return { phase, displayStatus, displayLabel }
   }

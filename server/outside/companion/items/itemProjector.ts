@@ -68,7 +68,10 @@ export interface ItemProjector extends Forgetting {
   /** Never fails. What is asked for while a round is under way is read between two parts of it. */
   reconcileOne(kind: ItemKind, key: string): Promise<OneResult>
   reconcile(options?: ReconcileOptions): Promise<Partial<Record<ItemKind, KindSummary>>>
-  /** Tells that something has changed, and doesn't wait. False when nobody looks. */
+  /**
+   * Tells that something has changed, and doesn't wait. False when nobody looks. An "undo" names the workspace, and may
+   * concern all works that were done there.
+   */
   nudge(kind: string, key: unknown): boolean
   /** Removes what ended long ago and nobody waits for. */
   clearHistory(): Promise<number>
@@ -318,6 +321,13 @@ export function createItemProjector(parts: ProjectorParts): ItemProjector {
     return ids.map(({ id }) => id.slice(kind.length + 1))
   }
 
+  const worksIn = (projectName: string): string[] =>
+    prepare<Pick<ItemRow, 'item_id'>>(
+      `SELECT item_id FROM tp_items WHERE kind = 'work' AND speaker ->> '$.workspaceId' = ?`,
+    )
+      .all(projectName)
+      .map(({ item_id }) => item_id.slice('work:'.length))
+
   async function reconcileKind(source: ItemSource, query: ListQuery): Promise<KindSummary> {
     const { kind } = source
     const summary: KindSummary = {
@@ -401,8 +411,9 @@ export function createItemProjector(parts: ProjectorParts): ItemProjector {
     reconcile: (options = {}) => inTurn(() => reconcileAll(options)),
     nudge(kind, key) {
       const known = ITEM_KINDS.find((one) => one === kind)
-      if (isStopped || !known || key === null || key === undefined) return false
-      void reconcileOne(known, String(key))
+      if (isStopped || !(known || kind === 'undo') || key === null || key === undefined) return false
+      if (known) void reconcileOne(known, String(key))
+      else for (const workId of worksIn(String(key))) void reconcileOne('work', workId)
       return true
     },
     idle: () => inTurn(async () => {}),

@@ -67,7 +67,7 @@ export function createContactRoutes(
       return Number(lastInsertRowid)
     } catch (error) {
       if ((error as { code?: string }).code !== 'SQLITE_CONSTRAINT_UNIQUE') throw error
-      throw new AppError('TAKEN', 'There is one of this name or address already', { statusCode: 409 })
+      throw new AppError('TAKEN', '已经有同名或同地址的记录了。', { statusCode: 409 })
     }
   }
   const insert = (table: string, row: object) => {

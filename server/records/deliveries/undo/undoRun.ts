@@ -34,6 +34,9 @@ export interface UndoNeeds extends RunCardsNeeds {
       | 'diffWorkspaceSnapshot'
       | 'noteUndoEnded'
     >
+  companion: {
+    nudgeTouchpoints(kind: 'undo', projectName: string): void
+  }
 }
 
 /** Writes to the card of the run that is undone. */
@@ -227,6 +230,7 @@ export function createUndo(
     await retellRunCards(workspace, { ...rolledBack, deliveries, partial })
     store.finishUndoOperation(opId, { phase: 'done', result: told, error: null })
     events.dispatchDeliveryOutbox(workspace.projectName)
+    needs.companion.nudgeTouchpoints('undo', workspace.projectName)
     return told
   }
 

@@ -3,6 +3,7 @@ import { isTerminalWorkPhase } from '../../../../../contracts/work/workPhases.ts
 import type { Identity } from '../../../../host/identity/index.ts'
 import { clipLine } from '../../../../office/work/clip.ts'
 import type { Work as Works } from '../../../../office/work/index.ts'
+import { EMPLOYEE_AWAY, WORKSPACE_AWAY } from '../../../../office/work/store/records.ts'
 import type { Catalogue } from '../../../../workspaces/catalogue/index.ts'
 import type { ItemFact, Owed } from '../itemFact.ts'
 import { BelongsToNobody, type ItemSource, type ReadContext } from '../itemSource.ts'
@@ -13,7 +14,7 @@ type WorkStore = Works['continuousWorkStore']
 type Work = NonNullable<ReturnType<WorkStore['getWorkForHost']>>
 
 export interface WorkSourceNeeds {
-  work: Pick<Works, 'resolveWorkNames'> & {
+  work: Pick<Works, 'isResultUndone' | 'resolveWorkNames'> & {
     continuousWorkStore: Pick<
       WorkStore,
       'getOpenBlocker' | 'getOutcome' | 'getWorkForHost' | 'listAttempts' | 'listChangedWorksForHost'
@@ -34,6 +35,7 @@ interface Statement {
 
 const GIST_MAX = 120
 const PAGE_TITLE_MAX = 120
+const AWAY: readonly unknown[] = [WORKSPACE_AWAY, EMPLOYEE_AWAY]
 const WITH_FILES = ['succeeded', 'incomplete']
 
 /** What the assistant has given away for its user. */
@@ -52,6 +54,10 @@ export function createWorkSource(needs: WorkSourceNeeds, { runDeliveryFiles }: O
     const outcome = isTerminalWorkPhase(phase) && resultOutcomeId ? store.getOutcome(resultOutcomeId) : null
     return outcome && { statement: outcome.body as Statement | null, createdAt: outcome.createdAt }
   }
+
+  /** Called off by its user, or undone on the page since. */
+  const isTakenBack = (work: Work) =>
+    work.phase === 'canceled' || (isTerminalWorkPhase(work.phase) && needs.work.isResultUndone(work))
 
   async function namesOf(work: Work, ctx: ReadContext) {
     const { projectName } = work.target
@@ -103,13 +109,16 @@ export function createWorkSource(needs: WorkSourceNeeds, { runDeliveryFiles }: O
     statement: Statement | null,
   ): Pick<ItemFact, 'phase' | 'outcome' | 'waitingFor' | 'attention' | 'must'> {
     const calm = { waitingFor: null, attention: 'none', must: false } as const
+    if (isTakenBack(work)) return { phase: 'closed', outcome: 'cancelled', ...calm }
     const look = { ...calm, attention: 'needed' } as const
     switch (work.phase) {
-      case 'waiting_input':
-        // Its user has stopped it, and knows.
-        if (store.getOpenBlocker(work.workId)?.kind === 'paused')
+      case 'waiting_input': {
+        const blocker = store.getOpenBlocker(work.workId)
+        // Its user has stopped it, or put its workspace away, and knows.
+        if (blocker?.kind === 'paused' || AWAY.includes(blocker?.reason.code))
           return { phase: 'waiting', outcome: null, ...calm }
         return { phase: 'waiting', outcome: null, waitingFor: 'material', attention: 'needed', must: true }
+      }
       case 'succeeded':
         return isPartial(statement)
           ? { phase: 'closed', outcome: 'done_review', ...look }
@@ -119,8 +128,6 @@ export function createWorkSource(needs: WorkSourceNeeds, { runDeliveryFiles }: O
       case 'failed':
       case 'interrupted':
         return { phase: 'closed', outcome: 'failed', ...look, must: true }
-      case 'canceled':
-        return { phase: 'closed', outcome: 'cancelled', ...calm }
       default:
         return { phase: 'doing', outcome: null, ...calm }
     }
@@ -146,14 +153,14 @@ export function createWorkSource(needs: WorkSourceNeeds, { runDeliveryFiles }: O
       const work = findWork(key)
       if (!work) return []
       if (!isTerminalWorkPhase(work.phase)) return null
-      if (!WITH_FILES.includes(work.phase)) return []
+      if (!WITH_FILES.includes(work.phase) || isTakenBack(work)) return []
       const runId = store.listAttempts(key).findLast(({ engineRunId }) => engineRunId)?.engineRunId
       return runId ? runDeliveryFiles(work.target.projectName, runId) : []
     },
 
     async paper(key) {
       const work = findWork(key)
-      const statement = work && work.phase !== 'canceled' ? resultOf(work)?.statement : null
+      const statement = work && !isTakenBack(work) ? resultOf(work)?.statement : null
       if (!work || !statement) return null
       const summary = statement.summary ?? ''
       const gist = gistOf(summary, GIST_MAX)
