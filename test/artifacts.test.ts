@@ -283,7 +283,7 @@ test('the agent is told which version of a file its card shows, and the file cou
   const { answers } = await (await converse(key)).say('show it', write, card)
   expect(answers.at(-1).fileNote).toMatch(/「a\.csv」第 1 版.*粘贴 \[a\.csv\]\(file:.*写的是第 4 版/)
   await expect
-    .poll(async () => (await server.json('GET', at(key, '/deliverables'))).deliverables, { timeout: 45_000 })
+    .poll(async () => (await server.json('GET', at(key, '/deliverables'))).deliverables)
     .toMatchObject([{ path: 'a.csv', matchedBy: 'artifact' }])
 })
 

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import OpenAI, { toFile } from 'openai'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
 import { type RunningServer, startServer } from './kit/startServer.ts'
@@ -108,7 +108,7 @@ test('a program that hangs up ends its turn, and one that listens hears each wor
     if (heard.length > 100) break
   }
   expect('One word after the other. '.repeat(400)).toContain(heard)
-  await vi.waitFor(async () => expect(await running()).toEqual([]), { timeout: 20_000 })
+  await expect.poll(running).toEqual([])
 
   expect(await openai.chat.completions.stream(say('tell me')).finalContent()).toBe(WHOLE)
 })
@@ -181,7 +181,7 @@ test('tasks run by themselves, can be called off, and end with a server that was
   const carryOut = async (prompt: string) => {
     const { body: begun } = await ask('', { prompt })
     const look = async () => (await ask(`/${begun.task_id}`)).body
-    await vi.waitFor(async () => expect((await look()).status).toBe('completed'), { timeout: 30_000 })
+    await expect.poll(async () => (await look()).status).toBe('completed')
     return look()
   }
   const { session_id: id } = await carryOut('write done.md "finished"')
@@ -193,7 +193,7 @@ test('tasks run by themselves, can be called off, and end with a server that was
   const { body: late } = await ask('', { prompt: 'write late.md "too late"' })
   expect((await ask(`/${late.task_id}/cancel`, {})).body.status).toBe('cancelled')
   const { body: slow } = await ask('', { prompt: 'speak slowly' })
-  await vi.waitFor(() => expect(turnsOf('speak slowly')).toBeGreaterThan(0), { timeout: 20_000 })
+  await expect.poll(() => turnsOf('speak slowly')).toBeGreaterThan(0)
   await server.kill()
   server = await server.restart()
   await server.signIn()

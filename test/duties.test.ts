@@ -16,7 +16,6 @@ import { type RunningServer, startServer } from './kit/startServer.ts'
 const STATUS = '/api/mivo/proactive'
 const LOOK = 'mcp__mivo-proactive__inspect_duty_work'
 const DECIDE = 'mcp__mivo-proactive__decide_duty_contact'
-const PATIENCE = { timeout: 30_000 }
 
 let model: ScriptedModel
 let cloud: ScriptedCloud
@@ -124,7 +123,7 @@ test('a routine that fails for good is looked into once, unseen, and then told',
   expect(await server.json('POST', read)).toEqual({ success: true })
   expect(await unread()).toEqual([null])
   talk = openConversation(page, key, sessionId)
-}, 60_000)
+})
 
 test('what the user says there meanwhile waits, and can be taken back', async () => {
   const word = holdLastWord()
@@ -146,7 +145,7 @@ test('what the user says there meanwhile waits, and can be taken back', async ()
   expect((await status()).sessions).toMatchObject([
     { firstReplyAt: expect.any(String), unreadSince: null, originInstanceId: expect.any(String) },
   ])
-}, 60_000)
+})
 
 test('what it has said when the server is killed is published once, and nothing is asked again', async () => {
   const news = '「日报」没跑成。'
@@ -158,11 +157,11 @@ test('what it has said when the server is killed is published once, and nothing 
       (name) =>
         name.endsWith('.jsonl') && readFileSync(join(home, name), 'utf8').includes(`"text":"${news}"`),
     )
-  await expect.poll(isWritten, { ...PATIENCE, interval: 5 }).toBe(true)
+  await expect.poll(isWritten, { interval: 5 }).toBe(true)
   await server.kill()
   server = await server.restart()
   await enter()
-  await expect.poll(async () => (await status()).sessions.length, PATIENCE).toBe(2)
+  await expect.poll(async () => (await status()).sessions.length).toBe(2)
   const { path, sessions } = await readAssistantsWorkspace()
   expect(sessions.map(({ displayName }) => displayName).sort()).toEqual(['周报', '日报'].sort())
   expect(countInvestigations('日报')).toBe(1)
@@ -172,18 +171,18 @@ test('what it has said when the server is killed is published once, and nothing 
   expect((await status()).sessions).toHaveLength(1)
   const kept = rows(join(server.workspaceRoot, '.sorvane/proactive.db'), 'SELECT * FROM mivo_attempts')
   expect(JSON.stringify(kept)).not.toContain(news)
-}, 90_000)
+})
 
 test('one notice says that the AI service refuses the key, until it answers again', async () => {
   const { key } = await readAssistantsWorkspace()
   const notices = async () => (await status()).notices.map(({ reasonCode }: Frame) => reasonCode)
   refusesKey = true
   for (let count = 0; count < 3; count++) await openConversation(page, key).say('你好').ended
-  await expect.poll(notices, PATIENCE).toEqual(['ai_auth_failed'])
+  await expect.poll(notices).toEqual(['ai_auth_failed'])
   refusesKey = false
   await openConversation(page, key).say('你好').ended
-  await expect.poll(notices, PATIENCE).toEqual([])
-}, 60_000)
+  await expect.poll(notices).toEqual([])
+})
 
 test('a damaged file costs the duties, and nothing else', async () => {
   const { key } = await readAssistantsWorkspace()
@@ -202,4 +201,4 @@ test('a damaged file costs the duties, and nothing else', async () => {
   await server.json('DELETE', `${path}/${chat.sessionId}`)
   expect((await server.request('GET', STATUS)).status).toBe(500)
   expect(readFileSync(file, 'utf8')).toBe(letter)
-}, 60_000)
+})

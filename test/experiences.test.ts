@@ -71,7 +71,7 @@ async function addOffice(name: string) {
     async run(): Promise<{ id: string; prompt: string }> {
       const before = model.requests.length
       const { id } = await server.json('POST', `${path}/tasks/bills/run`)
-      await expect.poll(async () => (await detail(id)).status, { timeout: 20_000 }).toBe('success')
+      await expect.poll(async () => (await detail(id)).status).toBe('success')
       const asked = model.requests.slice(before).find(({ said }) => said.includes('核对账单'))
       return { id, prompt: asked!.said }
     },
@@ -103,7 +103,7 @@ test('a run becomes an experience, and people decide about it', async () => {
   await server.signIn()
 
   await expect
-    .poll(governed, { timeout: 20_000 })
+    .poll(governed)
     .toMatchObject([
       { title: '先核对总额', state: 'published', workspaceName: '.../one/账务', routineName: '对账' },
     ])
@@ -168,4 +168,4 @@ test('a run becomes an experience, and people decide about it', async () => {
   expect(await governed()).toEqual([])
   await isHanging.promise
   expect(await server.stop()).toBe(0)
-}, 120_000)
+})

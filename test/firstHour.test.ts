@@ -108,7 +108,7 @@ test('a workspace keeps what it has when it gets something to begin with', async
   const tasks = '/api/workspace-tasks/research/tasks'
   const { id } = await server.json('POST', `${tasks}/${createdTaskIds[0]}/run`, {})
   const run = () => server.json('GET', `/api/workspace-tasks/research/runs/${id}`)
-  await expect.poll(async () => (await run()).status, { timeout: 20_000 }).toBe('success')
+  await expect.poll(async () => (await run()).status).toBe('success')
   // What is there stays as it is, and isn't given again.
   const again = (await complete({ workspacePath: other.folder })).data.starterKit
   expect(again.createdTaskIds).toEqual(createdTaskIds)
@@ -249,7 +249,7 @@ test('a colleague gives the lesson, and each step is the user’s own', async ()
   await server.json('POST', `${tasks}/tasks`, { id: 'eager', name: 'Eager', schedule, action })
   const { id } = await server.json('POST', `${tasks}/tasks/eager/run`, {})
   const run = () => server.json('GET', `${tasks}/runs/${id}`)
-  await expect.poll(async () => (await run()).status, { timeout: 20_000 }).toBe('success')
+  await expect.poll(async () => (await run()).status).toBe('success')
   expect((await lesson()).progress.nextAct).toBe('assign')
 
   expect(readState().lessons[lessonId].binding).toMatchObject({ workspaceId })
@@ -292,7 +292,7 @@ test('the assistant builds a team after one yes, and one of them gives the lesso
   await openConversation(socket, workspaceId).say('开始上课', { employeeId }).ended
   expect(givenFor('开始上课')).toContain('## 当前课堂约定')
   expect(givenFor('开始上课')).toContain('onboarding-tour')
-}, 60_000)
+})
 
 const improvement = { label: '按日期排', directive: '待办按日期排列。' }
 
@@ -339,9 +339,7 @@ test('a first task is done by a colleague who is made for it once, and who learn
   expect(await listRooms()).toEqual([])
 
   const cutOff = pick(await offer()).catch(() => null)
-  await expect
-    .poll(() => countSteps('front-office'), { interval: 1, timeout: 20_000 })
-    .toBeGreaterThanOrEqual(4)
+  await expect.poll(() => countSteps('front-office'), { interval: 1 }).toBeGreaterThanOrEqual(4)
   await server.kill()
   expect(await cutOff).toBeNull()
   server = await server.restart()
@@ -381,7 +379,7 @@ test('a first task is done by a colleague who is made for it once, and who learn
   expect(await offer()).toBeNull()
   rmSync(join(cloudPlaybooks, 'front-office'), { recursive: true })
   expect(await step('retry')).toMatchObject({ status: 404, error: { code: 'PLAYBOOK_NOT_FOUND' } })
-}, 60_000)
+})
 
 test('the next person is greeted anew, and by no other name', async () => {
   const cloud = await startScriptedCloud({ ai: { api_key: 'sk', base_url: model.url } })
@@ -398,7 +396,7 @@ test('the next person is greeted anew, and by no other name', async () => {
   const rooms = Array.from({ length: 30 }, (_, at) => `${at + 1}号房`)
   provideFirstTask('hotel', '1.0.0', rooms)
   const begun = pick(await offer())
-  await expect.poll(() => countSteps('hotel'), { interval: 1, timeout: 20_000 }).toBeGreaterThan(0)
+  await expect.poll(() => countSteps('hotel'), { interval: 1 }).toBeGreaterThan(0)
 
   cloud.member = { sub: 'm-2', org_id: 'org-2', email: 'ben@example.com', name: '王小本' }
   const browser = openBrowser()

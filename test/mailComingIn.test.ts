@@ -335,7 +335,7 @@ test('a mail waits for an AI service that is down and for a busy mail server, wh
   await restart(() => {
     mail.fault = null
     const database = new Sqlite(join(server.workspaceRoot, '.sorvane', 'auth.db'))
-    database.exec(`UPDATE mail_outbox SET retry_at = '2027-01-01T00:00:00.000Z' WHERE retry_at IS NOT NULL`)
+    database.exec(`UPDATE mail_outbox SET retry_at = '2000-01-01T00:00:00.000Z' WHERE retry_at IS NOT NULL`)
     database.close()
   })
   expect(await answer()).toMatchObject({

@@ -174,7 +174,7 @@ test('the plan names what is in the way, and every program; what has changed sin
   const listed = await ask('有哪些工具', 'list_workspace_mcp', { workspaceId: '新实验室' })
   expect(listed.data.servers.map(({ name }: Frame) => name)).toEqual(['notes', 'crm'])
   expect(JSON.stringify([wired, listed])).not.toMatch(/ck-987654|tk-1234567890/)
-}, 60_000)
+})
 
 const plan = {
   meta: { id: 'twins', name: '两间办公室', version: '1.0.0' },
@@ -206,7 +206,7 @@ async function killAfter(steps: number, playbookId: string): Promise<void> {
   const turn = talk.say('组建')
   await talk.answer(await turn.card(), { decision: 'allow_once' })
   const countSteps = () => Object.keys(readState(playbookId).steps).length
-  await expect.poll(countSteps, { interval: 1, timeout: 30_000 }).toBeGreaterThanOrEqual(steps)
+  await expect.poll(countSteps, { interval: 1 }).toBeGreaterThanOrEqual(steps)
   await server.kill()
 }
 
@@ -224,7 +224,7 @@ test('killed wherever it was, it goes on from there, and everything stands once'
   expect(names.filter((name) => name.endsWith('间')).sort()).toEqual(['中间', '右间', '左间'].sort())
   const staff = (await listStaff()).map(({ name }) => name)
   expect(staff.filter((name) => name.startsWith('小')).sort()).toEqual(['小中', '小右', '小左'].sort())
-}, 120_000)
+})
 
 test('whatever people do with the half of an office, the next try goes on from there', async () => {
   const yards = ['东院', '西院', '南院', '北院', '中院']
@@ -288,7 +288,7 @@ test('whatever people do with the half of an office, the next try goes on from t
   const { data } = await ask('更新', 'update_org_playbook', { playbookId })
   expect(data.plan).toMatchObject({ gaps: [], conflicts: [{ path: '/workspaces/yard-3/claudeMd' }] })
   expect(data.plan.changes).toHaveLength(4)
-}, 120_000)
+})
 
 test('an archived workspace lets nobody in, also after a restart, until it is brought back', async () => {
   const [left] = await find('左间')
@@ -346,7 +346,7 @@ test('an archived workspace lets nobody in, also after a restart, until it is br
   await leaving
   const stays = openConversation(socket, key).say('还是留下')
   expect(await stays.ended).toMatchObject({ exitCode: 0 })
-}, 60_000)
+})
 
 test('after a deletion a new folder of the same name begins anew', async () => {
   const [{ name: key, fullPath }] = (await find('右间')) as [Frame]
@@ -373,7 +373,7 @@ test('after a deletion a new folder of the same name begins anew', async () => {
   await ask('再建一间', 'update_org_playbook', anew, 'allow_once')
   const { projectName } = readState('twins').workspaces['room-1']
   expect(await listStaff(projectName)).toMatchObject([{ name: '小右' }])
-}, 60_000)
+})
 
 test('a folder that people rename keeps its people, and stays its playbook’s', async () => {
   const [{ fullPath }] = (await find('中间')) as [Frame]
@@ -383,7 +383,7 @@ test('a folder that people rename keeps its people, and stays its playbook’s',
   await expect.poll(known).toContain(renamed)
   const { name } = (await listWorkspaces()).find((workspace) => workspace.fullPath === renamed)!
   expect(await listStaff(name)).toMatchObject([{ name: '小中' }])
-}, 60_000)
+})
 
 /** As the cloud delivers it. */
 function release(version: string, more: object = {}) {
@@ -447,12 +447,12 @@ test('a playbook that the organisation delivers is told once, and never again wh
   await enter()
   // Nobody speaks of it to a user who is still to be welcomed.
   const held = { facts: 0, wakes: 1, works: 1, state: 'deferred_to_voyage', mustReason: 'needs_action' }
-  await expect.poll(followed, { timeout: 10_000 }).toEqual(held)
+  await expect.poll(followed).toEqual(held)
   expect(countTold()).toBe(0)
   await server.json('POST', '/api/onboarding/ceremony', {})
   server.process.kill('SIGUSR2')
   const told = { ...REST, works: 1, state: 'waiting_user', mustReason: 'needs_action' }
-  await expect.poll(followed, { timeout: 10_000 }).toEqual(told)
+  await expect.poll(followed).toEqual(told)
   expect(factsOf('org-1').map(({ type }) => type)).toEqual([READY])
   const times = countTold()
   await restart()
@@ -464,7 +464,7 @@ test('a playbook that the organisation delivers is told once, and never again wh
   cloud.isDown = false
   server = await server.restart()
   await enter()
-  await expect.poll(followed, { timeout: 10_000 }).toEqual({ ...told, state: 'done', mustReason: null })
+  await expect.poll(followed).toEqual({ ...told, state: 'done', mustReason: null })
   await expect.poll(receipts).toHaveLength(1)
   expect(receipts()[0]!.body).toMatchObject({ status: 'APPLIED', applied: { version: '1.0.0' } })
   await restart()
@@ -479,7 +479,7 @@ test('a playbook that the organisation delivers is told once, and never again wh
   await server.signIn()
   const { data } = await socket.next('config-change-applied')
   expect(data).toMatchObject({ owned: false, items: [{ key: 'finance', detail: { toVersion: '2.0.0' } }] })
-}, 60_000)
+})
 
 test('another organisation’s playbook of the same name begins anew, and the former one goes on when it is back', async () => {
   const { member } = cloud
@@ -487,13 +487,13 @@ test('another organisation’s playbook of the same name begins anew, and the fo
   cloud.configuration.playbooks = [release('1.0.0')]
   await enter()
   const told = { ...REST, works: 2, state: 'waiting_user', mustReason: 'needs_action' }
-  await expect.poll(followed, { timeout: 10_000 }).toEqual(told)
+  await expect.poll(followed).toEqual(told)
   expect(factsOf('org-2').map(({ type }) => type)).toEqual([READY])
 
   cloud.member = member
   cloud.configuration.playbooks = [release('3.0.0')]
   await enter()
-  await expect.poll(followed, { timeout: 10_000 }).toEqual({
+  await expect.poll(followed).toEqual({
     ...told,
     works: 3,
     mustReason: null,
@@ -507,4 +507,4 @@ test('another organisation’s playbook of the same name begins anew, and the fo
   const updated = await changePlaybook('update_org_playbook')
   expect(updated).toMatchObject({ executed: true, data: { status: 'APPLIED', appliedVersion: '3.0.0' } })
   expect(await find('账房')).toHaveLength(1)
-}, 60_000)
+})

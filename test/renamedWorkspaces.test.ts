@@ -105,7 +105,7 @@ test('a renamed workspace keeps its conversations, undos, deliveries and routine
   await server.json('POST', at('市场 1', `sessions/${talk.sessionId}/runs/${runId}/undo`), { preRef })
   expect(existsSync(join(placeOf('市场 1'), 'out/w/a.html'))).toBe(false)
   expect((await get('市场 1', 'deliveries')).items).toMatchObject([{ delivery: { state: 'withdrawn' } }])
-}, 60_000)
+})
 
 test('folders that change places keep their own people, databases and tools', async () => {
   const names = ['左', '右']
@@ -137,7 +137,7 @@ test('folders that change places keep their own people, databases and tools', as
   // Everybody has heard of both.
   const notes = join(server.workspaceRoot, '.sorvane/workspace-folders.json')
   await expect.poll(() => JSON.parse(readFileSync(notes, 'utf8')).arrivals, patience).toEqual([])
-}, 60_000)
+})
 
 test('whoever is at work when the folder is renamed finishes first, and a new folder of the old name is another one', async () => {
   await server.addWorkspace('busy')
@@ -161,7 +161,7 @@ test('whoever is at work when the folder is renamed finishes first, and a new fo
   writeFileSync(join(placeOf('busy'), 'new.txt'), '')
   await expect.poll(listed, patience).toContain('busy')
   expect((await get('busy', 'sessions')).sessions).toEqual([])
-}, 60_000)
+})
 
 test('an undo takes everything back although the folder gets another name meanwhile', async () => {
   const { folder } = await server.addWorkspace('一月')
@@ -180,7 +180,7 @@ test('an undo takes everything back although the folder gets another name meanwh
   expect([...new Set(contents)]).toEqual(['before'])
   await expect.poll(() => existsSync(folder), patience).toBe(false)
   expect((await get('二月', 'sessions')).sessions).toMatchObject([{ id: talk.sessionId }])
-}, 60_000)
+})
 
 test('a folder that is renamed while no server runs is followed by the next one, also after a kill in the middle', async () => {
   await server.addWorkspace('before')
@@ -206,4 +206,4 @@ test('a folder that is renamed while no server runs is followed by the next one,
   await server.json('POST', undo, { preRef: card.preRef })
   expect(existsSync(join(placeOf('after'), 'hello.txt'))).toBe(false)
   expect(lstatSync(placeOf('after')).isDirectory()).toBe(true)
-}, 60_000)
+})

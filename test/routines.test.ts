@@ -8,6 +8,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { agentProcesses } from './kit/agentProcesses.ts'
 import { openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
+import { PATIENCE_MS } from './kit/patience.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
 import { type RunningServer, startServer } from './kit/startServer.ts'
 import { toolCaller } from './kit/toolCaller.ts'
@@ -178,7 +179,9 @@ test('a program that is left running costs a routine no result', async () => {
   const { folder } = await server.addWorkspace('leaves')
   const routines = routinesOf('leaves')
   const output = { type: 'file', path: 'result.md' }
-  await routines.create('serve', 'run `sleep 1000` in the background', { timeoutSec: 20, output })
+  // The agent has begun and answered by then, on a slow machine, too.
+  const timeoutSec = Math.ceil(PATIENCE_MS / 2000)
+  await routines.create('serve', 'run `sleep 1000` in the background', { timeoutSec, output })
   expect(await routines.ended(await routines.run('serve'))).toMatchObject({ status: 'success' })
   expect(existsSync(join(folder, 'result.md'))).toBe(true)
 })

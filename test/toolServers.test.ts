@@ -2,11 +2,13 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { ChatSocket, Frame } from './kit/chatSocket.ts'
 import { type Conversation, openConversation } from './kit/conversation.ts'
 import { packWheel } from './kit/packWheel.ts'
+import { PATIENCE_MS } from './kit/patience.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
 import { findFreePort, type RunningServer, startServer } from './kit/startServer.ts'
 import { startToolHub } from './kit/toolHub.ts'
@@ -93,7 +95,7 @@ test('beside a server that never answers a turn goes on with the others', async 
   for (const talk of [openConversation(tab, workspace.key), open]) {
     expect(await toolsAt(talk, 'are you there?')).toEqual(['mcp__notes__look'])
   }
-  expect(Date.now() - startedAt).toBeLessThan(60_000)
+  expect(Date.now() - startedAt).toBeLessThan(PATIENCE_MS)
 })
 
 test('a server asks the user by a card, and gets the answer in its own terms', async () => {
@@ -337,7 +339,7 @@ async function tryServer(config: object): Promise<Tried> {
   let slowest = 0
   let done = false
   const asking = (async () => {
-    while (!done) {
+    for (; !done; await pause(20)) {
       const asked = performance.now()
       await server.json('GET', '/api/health')
       slowest = Math.max(slowest, performance.now() - asked)

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ChatSocket } from './kit/chatSocket.ts'
 import { openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
+import { PATIENCE_MS } from './kit/patience.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
 import { type RunningServer, startServer } from './kit/startServer.ts'
 
@@ -33,7 +34,7 @@ async function resolveFile(key: string, path: string) {
     const { resolved } = await server.json('GET', `/api/files/resolve?${query}`)
     expect(resolved).toHaveProperty([path])
     return resolved[path]
-  }, 45_000)
+  }, PATIENCE_MS)
 }
 
 test('a file that the agent wrote is signed, and its signed version outlives changes and deletion', async () => {

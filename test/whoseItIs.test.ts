@@ -8,6 +8,7 @@ import { type Card, type Conversation, openConversation } from './kit/conversati
 import { CONTRACT, callsAsTold, type DelegatingHouse, startDelegatingHouse } from './kit/delegatingHouse.ts'
 import { listRoutes, type Route } from './kit/listRoutes.ts'
 import { pairPhone } from './kit/pairedPhone.ts'
+import { PATIENCE_MS } from './kit/patience.ts'
 
 /** Two people share a workspace. Of what one of them does there with an agent, the other learns nothing. */
 
@@ -158,7 +159,7 @@ beforeAll(async () => {
   const workRun = (await house.work(workId)).run.runId
   const results = `/api/workspace-tasks/${encodeURIComponent(house.finance.key)}/runs/${workRun}/artifacts`
   const hasDelivered = async () => (await house.server.json('GET', results)).items.length > 0
-  await vi.waitUntil(hasDelivered, { timeout: 20_000 })
+  await vi.waitUntil(hasDelivered, PATIENCE_MS)
 
   await house.server.json('POST', '/api/git/init', { project: house.finance.key })
   const tools = { name: 'annas-tools', command: 'true', env: { TOKEN: '安娜的令牌' } }

@@ -33,7 +33,8 @@ test.each(waysToStart)(
 
 describe.skipIf(process.platform === 'win32')('programs that do not end by themselves', () => {
   test('one that floods is cut off and ended at its limit', async () => {
-    const result = await env.processes.run('yes', [], { timeoutMs: 200, maxOutputBytes: 1001 })
+    const flood = ['-c', 'yes | head -c 1000000; exec sleep 30']
+    const result = await env.processes.run('sh', flood, { timeoutMs: 1000, maxOutputBytes: 1001 })
     expect(result).toMatchObject({ timedOut: true, truncated: true })
     expect(result.stdout).toHaveLength(1001)
   })

@@ -169,6 +169,10 @@ test('only a clear no asks the member to sign in, until the next yes', async () 
 
 test('the organisation hears of an application once it can be reached, and how it is by then', async () => {
   const { localEpoch } = t.identity.currentEpoch()!
+  // The sign-in has sent what was waiting: later it would take part.
+  const sentAs = join(t.env.paths.getSorvaneDir(), 'playbook-receipts.json')
+  await expect.poll(() => existsSync(sentAs)).toBe(true)
+  await t.env.stateFiles.inTurn(sentAs, async () => {})
   t.scripted.isDown = true
   status = 'APPLYING'
   await t.cloud.schedulePlaybookApplicationReport({ id: 'team' }, { localEpoch })

@@ -101,6 +101,8 @@ export function createFollowFolders(
 
     async function follow(): Promise<boolean> {
       if (isAtWork(projectName)) return false
+      // However long the work took: what is left is quick.
+      way.begunAt = performance.now()
       await endStandIn(way)
       // By now it may have a third name, or its first one.
       const present = (await needs.place.findRenamed()).find((renamed) => renamed.id === id)
@@ -171,11 +173,12 @@ export function createFollowFolders(
         await followRenamed()
         if (!findWay(folder)) take(id, folder)
       }
-      const way = findWay(folder)
-      if (!way) return true
-      const patience = way.begunAt + PATIENCE_MS - performance.now()
-      if (patience > 0) await Promise.race([way.done, pause(patience, undefined, { ref: false })])
-      return !findWay(folder)
+      for (let way = findWay(folder); way; way = findWay(folder)) {
+        const patience = way.begunAt + PATIENCE_MS - performance.now()
+        if (patience <= 0) return false
+        await Promise.race([way.done, pause(patience, undefined, { ref: false })])
+      }
+      return true
     },
 
     async beginFollowing(listener) {

@@ -1,6 +1,6 @@
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createTestCatalogue, type TestCatalogue } from './testCatalogue.ts'
 
 let it: TestCatalogue
@@ -16,7 +16,10 @@ beforeEach(async () => {
     )
   await it.catalogue.watchWorkspaceFolders()
 })
-afterEach(() => it.end())
+afterEach(async () => {
+  vi.restoreAllMocks()
+  await it.end()
+})
 
 /** Settles when a page is shown these workspaces. */
 const shown = (expected: string) =>
@@ -35,4 +38,30 @@ test('pages hear of a folder that is copied to the root, renamed there, or used 
   writeFileSync(join(it.root, 'empty', 'c.txt'), '')
   await shown('empty letters mivo orders')
   expect((await it.catalogue.getProjects('1')).map(({ displayName }) => displayName)).toContain('Oza')
+})
+
+test('however long somebody was at work in a renamed folder, whoever asks for it afterwards gets it', async () => {
+  const { fullPath } = await it.catalogue.createProjectAutomatically('sales')
+  await it.catalogue.getProjects('1')
+  const [isSeen, work] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  it.needs.runs.untilAtRest = () => {
+    isSeen.resolve()
+    return work.promise
+  }
+  const isMoving = Promise.withResolvers<void>()
+  const { followRenamed } = it.needs.place
+  it.needs.place.followRenamed = async (...given) => {
+    isMoving.resolve()
+    await new Promise((resolve) => setTimeout(resolve, 20))
+    return followRenamed(...given)
+  }
+  const folder = join(it.root, 'orders')
+  renameSync(fullPath, folder)
+  await isSeen.promise
+  const now = performance.now.bind(performance)
+  vi.spyOn(performance, 'now').mockImplementation(() => now() + 60_000)
+  expect(await it.catalogue.findProjectByWorkspacePath(folder)).toBeNull()
+  work.resolve()
+  await isMoving.promise
+  expect(await it.catalogue.findProjectByWorkspacePath(folder)).toMatchObject({ id: 'orders' })
 })

@@ -78,6 +78,7 @@ export function createWatchWorkspaceFolders(
   }
 
   function lookSoon(): void {
+    if (isClosed) return
     timer ??= setTimeout(() => {
       timer = null
       inTurn(look).catch((error) => env.log.warn('New workspaces were not looked for:', messageOf(error)))
@@ -85,6 +86,7 @@ export function createWatchWorkspaceFolders(
   }
 
   async function look(): Promise<void> {
+    if (isClosed) return
     await parts.followRenamed()
     const unused = (await parts.findUnusedFolders()).map((name) => join(root, name))
     for (const folder of watched.keys()) if (folder !== root && !unused.includes(folder)) leave(folder)
@@ -110,8 +112,8 @@ export function createWatchWorkspaceFolders(
   /** One that only has another name: whoever has asked for it waits for that. */
   async function welcomeRenamed(folder: string): Promise<void> {
     try {
-      // An archived one is on no list.
-      if (!(await parts.findProjectByWorkspacePath(folder))) return
+      // The next start welcomes it, and an archived one is on no list.
+      if (isClosed || !(await parts.findProjectByWorkspacePath(folder))) return
       welcomed.add(folder)
       await parts.welcome(folder)
     } catch (error) {
@@ -138,6 +140,7 @@ export function createWatchWorkspaceFolders(
       isClosed = true
       if (timer) clearTimeout(timer)
       for (const folder of [...watched.keys()]) leave(folder)
+      return inTurn(async () => {})
     })
     follow(root)
     shown = await listFolders()

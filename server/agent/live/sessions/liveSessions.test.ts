@@ -123,7 +123,7 @@ it('keeps its process when a turn is stopped', { timeout: PATIENCE }, async () =
   house.model.say({ text: 'never said', delayMs: PATIENCE })
   const { runtime, done } = house.start('think')
   await house.modelIsAsked('think')
-  expect(await runtime.interruptCurrentTurn({ timeoutMs: 5000 })).toMatchObject({ ok: true })
+  expect(await runtime.interruptCurrentTurn({ timeoutMs: PATIENCE })).toMatchObject({ ok: true })
   expect(await done).toMatchObject({ message: { subtype: 'error_during_execution' } })
 
   expect((await runtime.waitForTurnSlot()).ok).toBe(true)

@@ -57,7 +57,7 @@ test.each<[text: string, given: object, isCarriedOut: boolean, told: RegExp]>([
 test('a takeover reads what the user has said themselves, the newest as far as there is room', async () => {
   const said = (type: 'user' | 'assistant', content: unknown, more = {}) =>
     it.entries.push({ type, message: { role: type, content }, uuid: `e${it.entries.length}`, ...more })
-  const at = (minute: number) => ({ timestamp: `2026-07-01T04:${String(minute).padStart(2, '0')}:00Z` })
+  const at = (minute: number) => ({ timestamp: `2020-07-01T04:${String(minute).padStart(2, '0')}:00Z` })
   for (let minute = 0; minute < 20; minute++) {
     said('user', `第 ${minute} 句`, at(minute))
     said('assistant', [{ type: 'text', text: '好' }], at(minute))

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { SayResult } from '../../../../contracts/body/say.ts'
 import { createTestEnvironment, type TestEnvironment } from '../../../base/testEnvironment.ts'
 import { type CompanionStore, createCompanionStore, type InboundRow } from '../store/index.ts'
@@ -42,7 +42,7 @@ const open = () =>
 
 const rows = () => store.prepare<InboundRow>('SELECT * FROM tp_inbound ORDER BY received_at, rowid').all()
 const states = () => rows().map(({ state, attempt }) => `${state} ${attempt}`)
-const isRouting = (count: number) => vi.waitFor(() => expect(routed).toHaveLength(count))
+const isRouting = (count: number) => expect.poll(() => routed).toHaveLength(count)
 
 beforeEach(() => {
   env = createTestEnvironment()
@@ -76,7 +76,7 @@ test('one thing after the other, but whoever says stop isn’t kept waiting', as
   stopByWord = async ({ payload }) =>
     payload.includes('停') ? { route: 'task', line1: '已停下。', itemId: 'turn:1' } : null
   for (const [at, text] of ['一', '二', '停下'].entries()) router.accept(body, say(`request-${at}`, text))
-  await vi.waitFor(() => expect(pushed.map(({ line1 }) => line1)).toEqual(['已停下。']))
+  await expect.poll(() => pushed.map(({ line1 }) => line1)).toEqual(['已停下。'])
   expect(routed).toHaveLength(1)
   routed[0]!.end({ route: 'answer', line1: '好。' })
   await isRouting(2)
@@ -92,7 +92,7 @@ test('what a device has not confirmed comes with its synchronisation, and a conf
   expect(router.resultsFor('bdy_1')).toMatchObject([{ pending: true, line1: '正在写。' }])
   expect(router.ack('bdy_1', 'request-1')).toBe(false)
   routed[0]!.end({ route: 'answer', line1: '写好了。' })
-  await vi.waitFor(() => expect(states()).toEqual(['routed 0']))
+  await expect.poll(states).toEqual(['routed 0'])
   // The device still speaks of what it heard before.
   expect(router.ack('bdy_1', 'request-1')).toBe(false)
   expect(router.resultsFor('bdy_1')).toMatchObject([{ pending: false, line1: '写好了。' }])

@@ -49,12 +49,12 @@ test('a mail that could not be handled, or answered, is taken up again later, an
   arrivals.insert({ ...fetched, id: 'unanswered', uid: 9, state: 'admitted' })
   failed.push(['unanswered', { id: 'desk', address: 'desk@corp.com' }])
   // With the next look.
-  await expect.poll(() => failed, { timeout: 5000 }).toEqual([])
+  await expect.poll(() => failed).toEqual([])
   expect(processEmail).toHaveBeenCalledTimes(1)
 
   const real = performance.now.bind(performance)
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => real() + 60_000)
-  await expect.poll(stats, { timeout: 5000 }).toMatchObject({ processedEmails: 1, failedEmails: 0 })
+  await expect.poll(stats).toMatchObject({ processedEmails: 1, failedEmails: 0 })
   const handled = processEmail.mock.calls.map(([{ id, state }]) => (id === fetched.id ? state : id))
   expect(handled).toEqual(['fetched', 'fetched', 'unanswered'])
   clock.mockRestore()

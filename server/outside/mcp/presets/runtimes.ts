@@ -114,9 +114,16 @@ export function createPresetRuntimes(
     return parseVersion(version) ? { command, path, version } : null
   }
 
-  /** The newest that is new enough. */
-  async function resolvePythonRuntimeCommand({ python_min_version }: PresetDefinition) {
-    const minimumVersion = String(python_min_version ?? '3.10')
+  let detecting: Promise<Interpreter[]> | null = null
+  /** Whoever asks meanwhile gets the same answer: it takes a second where other programs stand before them. */
+  const detectInterpreters = () => {
+    detecting ??= askInterpreters().finally(() => {
+      detecting = null
+    })
+    return detecting
+  }
+
+  async function askInterpreters(): Promise<Interpreter[]> {
     const runtimes = variables.KAVRO_DESKTOP_RUNTIME_DIR?.trim()
     const home = variables.HOME || variables.USERPROFILE
     const folders = [
@@ -137,7 +144,13 @@ export function createPresetRuntimes(
       if (path && !places.has(path)) places.set(path, command)
     }
     const probed = await Promise.all([...places.values()].map(getPythonCommandDetails))
-    const detected = probed.filter((found) => found !== null)
+    return probed.filter((found) => found !== null)
+  }
+
+  /** The newest that is new enough. */
+  async function resolvePythonRuntimeCommand({ python_min_version }: PresetDefinition) {
+    const minimumVersion = String(python_min_version ?? '3.10')
+    const detected = await detectInterpreters()
     const [selected = null] = detected
       .filter(({ version }) => compareVersions(version, minimumVersion) >= 0)
       .sort((a, b) => compareVersions(b.version, a.version))

@@ -29,8 +29,11 @@ beforeEach(() => {
   asked.length = 0
 })
 
+/** For those whom nobody answers; whoever gets an answer may wait for it on a busy machine. */
+const IMPATIENT_MS = 1000
+
 const log = createLog(() => {})
-function createClient() {
+function createClient(timeoutMs = 60_000) {
   const getConfig = createMemoryConfig(
     { log, variables: { OPENVIKING_ENABLED: 'yes' } },
     {
@@ -45,7 +48,7 @@ function createClient() {
       }),
     },
   )
-  return createOpenVikingClient(log, { ...getConfig(), timeoutMs: 100 })
+  return createOpenVikingClient(log, { ...getConfig(), timeoutMs })
 }
 
 test.each([
@@ -62,7 +65,7 @@ test.each([
   ['a proxy that fails once', [says(502, {}), ok], null, 2],
 ])('%s', async (_, given, code, tries) => {
   answers = given
-  const searching = createClient().search({ query: 'x' })
+  const searching = createClient(given.includes(hang) ? IMPATIENT_MS : undefined).search({ query: 'x' })
   if (code) await expect(searching).rejects.toMatchObject({ code })
   else expect(await searching).toEqual({ memories: [] })
   expect(asked).toHaveLength(tries)
@@ -70,7 +73,7 @@ test.each([
 
 test('what comes after a turn is tried again when nobody has answered', async () => {
   answers = [hang, ok]
-  await createClient().addMessage('s 1', { role: 'user', parts: [] })
+  await createClient(IMPATIENT_MS).addMessage('s 1', { role: 'user', parts: [] })
   expect(asked).toEqual(Array(2).fill('POST /api/v1/sessions/s%201/messages'))
 })
 

@@ -1,14 +1,14 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import type { Frame } from '../../test/kit/chatSocket.ts'
-import { openConversation } from '../../test/kit/conversation.ts'
-import { obedientModel } from '../../test/kit/obedientModel.ts'
-import { type ScriptedModel, startScriptedModel } from '../../test/kit/scriptedModel.ts'
-import { type RunningServer, startServer } from '../../test/kit/startServer.ts'
-import { createShellEnvironment } from '../environment.ts'
-import { createFakePlatform } from '../platform/fakePlatform.ts'
-import { createShell, runShell, type Shell } from '../shell.ts'
+import { createShellEnvironment } from '../desktop/environment.ts'
+import { createFakePlatform } from '../desktop/platform/fakePlatform.ts'
+import { createShell, runShell, type Shell } from '../desktop/shell.ts'
+import type { Frame } from './kit/chatSocket.ts'
+import { openConversation } from './kit/conversation.ts'
+import { obedientModel } from './kit/obedientModel.ts'
+import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
+import { type RunningServer, startServer } from './kit/startServer.ts'
 
 /** One of them ends like another, one lies within another, and one has a name that no folder of ours can have. */
 const WORKSPACES = ['Sales', 'Team Sales', 'Team Sales/Sales', '销售']
@@ -18,9 +18,7 @@ afterEach(async () => {
   for (const end of ends.splice(0).reverse()) await end()
 })
 
-test('a person goes on in the moved folder where the work was left in the old one', {
-  timeout: 120_000,
-}, async () => {
+test('a person goes on in the moved folder where the work was left in the old one', async () => {
   const model = await startScriptedModel(obedientModel)
   ends.push(() => model.close())
   const platform = createFakePlatform()
