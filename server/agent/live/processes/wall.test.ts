@@ -76,7 +76,7 @@ it('lets an agent write what is its own, and leaves the rest as it is', async ()
   for (const path of obeyed) expect(readFileSync(join(env.root, path), 'utf8')).toContain('content of')
   await outputOf(`
     for place in . "$HOME" "$HOME/../master-data" ../other ../.system/skills ../.system/projects/work/git \\
-      ../.system/projects/work ../.system/projects/work/snapshots.git ../.system/projects/other ../.sorvane ../.system \
+      ../.system/projects/work ../.system/projects/work/snapshots.git ../.system/projects/other ../.sorvane ../.system \\
       ../mivo/employees
     do mkdir -p "$place/made by the agent"; done`)
   const made = [
