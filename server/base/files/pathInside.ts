@@ -8,7 +8,11 @@ export function isPathInside(folder: string, path: string): boolean {
   return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way))
 }
 
-/** The same with links resolved, also for a path that doesn't exist yet. */
+/** Whether one of two folders lies in the other, or is it: whoever works in one may write into both. */
+export const areNested = (one: string, other: string): boolean =>
+  isPathInside(one, other) || isPathInside(other, one)
+
+/** `isPathInside` with links resolved, also for a path that doesn't exist yet. */
 export async function isRealPathInside(folder: string, path: string): Promise<boolean> {
   return isPathInside(await resolveLinks(folder), await resolveLinks(path))
 }

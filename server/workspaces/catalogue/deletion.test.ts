@@ -145,6 +145,8 @@ test('no deletion removes a folder that isn’t the workspace’s own', async ()
   await expect(it.catalogue.deleteProject(clients!.name, whole)).rejects.toThrow('a workspace of its own')
   await it.catalogue.deleteProject(ali!.name, { force: true })
   await expect(it.catalogue.deleteProject(clients!.name, whole)).rejects.toThrow('an archived workspace')
+  const places = ['clients', 'clients/ali', 'clients/al'].map((path) => join(it.root, path))
+  expect(await Promise.all(places.map(it.catalogue.holdsWorkspace))).toEqual([true, true, false])
   await it.catalogue.deleteProject(ali!.name, whole)
   await it.catalogue.deleteProject(clients!.name, whole)
   await expect(it.catalogue.deleteProject('../users', { force: true })).rejects.toThrow(

@@ -78,6 +78,8 @@ interface DeleteOptions {
 export interface WorkspaceDeletion {
   /** A workspace with sessions, archived ones included, goes only by force. */
   deleteProject(projectName: string, options?: DeleteOptions): Promise<unknown>
+  /** Whether a folder is a workspace or has one in it, archived or not: whoever deletes it deletes more than files. */
+  holdsWorkspace(folder: string): Promise<boolean>
   /** For a start: finishes what the last process was deleting when it was killed. */
   finishDeletions(): Promise<void>
 }
@@ -305,6 +307,8 @@ export function createWorkspaceDeletion(
       )
     },
 
+    holdsWorkspace: async (folder) => (await listWorkspacesIn(folder, await loadProjectConfig())).length > 0,
+
     async finishDeletions() {
       const entries = Object.entries(await loadProjectConfig())
       const workspaces = entries
@@ -349,11 +353,18 @@ async function assertRemovable(
   if (isPathInside(mivo, real) || isPathInside(real, mivo)) refuse('it belongs to the assistant')
   const names = relative(root, real).split(sep)
   if (names.some((name) => name.startsWith('.'))) refuse('it belongs to the system')
-  for (const entry of Object.values(config)) {
-    const other = stringOf(entry.originalPath)
-    const isWithin = other !== '' && other !== folder && isPathInside(folder, other)
-    if (!isWithin || !(await pathExists(other))) continue
-    // Nobody sees an archived one, but its files were to be kept.
-    refuse(`${other} is ${entry.deleted ? 'an archived workspace' : 'a workspace of its own'}`)
+  const within = (await listWorkspacesIn(folder, config)).find(({ path }) => path !== folder)
+  if (!within) return
+  refuse(`${within.path} is ${within.isArchived ? 'an archived workspace' : 'a workspace of its own'}`)
+}
+
+/** The folder itself counts, and so do archived ones: nobody sees them, but their files were to be kept. */
+async function listWorkspacesIn(folder: string, config: ProjectConfig) {
+  const found: { path: string; isArchived: boolean }[] = []
+  for (const { originalPath, deleted } of Object.values(config)) {
+    const path = stringOf(originalPath)
+    if (path === '' || !isPathInside(folder, path) || !(await pathExists(path))) continue
+    found.push({ path, isArchived: Boolean(deleted) })
   }
+  return found
 }

@@ -71,6 +71,15 @@ test('files and folders are deleted, and the versions learn of it', async () => 
   ])
 })
 
+test('a folder in which there is another workspace stays', async () => {
+  it.write({ 'clients/ali/letter.txt': '' })
+  it.needs.catalogue.holdsWorkspace = async (folder) => folder === join(it.folder, 'clients')
+  const removed = await it.ask('DELETE', '/directory', { dirPath: 'clients', recursive: true })
+  const batch = await it.ask('DELETE', '/files/batch', { files: ['clients'] })
+  expect([removed.status, batch.body.summary.failures]).toEqual([409, 1])
+  expect(it.list()).toContain('clients/ali/letter.txt')
+})
+
 test('a batch goes on after a failure and tells what became of each item', async () => {
   it.write({ 'a.txt': '', 'sub/b.txt': '', keep: '' })
   const files = ['a.txt', 'a.txt', it.folder, '../x', 'sub', 5]

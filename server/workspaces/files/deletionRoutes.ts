@@ -1,6 +1,7 @@
 import { lstat, rm, rmdir, unlink } from 'node:fs/promises'
 import type { FastifyPluginAsync } from 'fastify'
 import { messageOf } from '../../base/errors.ts'
+import type { Catalogue } from '../catalogue/index.ts'
 import { refusal, tellingDiskErrors } from './errors.ts'
 import type { FileIdentities } from './fileIdentities.ts'
 import { assertHeldByWorkspace, exists, type FindItem, type FindItemNeeds, findItemIn } from './findItem.ts'
@@ -15,14 +16,21 @@ interface Parts
   createAutoSnapshot: CreateAutoSnapshot
 }
 
+export type DeletionNeeds = FindItemNeeds & { catalogue: Pick<Catalogue, 'holdsWorkspace'> }
+
 type DeletedItem = Parameters<FileIdentities['trackDeletedItems']>[2][number]
 type BatchResult = { path: unknown; success: true } | { path: unknown; success: false; error: string }
 
 /** A link is removed as a link; what it leads to stays. */
 export function createDeletionRoutes(
-  needs: FindItemNeeds,
+  needs: DeletionNeeds,
   { findItem, createAutoSnapshot, trackDeletedItems, clearProjectFileCache }: Parts,
 ): FastifyPluginAsync {
+  /** Its routines, runs and skills are in no protection point of this one. */
+  async function assertHoldsNoWorkspace(folder: string): Promise<void> {
+    if (await needs.catalogue.holdsWorkspace(folder)) throw refusal('WORKSPACE_WITHIN')
+  }
+
   async function deleteBatchItem(workspacePath: string, itemPath: unknown): Promise<DeletedItem> {
     const item = await findItemIn(workspacePath, itemPath)
     if (item.path === item.root) throw refusal('WORKSPACE_ITSELF')
@@ -30,6 +38,7 @@ export function createDeletionRoutes(
     const status = await lstat(item.path).catch((cause) => {
       throw refusal('FILE_NOT_FOUND', cause)
     })
+    if (status.isDirectory()) await assertHoldsNoWorkspace(item.path)
     await rm(item.path, { recursive: true })
     return { absolutePath: item.path, isDirectory: status.isDirectory() }
   }
@@ -63,6 +72,7 @@ export function createDeletionRoutes(
         if (item.path === item.root) throw refusal('WORKSPACE_ITSELF')
         if (!(await lstat(item.path)).isDirectory()) throw refusal('NOT_A_FOLDER')
         await assertHeldByWorkspace(item)
+        await assertHoldsNoWorkspace(item.path)
         const snapshot = await createAutoSnapshot(projectName, actor, 'auto pre-delete directory', [
           item.relativePath,
         ])

@@ -30,6 +30,10 @@ const REFUSALS = {
     'Cannot delete directory using file delete endpoint. Use directory delete instead.',
   ],
   WORKSPACE_ITSELF: [400, 'Cannot delete the project root directory'],
+  WORKSPACE_WITHIN: [
+    409,
+    'There is another workspace in this folder, perhaps an archived one. Delete it in the list of workspaces; an archived one has to be added there again first.',
+  ],
   FOLDER_NOT_EMPTY: [400, 'Directory not empty. Use recursive delete if needed.'],
   FILES_REQUIRED: [400, 'Files array is required'],
 

@@ -3,7 +3,7 @@ import type { Environment } from '../../base/environment.ts'
 import type { AppError } from '../../base/errors.ts'
 import { answerErrors } from '../../base/http/errorAnswers.ts'
 import { type ArrangeNeeds, createArrangeRoutes } from './arrangeRoutes.ts'
-import { createDeletionRoutes } from './deletionRoutes.ts'
+import { createDeletionRoutes, type DeletionNeeds } from './deletionRoutes.ts'
 import { createFileIdentities, type FileIdentities, type FileIdentitiesNeeds } from './fileIdentities.ts'
 import { createFindItem, createFindReadable } from './findItem.ts'
 import { createAutoSnapshots, createSecureItems, type ProtectionPointNeeds } from './protectionPoints.ts'
@@ -12,7 +12,11 @@ import { createSaveRoutes } from './saveRoutes.ts'
 import { createFileTreeScans, type FileTreeScans } from './tree/fileTreeScans.ts'
 import { createUploadRoutes } from './uploads/uploadRoutes.ts'
 
-export type FilesNeeds = ArrangeNeeds & ReadRoutesNeeds & FileIdentitiesNeeds & ProtectionPointNeeds
+export type FilesNeeds = ArrangeNeeds &
+  DeletionNeeds &
+  ReadRoutesNeeds &
+  FileIdentitiesNeeds &
+  ProtectionPointNeeds
 
 /** The files of the workspaces, as people see and change them in the file panel and the editors. */
 export interface Files

@@ -28,6 +28,7 @@ export async function createTestFiles(name = '报表 100%') {
   const needs: FilesNeeds = {
     catalogue: {
       followRenamed: async () => {},
+      holdsWorkspace: async () => false,
       async getProjectByName(key, userId) {
         if (key === name && userId === '7') return { fullPath: folder } as Workspace
         throw new AppError('PROJECT_NOT_FOUND', 'Project not found', { statusCode: 404 })

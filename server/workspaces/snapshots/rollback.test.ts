@@ -172,6 +172,15 @@ test('leaves a folder alone that became a repository after its files were record
   expect(it.read()).toEqual(before)
 })
 
+test('leaves a folder alone that became a workspace of its own, and says so', async () => {
+  it.write({ a: '1' })
+  const target = await it.take()
+  it.write({ a: '2', 'clients/ali/letter': 'x', 'clients/ali/.kavro/specs': '', 'clients/list': 'x' })
+  const result = await it.snapshots.rollbackSnapshot(it.name, target)
+  expect(it.read()).toEqual({ a: '1', 'clients/ali/letter': 'x', 'clients/ali/.kavro/specs': '' })
+  expect(result).toMatchObject({ partial: true, remainingPaths: ['clients/ali/letter'] })
+})
+
 test('ends in a point from which the workspace doesn’t differ, also where a folder became a repository', async () => {
   it.write({ 'site/draft': '1' })
   const target = await it.take()
@@ -296,6 +305,9 @@ test('goes back nowhere while an agent works there, but for the one that goes ba
   expect(await it.snapshots.rollbackSnapshot(it.name, target, own)).toMatchObject({ partial: false })
   begins('s-2')
   await expect(it.snapshots.rollbackSnapshot(it.name, target, own)).rejects.toMatchObject(busy)
+  // A folder of the workspace may be one of its own.
+  it.needs.runs.listActiveConversations = () => [{ projectName: 'within', projectPath: join(it.folder, 'b') }]
+  await expect(it.snapshots.assertNobodyAtWork(it.name)).rejects.toMatchObject(busy)
 })
 
 test('files that are back are no failure, though the disk has no room for the closing point', async () => {

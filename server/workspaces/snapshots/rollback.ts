@@ -1,6 +1,7 @@
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { pathExists } from '../../base/files/pathExists.ts'
+import { WORKSPACE_PLATFORM_STATE_DIR } from '../../base/files/systemPaths.ts'
 import { type Change, readChanges } from './changes.ts'
 import { HALFWAY, type SnapshotSubject } from './commitSubject.ts'
 import { filesChanging, isDiskFull } from './errors.ts'
@@ -60,7 +61,7 @@ export async function rollbackWorkspaceSnapshot(
     reason: isResumed ? HALFWAY : 'pre-rollback backup',
   })
   const changes = await readChanges(repository, backupRef, target)
-  const untouched = [...leftOut, ...(await findNewRepositories(repository, target, changes))]
+  const untouched = [...leftOut, ...(await findNewPlaces(repository, target, changes))]
   const { wanted, failures, settle } = await putBack(env, repository, target, changes, {
     projectName,
     ref: targetRef,
@@ -188,16 +189,18 @@ export async function finishRollback(env: Environment, repository: SnapshotRepos
 
 /**
  * Finds folders that the target doesn't have and that have become repositories since. Git still records their files
- * one by one, but once these were gone it would see nothing but a repository, into which none could be put back.
+ * one by one, but once these were gone it would see nothing but a repository, into which none could be put back. What
+ * has become a workspace of its own is no longer this one's to remove.
  */
-async function findNewRepositories(
+async function findNewPlaces(
   repository: SnapshotRepository,
   target: string,
   changes: Change[],
 ): Promise<string[]> {
   const found: string[] = []
   for (const folder of foldersOf(changes.map(({ path }) => path))) {
-    if (!(await isRepository(repository, folder))) continue
+    const ownState = onDisk(repository.workspacePath, `${folder}/${WORKSPACE_PLATFORM_STATE_DIR}`)
+    if (!(await pathExists(ownState)) && !(await isRepository(repository, folder))) continue
     if ((await findEntry(repository, target, folder))?.type !== 'tree') found.push(folder)
   }
   return found

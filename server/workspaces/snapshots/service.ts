@@ -6,6 +6,7 @@ import type { Telemetry } from '../../agent/progress/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
 import { pathExists } from '../../base/files/pathExists.ts'
+import { areNested } from '../../base/files/pathInside.ts'
 import { ownersFor } from '../../base/installation/multiUserMode.ts'
 import type { Deliveries } from '../../records/deliveries/index.ts'
 import type { Catalogue } from '../catalogue/index.ts'
@@ -205,7 +206,7 @@ export function createSnapshotService(
     needs.runs
       .listActiveConversations()
       .filter(({ aliases }) => !except || !aliases?.includes(except))
-      .some((run) => run.projectName === name || run.projectPath === fullPath)
+      .some((run) => run.projectName === name || (run.projectPath && areNested(run.projectPath, fullPath)))
 
   const optionsOf = (projectName: string) => ({ snapshotStateDir: env.paths.getProjectStateDir(projectName) })
 
@@ -269,7 +270,8 @@ export function createSnapshotService(
 
   /** Whoever writes among files that are being put back would lose it. After a kill some still have to be. */
   async function untilFilesAreBack(projectName: string, fullPath: string): Promise<void> {
-    await puttingBack.get(fullPath)
+    const around = [...puttingBack].filter(([folder]) => areNested(folder, fullPath))
+    await Promise.all(around.map(([, end]) => end))
     if (!(await readUnfinished(optionsOf(projectName).snapshotStateDir))) return
     await writing(projectName, 'rollback', async () => {}).catch(() => {})
     await puttingBack.get(fullPath)

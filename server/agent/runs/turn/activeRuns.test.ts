@@ -14,4 +14,9 @@ it('remembers that another conversation could write into the workspace, also whe
   runs.trackSnapshotRun(short)
   runs.untrackSnapshotRun(short)
   expect([long, short, elsewhere].map(runs.hasConcurrentSnapshotRun)).toEqual([true, true, false])
+  const [around, within] = ['/mails', '/mails/old'].map(
+    (projectPath) => createTestTurn({ projectName: projectPath, projectPath }).turn,
+  ) as [OpenRun, OpenRun]
+  for (const run of [around, within]) runs.trackSnapshotRun(run)
+  expect([around, within, elsewhere].map(runs.hasConcurrentSnapshotRun)).toEqual([true, true, false])
 })

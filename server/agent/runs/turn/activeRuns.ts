@@ -1,4 +1,5 @@
 import type { Environment } from '../../../base/environment.ts'
+import { areNested } from '../../../base/files/pathInside.ts'
 import { isOfAnotherUser } from '../../../base/installation/multiUserMode.ts'
 import type { ConversationRegistry } from '../request/conversationRegistry.ts'
 import type { RunPayload } from '../request/runRequest.ts'
@@ -28,7 +29,7 @@ export interface ActiveRuns {
   /** From its protection point before to the one after, a run may be writing into its workspace. */
   trackSnapshotRun(run: OpenRun): void
   untrackSnapshotRun(run: OpenRun): void
-  /** Whether another conversation could write into the same workspace meanwhile. */
+  /** Whether another conversation could write into the same workspace meanwhile, or into one within or around it. */
   hasConcurrentSnapshotRun(run: OpenRun): boolean
 }
 
@@ -65,7 +66,7 @@ export function createActiveRuns(
     trackSnapshotRun(run) {
       // The turns of one conversation never overlap.
       for (const other of snapshotRuns) {
-        if (other.projectName === run.projectName) accompaniedRuns.add(other).add(run)
+        if (shareFiles(other, run)) accompaniedRuns.add(other).add(run)
       }
       snapshotRuns.add(run)
     },
@@ -73,4 +74,10 @@ export function createActiveRuns(
     hasConcurrentSnapshotRun: (run) => accompaniedRuns.has(run),
   }
   return activeRuns
+}
+
+function shareFiles(one: OpenRun, other: OpenRun): boolean {
+  if (one.projectName === other.projectName) return true
+  const [folder, otherFolder] = [one, other].map(({ request }) => request.projectPath ?? request.cwd)
+  return Boolean(folder && otherFolder && areNested(folder, otherFolder))
 }

@@ -99,7 +99,7 @@ export interface AnswerNeeds {
   runs: Pick<Runs, 'sanitizeCommandSessionOptions' | 'submitToolResult'>
 }
 
-const REFUSED = '这个会话不属于当前工作空间，回答没有提交。'
+const REFUSED = '这个会话已被删除，或不属于当前工作空间，回答没有提交。'
 const FAILED = '回答没有提交成功，请重试。'
 
 /** Hands a card's answer to the turn that waits, and answers the page so that it can offer the card again. */

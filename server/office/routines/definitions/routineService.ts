@@ -2,12 +2,14 @@ import { isDeepStrictEqual } from 'node:util'
 import {
   contextFilesOf,
   findTaskById,
+  isEnabled,
   type Routine,
   type TasksConfig,
   versionOf,
 } from '../../../../contracts/routines/routine.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import { RoutineServiceError } from '../errors.ts'
+import type { RunStatus } from '../store/runRows.ts'
 import type { RunStores } from '../store/runStore.ts'
 import type { ConfirmedRoutines } from './confirmedRoutines.ts'
 import type { ContextFiles } from './contextFiles.ts'
@@ -67,11 +69,14 @@ export interface RoutineService {
     payload: RoutinePayload,
     options?: UpdateOptions,
   ): Promise<RoutineChange>
-  /** Changes nothing else, and never checks the rest: a record that would be refused today can be switched off. */
+  /**
+   * Changes nothing else, and never checks the rest: a record that would be refused today can be switched off. Then its
+   * runs that wait for their turn are called off, too.
+   */
   toggleRoutine(workspacePath: string, routineId: string, enabled: boolean): Promise<{ task: Routine }>
   /** The definition of that version becomes the next one, as it was approved then. */
   rollbackRoutine(workspacePath: string, routineId: string, toVersion: number): Promise<RoutineChange>
-  /** Its history, versions and memory stay. */
+  /** Its history, versions and memory stay. What runs goes on to its end; what waits is called off. */
   deleteRoutine(workspacePath: string, routineId: string): Promise<{ success: true }>
 }
 
@@ -107,13 +112,27 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
       })
     })
 
+  /** Runs that have not begun. What somebody has started by hand is theirs, unless the routine goes. */
+  function callOff(
+    workspacePath: string,
+    routineId: string,
+    waiting: readonly RunStatus[],
+    reason: 'routine-deleted' | 'routine-disabled',
+  ): void {
+    if (!parts.hasRunStore(workspacePath)) return
+    const store = parts.getRunStore(workspacePath)
+    for (const { id, trigger_type: trigger } of store.listRunsForTaskByStatuses(routineId, waiting)) {
+      if (trigger !== 'manual' || reason === 'routine-deleted') store.markCanceled(id, reason)
+    }
+  }
+
   const updateRoutine: RoutineService['updateRoutine'] = async (
     workspacePath,
     routineId,
     payload,
     { bumpVersion = false, earlier } = {},
-  ) =>
-    changeRoutine(workspacePath, routineId, async (stored, replace) => {
+  ) => {
+    const change = await changeRoutine(workspacePath, routineId, async (stored, replace) => {
       const version = versionOf(stored)
       if (isSwitch(payload)) {
         const task = { ...stored, enabled: payload.enabled !== false }
@@ -140,6 +159,11 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
       replace(candidate)
       return { task: candidate, previous: stored, versionBumped }
     })
+    if (isEnabled(change.previous) && !isEnabled(change.task)) {
+      callOff(workspacePath, routineId, ['queued'], 'routine-disabled')
+    }
+    return change
+  }
 
   return {
     listRoutines: loadTasksConfig,
@@ -202,6 +226,8 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
         config.tasks = kept
       })
       if (parts.hasRunStore(workspacePath)) parts.getRunStore(workspacePath).deleteScheduleState(routineId)
+      // They would do the work of one that is made anew under the same id.
+      callOff(workspacePath, routineId, ['queued', 'awaiting_approval'], 'routine-deleted')
       return { success: true }
     },
   }

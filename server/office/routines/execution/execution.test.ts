@@ -286,6 +286,19 @@ test('no result changes what the system does in the workspace, wherever a link l
   expect(existsSync(join(run.folder, '.claude/settings.json'))).toBe(false)
 })
 
+test('a result whose folder is a file by now says where it could not go', async () => {
+  const takes: TestTurn = (request, tell) => {
+    writeFileSync(join(request.cwd!, 'out'), '')
+    return says('Done')(request, tell)
+  }
+  const run = await start([takes], { output: { type: 'file', path: 'out/report.md' } })
+  await run.ended()
+  expect(run.row()).toMatchObject({
+    status: 'failed',
+    error_message: expect.stringContaining('「out/report.md」'),
+  })
+})
+
 test('a run whose folder gets another name meanwhile is over, and its routine goes on there', async () => {
   const isHeld = Promise.withResolvers<void>()
   const run = await start([() => isHeld.promise])

@@ -2,6 +2,7 @@ import { copyFile, mkdir, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Routine, RoutineOutput } from '../../../../contracts/routines/routine.ts'
 import { recordOf } from '../../../base/data/jsonValues.ts'
+import { AppError, codeOf } from '../../../base/errors.ts'
 import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
 import {
   endsWithSeparator,
@@ -9,6 +10,7 @@ import {
   getMailOutputConfig,
   type OutputPaths,
 } from '../definitions/outputPath.ts'
+import { RoutineServiceError } from '../errors.ts'
 import type { DeliveryStatus, RunDelivery } from '../store/runOutcomes.ts'
 import type { RunStore, RunStores } from '../store/runStore.ts'
 
@@ -100,7 +102,9 @@ export function createRoutineOutputs(
       const fileOutput = getFileOutputConfig(task.output)
       const mailOutput = getMailOutputConfig(task.output)
       const artifacts = runStore.listRunArtifacts(runId).filter(({ type }) => !OWN_ARTIFACTS.includes(type))
-      const outputFilePath = fileOutput && (await writeResultFile(result, fileOutput))
+      const outputFilePath =
+        fileOutput &&
+        (await writeResultFile(result, fileOutput).catch((error) => throwInWords(error, fileOutput)))
       // Before the mail: a run that fails here has sent nothing.
       await archive(result, outputFilePath)
       const mail =
@@ -112,6 +116,13 @@ export function createRoutineOutputs(
       return deliveryOf({ outputType, file: fileOutput && file, artifacts: artifacts.length }, mail)
     },
   }
+}
+
+/** People may have put something else there since the definition was accepted, or taken rights away. */
+function throwInWords(error: unknown, { path }: RoutineOutput): never {
+  if (error instanceof AppError) throw error
+  const reason = codeOf(error) === 'ENOSPC' ? '磁盘满了' : '那里现在写不了文件，请看看它的上级文件夹'
+  throw new RoutineServiceError(`结果没能保存到「${path}」：${reason}。完整的结果在这次履职的会话里。`)
 }
 
 /** What a run's delivery says of everything but its mail. */

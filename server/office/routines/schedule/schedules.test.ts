@@ -233,6 +233,18 @@ test('only the latest occurrence waits for a yes', async () => {
   expect(await runsOf('asks')).toEqual(['cron awaiting_approval', 'cron skipped'])
 })
 
+test('what waits for its turn is called off with its routine', async () => {
+  await create('duty', NINE)
+  const wait = (triggerType: 'cron' | 'manual', status: 'queued' | 'awaiting_approval' = 'queued') =>
+    storeOf().createRun({ workspaceId: 'sales', taskId: 'duty', triggerType, status })
+  const runs = [wait('cron'), wait('manual'), wait('cron', 'awaiting_approval')]
+  const statuses = () => runs.map(({ id }) => storeOf().getRun(id)!.status)
+  await it.routines.toggleRoutine(sales.fullPath, 'duty', false)
+  expect(statuses()).toEqual(['canceled', 'queued', 'awaiting_approval'])
+  await it.routines.deleteRoutine(sales.fullPath, 'duty')
+  expect(statuses()).toEqual(['canceled', 'canceled', 'canceled'])
+})
+
 test('an instant happens once, and again as long as it fails', async () => {
   const kernel = it.routines.createScheduleKernel()
   const fired: number[] = []

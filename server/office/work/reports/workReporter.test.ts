@@ -11,13 +11,26 @@ const ROOM = { workspaceId: 'mivo', conversationId: 'origin-1', userId: '1' }
 function createTestReporter() {
   const it = createTestStore()
   const rooms = createRooms(it.env, createTestNeighbours(it.env).needs)
-  const state = { localEpoch: scope.localEpoch, projects: [{ name: 'mivo' }], busy: [] as object[] }
+  const state = {
+    localEpoch: scope.localEpoch,
+    projects: [{ name: 'mivo' }],
+    busy: [] as object[],
+    conversation: {},
+  }
   const needs = {
     assistant: { recordLocalFact: vi.fn() },
-    catalogue: { listProjectsMetadata: vi.fn(async () => state.projects) },
+    catalogue: {
+      broadcastProjectsUpdated: async () => {},
+      listProjectsMetadata: vi.fn(async () => state.projects),
+    },
     identity: { currentEpoch: () => ({ localEpoch: state.localEpoch }) },
     rooms,
     runs: { listActiveConversations: () => state.busy },
+    sessions: {
+      getSessionMetadata: async () => state.conversation,
+      updateSessionMetadata: async (...[, , change]: [string, string, object]) =>
+        void Object.assign(state.conversation, change),
+    },
     sockets: { broadcastToUser: vi.fn() },
   }
   const reporter = createWorkReporter(it.env, needs as unknown as WorkReporterNeeds, {
@@ -108,6 +121,13 @@ test('what has ended or waits while its member is away is told once they are bac
   it.store.requestCancel(scope, unbegun, { source: 'refused' })
   expect(await comes('o-1', 's-1')).toEqual({ published: 1 })
   expect(it.reportOf(closed)).toBe('held_origin_unavailable')
+})
+
+test('a conversation that was put away is in use again when it gets a result', async () => {
+  it.state.conversation = { archivedAt: '2027-01-01T00:00:00.000Z' }
+  it.finish()
+  expect(await it.reporter.tick()).toEqual({ published: 1 })
+  expect(it.state.conversation).toEqual({ archivedAt: null })
 })
 
 test('neither the journal nor the pages keep a card from being written, and one failure no other card', async () => {

@@ -5,6 +5,7 @@ import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
+import type { Sessions } from '../../../workspaces/sessions/index.ts'
 import type { Clock } from '../../routines/index.ts'
 import type { WorkStore } from '../store/index.ts'
 import type { Blocker, Outcome, ResultBody, Work } from '../store/records.ts'
@@ -33,10 +34,11 @@ export interface WorkReporterNeeds {
       localEpoch: string
     }): unknown
   }
-  catalogue: Pick<Catalogue, 'listProjectsMetadata'>
+  catalogue: Pick<Catalogue, 'broadcastProjectsUpdated' | 'listProjectsMetadata'>
   identity: Pick<Identity, 'currentEpoch'>
   rooms: Pick<Rooms, 'mapRoomMessage' | 'sessionRoomStore'>
   runs: Pick<Runs, 'listActiveConversations'>
+  sessions: Pick<Sessions, 'getSessionMetadata' | 'updateSessionMetadata'>
 }
 
 /** Brings results, and what works wait for, into the conversations to which they report: each once, and never into a turn. */
@@ -204,9 +206,10 @@ export function createWorkReporter(
     return found.ok && found.message !== null
   }
 
-  function publish(report: Report, work: Work, message: RoomMessageRow | null = null): Action {
+  async function publish(report: Report, work: Work, message: RoomMessageRow | null = null): Promise<Action> {
     report.mark(work, 'published')
     if (!message) return 'published'
+    if (report.fact()) await showConversation(work)
     const mapped = needs.rooms.mapRoomMessage(message)
     try {
       parts.notices.tellPages(roomOf(work), report.push, { message: mapped })
@@ -215,6 +218,20 @@ export function createWorkReporter(
       log.warn('[ContinuousWorkReport] pages not told:', work.workId, messageOf(error))
     }
     return 'published'
+  }
+
+  /** One that was put away meanwhile is in use again, or nobody would read there what they have asked for. */
+  async function showConversation({ workId, reportTo, ownerUserId }: Work): Promise<void> {
+    const { workspaceId, conversationId } = reportTo
+    try {
+      const entry = await needs.sessions.getSessionMetadata(workspaceId, conversationId, ownerUserId)
+      if (!entry?.archivedAt) return
+      const shown = { archivedAt: null }
+      await needs.sessions.updateSessionMetadata(workspaceId, conversationId, shown, ownerUserId)
+      await needs.catalogue.broadcastProjectsUpdated('session-unarchived')
+    } catch (error) {
+      log.warn('[ContinuousWorkReport] conversation stays archived:', workId, messageOf(error))
+    }
   }
 
   /** Why the conversation can't be reached, if that won't pass by itself. */
