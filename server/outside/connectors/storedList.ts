@@ -29,10 +29,10 @@ export function createStoredList<Item>(
     return stored.map(read).filter((item) => item !== null)
   }
 
-  /** Every write replaces the file, so that another one is there afterwards. */
+  /** Not by the time of its contents: when a workspace gets another name, that stays, and perhaps the length and the number. */
   function stampOf(): string {
     const found = statSync(path(), { bigint: true, throwIfNoEntry: false })
-    return found ? `${found.ino}:${found.size}:${found.mtimeNs}` : 'missing'
+    return found ? `${found.ino}:${found.size}:${found.ctimeNs}` : 'missing'
   }
 
   return {

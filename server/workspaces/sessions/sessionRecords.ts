@@ -106,7 +106,7 @@ export function createSessionRecords(
     async parseJsonlSessions(file) {
       // Whoever asks has just listed the file: the system answers without the disk, and sooner than another thread.
       const stats = statSync(file)
-      const version = `${stats.ino}-${stats.mtimeMs}-${stats.size}`
+      const version = `${stats.ino}-${stats.ctimeMs}-${stats.size}`
       const known = cache.get(file)
       if (known?.version === version) return known.records
       const reading = `${version} ${file}`

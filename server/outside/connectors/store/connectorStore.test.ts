@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestConnectors } from '../testConnectors.ts'
@@ -37,6 +37,17 @@ test('a password goes where it was entered for, and nowhere else', async () => {
   await connectors.updateDatabaseInstance(id, { password: 'third secret' })
   expect(await connectors.deleteInstance(id)).toBe(true)
   expect(JSON.parse(read('secrets.json'))).toEqual({})
+})
+
+test('another name of the same length is seen, although the file keeps its time', async () => {
+  const { connectors } = given
+  const { id } = await connectors.createDatabaseInstance({ ...database, name: 'one' })
+  expect(await connectors.getInstance(id)).toMatchObject({ name: 'one' })
+  const file = fileOf('instances.json')
+  const { atime, mtime } = statSync(file)
+  writeFileSync(file, read('instances.json').replace('"one"', '"two"'))
+  utimesSync(file, atime, mtime)
+  expect(await connectors.getInstance(id)).toMatchObject({ name: 'two' })
 })
 
 test('what is damaged is refused, byte for byte', async () => {

@@ -53,7 +53,7 @@ export function createBoardFiles({ stateFiles, log }: Pick<Environment, 'stateFi
   async function describe(path: string): Promise<BoardFile | null> {
     const facts = await stat(path).catch(() => null)
     if (!facts) return null
-    const version = `${facts.ino}-${facts.mtimeMs}-${facts.size}`
+    const version = `${facts.ino}-${facts.ctimeMs}-${facts.size}`
     const before = known.get(path)
     if (before?.version === version) return before.file
     const board = await readBoard(path)
