@@ -167,6 +167,25 @@ test('only a clear no asks the member to sign in, until the next yes', async () 
   expect([...blocks]).toEqual([])
 })
 
+test('nobody has to sign in because a device did, which has renewed the token meanwhile', async () => {
+  const { instance_id: instanceId, instance_token: former } = t.kavroDb.getInstanceCredentials()!
+  await t.signIn()
+  const { instance_token: present } = t.kavroDb.getInstanceCredentials()!
+  t.kavroDb.saveInstanceCredentials({ instanceId, encryptedToken: former })
+  const look = t.cloud.reconcileBlueprints({ force: true })
+  t.kavroDb.saveInstanceCredentials({ instanceId, encryptedToken: present })
+  expect(await look).toEqual({ reason: 'reconciled' })
+  expect([...blocks]).toEqual([])
+
+  blocks.add('ENTITLEMENTS_AUTH_REQUIRED')
+  const login = await fetch(`${t.scripted.url}/login?return_to=http://device.example/`, {
+    redirect: 'manual',
+  })
+  const code = new URL(login.headers.get('location')!).searchParams.get('code')!
+  await t.cloud.exchangeCloudHandoff(code, t.cloud.resolveInstanceCredentials()!)
+  expect([...blocks]).toEqual([])
+})
+
 test('the organisation hears of an application once it can be reached, and how it is by then', async () => {
   const { localEpoch } = t.identity.currentEpoch()!
   // The sign-in has sent what was waiting: later it would take part.

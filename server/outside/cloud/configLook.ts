@@ -46,9 +46,14 @@ export function createConfigLook({ closing, log }: Environment, needs: CloudNeed
     const entitlements = await parts.client
       .refreshEntitlements(credentials, ending.signal)
       .catch((error: unknown) => {
-        if (wantsSignIn(error) && isSameBinding()) blockOf('recordIdentityBlock')
+        if (!wantsSignIn(error) || !isSameBinding()) throw error
+        // A sign-in on another device has renewed them meanwhile.
+        const present = parts.installation.resolveInstanceCredentials()
+        if (present && present.instanceToken !== credentials.instanceToken) return null
+        blockOf('recordIdentityBlock')
         throw error
       })
+    if (!entitlements) return ask()
     ending.signal.throwIfAborted()
     if (!isSameBinding()) return { isBound: false, delivered: Promise.resolve() }
     blockOf('resolveIdentityBlock')

@@ -1,9 +1,18 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createTestEnvironment, type TestEnvironment } from '../../../base/testEnvironment.ts'
 import { createAgentEnvironment } from '../environment/index.ts'
 import { type AgentProcesses, createAgentProcesses } from './index.ts'
@@ -189,6 +198,22 @@ it('hides every process but its own, and can not be taken down by an administrat
   expect(found).toContain('KAVRO_AGENT_PROCESS')
   expect(found).not.toContain('of the server')
   expect(found).not.toContain('content of')
+})
+
+it('lets an ordinary user’s ssh work, whoever owns the settings of the system', async (context) => {
+  const settings = '/etc/ssh/ssh_config.d'
+  context.skip(!existsSync(settings), 'ssh is not installed')
+  // What everybody may write ssh refuses like what belongs to nobody.
+  write('a.conf')
+  chmodSync(join(env.root, 'a.conf'), 0o666)
+  const foreign = ['--tmpfs', settings, '--ro-bind', join(env.root, 'a.conf'), join(settings, 'a.conf')]
+  const getuid = vi.spyOn(process, 'getuid').mockReturnValue(1000)
+  const { command, args } = createWall(env).around({ command: 'ssh', args: ['-G', 'host'] })
+  getuid.mockRestore()
+  const inSystem = (...program: string[]) =>
+    env.processes.run('bwrap', ['--dev-bind', '/', '/', ...foreign, ...program])
+  expect((await inSystem('ssh', '-G', 'host')).stderr.toString()).toContain('Bad owner')
+  expect((await inSystem(command, ...args)).stdout.toString()).toMatch(/^host host$/m)
 })
 
 it('lets an agent hear that it shall end, and takes along what it leaves behind', async () => {

@@ -102,6 +102,7 @@ export function createWall(
         ...limitSight(paths, agent),
         ...keepControlPlane(paths),
         ...hideOutside(paths, variables, agent),
+        ...(process.getuid?.() === 0 ? [] : hideForeignSettings()),
       ]
       const words = [...bubblewrap, ...sight, '--', ...hearing]
       return { command: '/bin/sh', args: [...words, program.command, ...program.args] }
@@ -244,6 +245,15 @@ function hideOutside(
     ...(page && existsSync(page) ? ['--tmpfs', realpathSync(page)] : []),
   ]
 }
+
+/**
+ * For whoever is no administrator, the files of all others belong to nobody behind the wall. ssh refuses to read such
+ * settings, and with them every connection; without them it works as it was made.
+ */
+const hideForeignSettings = (): string[] =>
+  ['/etc/ssh/ssh_config.d', '/usr/etc/ssh/ssh_config.d']
+    .filter(existsSync)
+    .flatMap((folder) => ['--tmpfs', realpathSync(folder)])
 
 /**
  * The agent program names files after its process id, which is the same behind every wall: in its temporary folder, and

@@ -50,7 +50,11 @@ export function createMemberSignIn(needs: CloudNeeds, parts: Parts) {
     const isSameBinding = installation.rememberBinding()
     const handoff = await client.exchangeHandoff(request, credentials)
     if (!isSameBinding()) throw bindingChanged()
-    if (handoff.instance && credentials?.source === 'enrolled') installation.keepInstance(handoff.instance)
+    if (handoff.instance && credentials?.source === 'enrolled') {
+      installation.keepInstance(handoff.instance)
+      // The cloud may have refused the former token before its answer was here.
+      parts.resolveAuthBlock()
+    }
     return handoff
   }
 
