@@ -15,11 +15,12 @@ if (location.search.startsWith('?token=')) {
   desktopBridge.getWorkspaceContext().then((context) => desktopBridge.openPath(context.workspacePath))
 } else desktopBridge.startKavroLogin()`
 
-test('without a display it says so, and leaves nothing behind', () => {
+test('without a display and the programs it needs it says so, and leaves nothing behind', () => {
   const main = fileURLToPath(new URL('./main.ts', import.meta.url))
   const home = mkdtempSync(join(tmpdir(), 'no-display-'))
   const { status, stderr } = spawnSync(process.execPath, [main], { env: { HOME: home }, encoding: 'utf8' })
   expect([status, stderr.split('\n')[0]]).toEqual([1, expect.stringContaining('There is no display')])
+  expect(stderr).toContain('no zenity')
   expect(readdirSync(home)).toEqual([])
 })
 

@@ -1,7 +1,7 @@
 import { messageOf } from '../../server/base/errors.ts'
 import type { ShellEnvironment } from '../environment.ts'
 import type { EmbeddedServer } from '../server/index.ts'
-import { requestServer } from '../server/requestServer.ts'
+import { readRunningCount } from '../server/readRunningCount.ts'
 import type { MainWindow } from '../window/index.ts'
 
 export interface QuittingNeeds {
@@ -20,28 +20,14 @@ export interface Quitting {
   quitWithoutServer(): void
 }
 
-const QUIT_COUNT_TIMEOUT_MS = 5000
-
 export function createQuitting({ platform, logs }: ShellEnvironment, needs: QuittingNeeds): Quitting {
   const { logMain } = logs
   let isQuitting = false
   let quitConfirmed = false
   let quitPrompting = false
 
-  async function readRunningCount(): Promise<number> {
-    const port = needs.server.getReadyPort()
-    if (port === null) return 0
-    try {
-      const { text } = await requestServer(port, '/api/desktop/running-count', QUIT_COUNT_TIMEOUT_MS)
-      const { count } = JSON.parse(text ?? '{}') as { count?: unknown }
-      return typeof count === 'number' && count > 0 ? count : 0
-    } catch {
-      return 0
-    }
-  }
-
   async function confirmQuitWithRunningWork(): Promise<boolean> {
-    const running = await readRunningCount()
+    const running = await readRunningCount(needs.server.getReadyPort())
     if (running === 0) return true
     const choice = await platform.ask({
       kind: 'question',

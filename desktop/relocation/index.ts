@@ -13,6 +13,7 @@ import type { LogLevel } from '../logs/desktopLogs.ts'
 import type { Quitting } from '../quitting/index.ts'
 import type { Runtimes } from '../runtimes/index.ts'
 import type { EmbeddedServer } from '../server/index.ts'
+import { readRunningCount } from '../server/readRunningCount.ts'
 import type { DesktopSettings } from '../settings/index.ts'
 import {
   inspectWorkspaceTarget,
@@ -204,9 +205,14 @@ export function createRelocation(env: ShellEnvironment, needs: RelocationNeeds):
   return {
     async inspectWorkspaceTarget(targetPath, mode) {
       const inspection = await inspectWorkspaceTarget(env, needs, targetPath, mode)
-      const isLeaving = inspection.ok && mode !== 'move'
-      const left = isLeaving ? await whatStaysBehind(needs.server.getReadyPort()) : null
-      return left ? { ...inspection, warnings: [...inspection.warnings, left] } : inspection
+      if (!inspection.ok) return inspection
+      const port = needs.server.getReadyPort()
+      const warnings = [...inspection.warnings]
+      const left = mode === 'move' ? null : await whatStaysBehind(port)
+      if (left) warnings.push(left)
+      const running = await readRunningCount(port)
+      if (running > 0) warnings.push(`还有 ${running} 件在做，切换会停下它。`)
+      return { ...inspection, warnings }
     },
     repairWorkspaceRootDrift,
 

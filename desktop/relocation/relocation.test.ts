@@ -168,7 +168,7 @@ test('what speaks against a folder is said before anything is touched', async ()
   expect(await servedFolder()).toBe(source)
 })
 
-test('whoever leaves the data behind is told what it is', async () => {
+test('whoever leaves the data behind or stops works is told so', async () => {
   const warnings = async (mode: string) =>
     (await t.shell.relocation.inspectWorkspaceTarget(target, mode)).warnings
   expect(await warnings('new')).toEqual([])
@@ -181,15 +181,17 @@ test('whoever leaves the data behind is told what it is', async () => {
     activeProviderLabel: '公司网关',
     hasAccountDb: true,
   })
+  t.variables.RUNNING = '{"count":2}'
   await t.shell.server.stopEmbeddedServerAndWait()
   expect(await warnings('new')).toEqual([])
   await t.shell.server.startEmbeddedServer()
   const kept = '3 个工作空间、20 个会话、2 个例行任务（1 个已启用）、AI 连接“公司网关”、登录账号'
   const told = `这些内容会留在当前的数据文件夹里，不会带过去：${kept}。`
-  expect(await warnings('new')).toEqual([told])
+  const running = '还有 2 件在做，切换会停下它。'
+  expect(await warnings('new')).toEqual([told, running])
   mkdirSync(target)
-  expect(await warnings('open')).toEqual(['这个文件夹里还没有数据，将从头开始。', told])
-  expect(await warnings('move')).not.toContain(told)
+  expect(await warnings('open')).toEqual(['这个文件夹里还没有数据，将从头开始。', told, running])
+  expect((await warnings('move')).slice(2)).toEqual([running])
 })
 
 test.each([

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -22,6 +22,9 @@ interface PageScope {
   document: { title: string; createElement(name: string): { href: string; target: string; click(): void } }
   localStorage: { getItem(key: string): string | null; setItem(key: string, value: string): void }
   desktop?: ReturnType<typeof createBridge>
+  innerWidth: number
+  innerHeight: number
+  resizeTo(width: number, height: number): void
   open(url: string): void
   close(): void
   heard: unknown[]
@@ -50,6 +53,16 @@ test('a start while the application is ending waits for its place', async () => 
   await first.closeAll()
   expect(await later).toBe(true)
   await second.closeAll()
+})
+
+test('a browser that ends at once is told with its own words', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'home-'))
+  // As in a real one, its pipes are closed before it is gone.
+  const script = '#!/bin/sh\nexec 3>&- 4>&-\nsleep 0.1\necho "Not for root" >&2\n'
+  writeFileSync(join(home, 'chromium'), script, { mode: 0o755 })
+  const platform = createChromiumPlatform({ HOME: home, TMPDIR: home, PATH: `${home}:${process.env.PATH}` })
+  await expect(platform.defaultSession.clearStorage('http://127.0.0.1', [])).rejects.toThrow('Not for root')
+  rmSync(home, { recursive: true })
 })
 
 describe.skipIf(missingForScreen.length > 0)(
@@ -212,6 +225,20 @@ describe.skipIf(missingForScreen.length > 0)(
         expect(await second.run(read)).toBe(expected)
         await second.close()
       }
+    })
+
+    test('a window comes back as its user has left it, also once the computer has another name', async () => {
+      const size = ({ innerWidth, innerHeight }: PageScope) => [innerWidth, innerHeight]
+      const first = await open()
+      await first.load(base)
+      await first.run(({ resizeTo }: PageScope) => resizeTo(640, 480))
+      await expect.poll(() => first.run(size)).toEqual([640, 480])
+      await first.close()
+      const profile = join(screen.variables.HOME!, '.config', 'KavroTembry', 'page')
+      symlinkSync('former-name-1', join(profile, 'SingletonLock'))
+      const second = await open()
+      await second.load(base)
+      await expect.poll(() => second.run(size)).toEqual([640, 480])
     })
 
     test('a window closes with its parent, and when its page says so', async () => {

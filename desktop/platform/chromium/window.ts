@@ -7,7 +7,7 @@ type Answer = (channel: string, args: unknown[], sender: PlatformWindow) => Prom
 /** Makes the one window of a browser the one that was asked for. */
 export async function openWindow(
   browser: Browser,
-  { session, width, height, bridge, on: events }: WindowOptions,
+  { session, bridge, on: events }: WindowOptions,
   answer: Answer,
 ): Promise<PlatformWindow> {
   const { devtools, page } = browser
@@ -114,7 +114,5 @@ export async function openWindow(
   if (bridge) {
     push = await connectPageBridge(devtools, page, bridge, (channel, args) => answer(channel, args, window))
   }
-  const { windowId } = await send('Browser.getWindowForTarget')
-  await send('Browser.setWindowBounds', { windowId, bounds: { width, height } })
   return window
 }
