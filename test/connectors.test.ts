@@ -169,6 +169,17 @@ test('a change asks once, for exactly this change', async () => {
   })
   expect(await find()).toEqual([{ name: '-- # "it\'s"', path: '/api/*' }])
 
+  // Somebody lets the connector lead to another database while the card is open.
+  const { config } = postgres
+  const again = { connectorInstanceId: database, ...change, confirmationToken }
+  const turn = talk.say(`mcp__database__execute_database_mutation ${JSON.stringify(again)}`)
+  const card = await turn.card()
+  await put({ config: { ...config, database: 'template1' } })
+  await talk.answer(card, { decision: 'allow_once' })
+  await turn.ended
+  await put({ config })
+  expect(JSON.parse(turn.reply())).toMatchObject({ ok: false, requiresConfirmation: true })
+
   // Only a call that can change something has a card, which these would wait behind.
   const refused = await call('execute_database_mutation', { sql: 'DELETE FROM orders -- WHERE id = 9' })
   expect(refused.text).toContain('require WHERE')

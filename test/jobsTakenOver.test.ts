@@ -22,6 +22,7 @@ const TOOLS = 'mcp__mivo-takeover__'
 
 let house: DelegatingHouse
 let sales: { key: string; folder: string }
+let atSales: (action: 'assign' | 'unassign') => Promise<unknown>
 beforeAll(async () => {
   house = await startDelegatingHouse()
   house.others = (request) => {
@@ -34,7 +35,9 @@ beforeAll(async () => {
   sales = await house.server.addWorkspace('销售')
   const staff = '/api/mivo/employees'
   const { employeeId } = (await house.server.json('POST', staff, { name: '小李', role: '销售' })).data
-  await house.server.json('POST', `${staff}/${employeeId}/assign`, { workspaceId: sales.key })
+  atSales = (action) =>
+    house.server.json('POST', `${staff}/${employeeId}/${action}`, { workspaceId: sales.key })
+  await atSales('assign')
 })
 afterAll(() => house.end())
 
@@ -172,6 +175,10 @@ test('what a job is handed over with arrives once, and the first press counts', 
     return { talk, press }
   }
   const [twice, against, edited] = await Promise.all(['a.csv', 'b.csv', 'c.csv'].map(drafted))
+
+  await atSales('unassign')
+  expect(await twice!.press('confirm')).toMatchObject([400, { error: expect.stringContaining('没有交出') }])
+  await atSales('assign')
 
   const presses = await Promise.all([twice!.press('confirm'), twice!.press('confirm')])
   const { workId } = presses[0]![1] as Frame

@@ -186,8 +186,16 @@ test('the first results of a routine wait for a yes, and so does one that somebo
   result = 'All is well'
   await server.json('DELETE', `${ROUTINES}/tasks/report`)
   await define('report')
-  expect((await run('report')).mail).toMatchObject({ state: 'held', holdReason: 'trial' })
+  const waiting = (await run('report')).mail
+  expect(waiting).toMatchObject({ state: 'held', holdReason: 'trial' })
   expect(mail.received).toHaveLength(4)
+
+  // People remove a mailbox, and connect it again.
+  await server.json('DELETE', `/api/connectors/${mailbox}`)
+  expect((await run('report')).mail).toBeUndefined()
+  expect(await send(waiting.id)).toMatchObject({ status: 409, error: expect.stringContaining('授权') })
+  mailbox = await connectMailbox(server)
+  expect(await send(waiting.id)).toMatchObject({ status: 200 })
 })
 
 test('a failed run is told to the owner alone, also when nothing else may go out today', async () => {

@@ -61,13 +61,7 @@ beforeAll(async () => {
   folder = workspace.folder
   // Both services stand in one file, and the code has to open the workspace all the same.
   await server.json('POST', `/api/client-service/workspace/${encodeURIComponent(workspace.key)}/enable`)
-  const config = {
-    address: 'desk@corp.com',
-    imap: box.imap,
-    smtp: mail.smtp,
-    runtime: { enabled: true, checkInterval: 1000 },
-  }
-  await server.json('PUT', '/api/settings/email', { config, password: 'app password' })
+  await connectMailbox()
   code = (await server.json('POST', `${ofWorkspace()}/auth-code`, {})).authCode.code
 })
 beforeEach(() => {
@@ -78,6 +72,16 @@ afterAll(async () => {
   await server?.stop()
   await Promise.all([mail?.close(), box?.close(), model?.close()])
 })
+
+function connectMailbox() {
+  const config = {
+    address: 'desk@corp.com',
+    imap: box.imap,
+    smtp: mail.smtp,
+    runtime: { enabled: true, checkInterval: 1000 },
+  }
+  return server.json('PUT', '/api/settings/email', { config, password: 'app password' })
+}
 
 const ofWorkspace = (name = NAME) => `/api/email/workspace/${encodeURIComponent(name)}`
 
@@ -320,6 +324,10 @@ test('a mail waits for an AI service that is down and for a busy mail server, wh
   const asked = `Send back notes.txt\r\nEdit ${JSON.stringify(notes)}`
   box.deliver(letter(asked, { from: 'wu@corp.com' }))
   await expect.poll(() => server.output(), patience).toContain('waits until the AI service answers again')
+  // Meanwhile somebody removes the mailbox, and connects it again.
+  const [{ id: desk }] = (await server.json('GET', '/api/connectors')).data
+  await server.json('DELETE', `/api/connectors/${desk}`)
+  await connectMailbox()
   await restart(() => {
     outage = 'hangs'
     model.requests.length = 0

@@ -163,8 +163,13 @@ test('a new release comes in, and leaves what people have made of the old one', 
   expect(read((await findWorkspace('档案室')).fullPath, 'CLAUDE.md')).toContain('按日期')
   // What the release no longer has belongs to the people now.
   await findWorkspace('阁楼')
-  const { data: staff } = await server.json('GET', '/api/mivo/employees')
-  expect(staff).toHaveLength(1)
+
+  const staff = `/api/mivo/employees?workspaceId=${encodeURIComponent(name)}`
+  const [ann] = (await server.json('GET', staff)).data
+  await server.json('POST', `/api/mivo/employees/${ann.id}/retire`, { confirm: true })
+  const resolutions = { '/employees/ann': 'target' }
+  await use('update_org_playbook', { playbookId, resolutions }, 'yes')
+  expect((await server.json('GET', staff)).data).toMatchObject([{ name: ann.name }])
 })
 
 const journalPath = () => {
@@ -232,6 +237,14 @@ test.for([
   expect(await look()).toEqual(before)
 })
 
+async function importSkill(name: string, text: string): Promise<void> {
+  const form = new FormData()
+  const archived = zipSync({ 'SKILL.md': Buffer.from(text) })
+  form.append('file', new Blob([Uint8Array.from(archived)]), `${name}.zip`)
+  form.append('force', 'true')
+  expect((await server.request('POST', '/api/skills/import', form)).ok).toBe(true)
+}
+
 test('a skill that employees share is renewed for all of them, and then the release comes in', async () => {
   const greet = (words: string) => `---\nname: greet\ndescription: 问候\n---\n\n${words}\n`
   const same = { tone: '说话亲切', skill: '先数两遍', others: { ...archive, directives: [order] } }
@@ -242,11 +255,7 @@ test('a skill that employees share is renewed for all of them, and then the rele
   const { plan } = (await use('update_org_playbook', { playbookId })).data
   expect(plan).toMatchObject({ ready: false, gaps: [expect.stringContaining('共享技能 greet 内容不同')] })
 
-  const form = new FormData()
-  const archived = zipSync({ 'SKILL.md': Buffer.from(greeting) })
-  form.append('file', new Blob([Uint8Array.from(archived)]), 'greet.zip')
-  form.append('force', 'true')
-  expect((await server.request('POST', '/api/skills/import', form)).ok).toBe(true)
+  await importSkill('greet', greeting)
   const updated = await use('update_org_playbook', { playbookId }, 'yes')
   expect(updated).toMatchObject({ executed: true, data: { appliedVersion: '1.3.2' } })
 })
@@ -262,6 +271,11 @@ test('a workspace that has proved itself becomes a playbook, and the same office
   writeFileSync(join(fullPath, '.claude/skills/count/.env'), `KEY=${secret}`)
   writeFileSync(join(fullPath, '.claude/skills/count/tips.md'), '零也算一个')
   const [{ id: teacher }] = (await server.json('GET', '/api/mivo/employees')).data
+  // The workspace keeps its copy of a skill that nobody else wants any more.
+  const left = { workspace: fullPath, skillName: 'sort' }
+  await importSkill('sort', '---\nname: sort\ndescription: 排序\n---\n\n按姓名\n')
+  await server.json('POST', '/api/workspace-skills/mount', left)
+  await server.json('POST', '/api/skills/uninstall', left)
 
   const wanted = {
     workspaceId,
@@ -277,6 +291,8 @@ test('a workspace that has proved itself becomes a playbook, and the same office
   const folder = join(home(), 'reception')
   const files = readdirSync(folder, { recursive: true, encoding: 'utf8' })
   expect(files).toContain(join('skills', 'count', 'tips.md'))
+  expect(files).toContain(join('skills', 'sort', 'SKILL.md'))
+  await server.json('POST', '/api/workspace-skills/unmount', left)
   expect(files.filter((file) => file.includes('.env'))).toEqual([])
   expect([secret, key].filter((each) => read(folder, 'playbook.json').includes(each))).toEqual([])
   expect(existsSync(shown.data.release.zipPath)).toBe(true)

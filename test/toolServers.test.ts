@@ -84,6 +84,18 @@ test('a server that is added serves the next message of an open conversation, an
   // Not only when the conversation goes on.
   await expect.poll(isRunning).toBe(false)
   expect(await toolsAt(talk, 'third')).toEqual([])
+
+  // Whoever has allowed a program's tool for the whole conversation knows nothing of the next one of its name.
+  const ask = () => talk.say('call mcp__notes__look', { approvalPreset: 'ask' })
+  await add({ name: 'notes', ...programThat() })
+  const allowed = ask()
+  await talk.answer(await allowed.card(), { decision: 'allow_tool' })
+  await allowed.ended
+  await ask().ended
+  await add({ name: 'notes', ...programThat(), env: { PAGES: 6 } })
+  const next = ask()
+  await talk.answer(await next.card(), { decision: 'deny' })
+  await next.ended
 })
 
 test('beside a server that never answers a turn goes on with the others', async () => {

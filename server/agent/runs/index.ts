@@ -67,7 +67,7 @@ export interface Runs
   extends RunFrame,
     MivoPrewarmService,
     Omit<Turns, 'executeTurn'>,
-    Pick<Decisions, 'submitToolResult'> {
+    Pick<Decisions, 'forgetGrantsOfToolServer' | 'submitToolResult'> {
   runCommand: RunCommand
 }
 
@@ -113,6 +113,7 @@ export function createRuns(env: Environment, needs: RunsNeeds): Runs {
     ...frame,
     ...turns,
     ...createMivoPrewarmService(env.log, needs, prewarmRuntime),
+    forgetGrantsOfToolServer: decisions.forgetGrantsOfToolServer,
     submitToolResult: decisions.submitToolResult,
     runCommand: createRunCommand(needs, { ...frame, executeTurn }),
   }

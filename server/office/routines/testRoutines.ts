@@ -77,7 +77,7 @@ export function createTestRoutines(variables: Variables = {}, start = '2026-07-0
     cloud: { isMemberRefused: async () => false },
     companion: { nudgeTouchpoints() {} },
     datasets: { readDatasetLabels: () => null, listCandidatesByConversation: () => [] },
-    employees: { listEmployees: async () => [] },
+    employees: { listEmployees: async () => [{ id: 'emp-42' }] as never },
     identity: {
       boundUserFor: () => null,
       buildRuntimeUserContext: (() => null) as never,

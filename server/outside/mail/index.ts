@@ -104,7 +104,7 @@ export function createMail(env: Environment, needs: MailNeeds, now = () => new D
   const writeMail = createWriteMail(needs, parts)
   const sending = { ...parts, ...outbox, writeMail, sendHeldMail }
   const resolveTrialRuns = createResolveTrialRuns(needs)
-  const sendMessage = createSendMessage(needs, sending)
+  const sendMessage = createSendMessage(sending)
 
   env.departures.owner.add(() => outbox.forgetUnsent())
   env.departures.conversation.add(async ({ projectName, sessionIds }) => {

@@ -48,7 +48,6 @@ beforeEach(() => {
     },
     connectors: {
       listInstances: async () => [mailbox],
-      getInstance: async () => mailbox,
       getSecret: async () => password,
       markEmailCredentialError: unused,
       createEmailInstance: unused,

@@ -7,7 +7,7 @@ import type { Accounts } from '../../host/accounts/index.ts'
 import type { Identity } from '../../host/identity/index.ts'
 import type { Cloud } from '../cloud/index.ts'
 import type { Connectors, Mailbox } from '../connectors/index.ts'
-import { preferredMailbox } from '../connectors/store/connectorInstance.ts'
+import { isMailbox, preferredMailbox } from '../connectors/store/connectorInstance.ts'
 import { refusal } from './errors.ts'
 
 export interface OwnMailboxNeeds {
@@ -41,13 +41,13 @@ export function createOwnMailbox({ log }: Pick<Environment, 'log'>, needs: OwnMa
   /** For those who can't wait. */
   let known: MailBinding | null = null
 
-  async function findMailbox(): Promise<Mailbox | null> {
+  async function findOwnMailbox(): Promise<Mailbox | null> {
     if (needs.identity.isMigrationPending()) return null
     return preferredMailbox(await needs.connectors.listInstances(), ({ kind }) => kind === 'personal')
   }
 
   async function resolveMailBinding(): Promise<MailBinding | null> {
-    const mailbox = await findMailbox()
+    const mailbox = await findOwnMailbox()
     return mailbox && bindingOf(mailbox)
   }
 
@@ -73,9 +73,17 @@ export function createOwnMailbox({ log }: Pick<Environment, 'log'>, needs: OwnMa
     loadMailReadyForSuggestions: async (): Promise<boolean> => isUsable(await resolveMailBinding()),
 
     async requireMailbox(): Promise<Mailbox> {
-      const mailbox = await findMailbox()
+      const mailbox = await findOwnMailbox()
       if (mailbox && isUsable(bindingOf(mailbox))) return mailbox
       throw refusal('mailbox_not_connected')
+    },
+
+    /** Of any kind, and by its address once its record is gone: people remove a mailbox, and connect it again. */
+    async findMailbox({ id, address }: { id: string; address: string }): Promise<Mailbox | null> {
+      const connectors = await needs.connectors.listInstances()
+      const known = connectors.find((connector) => connector.id === id)
+      if (known) return isMailbox(known) ? known : null
+      return preferredMailbox(connectors, (config) => config.address.toLowerCase() === address.toLowerCase())
     },
 
     /** The account to which the installation belongs now; the same person keeps it with and without the cloud. */

@@ -1,4 +1,5 @@
 import type { Live } from '../../agent/live/index.ts'
+import type { Runs } from '../../agent/runs/index.ts'
 import { isJsonObject, textOf } from '../../base/data/jsonValues.ts'
 import { AppError } from '../../base/errors.ts'
 import type { Ownership } from '../../host/identity/index.ts'
@@ -19,7 +20,7 @@ import {
   stripMcpEntryCredentials,
   toStoredServer,
 } from './serverEntry.ts'
-import { assertFreeName } from './serverNames.ts'
+import { assertFreeName, calledAs } from './serverNames.ts'
 
 export interface RegistryNeeds {
   identity: Pick<Ownership, 'readProvenance'>
@@ -27,6 +28,7 @@ export interface RegistryNeeds {
     sessionRuntimeRegistry: Pick<Live['sessionRuntimeRegistry'], 'closeWithToolServer'>
     spareProcessPool: Pick<Live['spareProcessPool'], 'discardForUser'>
   }
+  runs: Pick<Runs, 'forgetGrantsOfToolServer'>
 }
 
 /** Whoever may change what the organisation has delivered says so. */
@@ -184,6 +186,7 @@ export function createRegistry(
   async function forgetReplaced(configPath: string, name: string, userId?: string): Promise<void> {
     await files.forgetReplacedServer(configPath, name)
     needs.live.sessionRuntimeRegistry.closeWithToolServer(name)
+    needs.runs.forgetGrantsOfToolServer(calledAs(name))
     if (userId) needs.live.spareProcessPool.discardForUser(userId, 'tool_server_gone')
   }
 

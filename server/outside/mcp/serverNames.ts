@@ -6,7 +6,7 @@ import { mcpServerOfToolName, SYSTEM_MCP_SERVER_NAMES } from '../../base/tools/t
  * The server to which the name of a tool leads back. The agent program replaces every sign that such a name can't
  * have, so that "财务" and "人事" would be the same, and "git__x" would pass for the system's own "git".
  */
-const calledAs = (name: string) =>
+export const calledAs = (name: string) =>
   mcpServerOfToolName(mcpToolName(name.replace(/[^\w-]/g, '_'), 'tool')) ?? name
 
 /** Whether its tools would be called, and trusted, in the place of the system's own. */

@@ -57,6 +57,7 @@ export function createTestMcp(variables: Variables = {}) {
       sessionRuntimeRegistry: { closeWithToolServer() {} },
       spareProcessPool: { discardForUser: () => 0 },
     },
+    runs: { forgetGrantsOfToolServer() {} },
     connectors: { appendAuditEvent: async (event) => held.events.push(event) },
     plugins: { forgetServer: async () => {} },
   }

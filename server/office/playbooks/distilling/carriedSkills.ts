@@ -4,7 +4,7 @@ import type { Environment } from '../../../base/environment.ts'
 import { whyNotAttachable } from '../../../base/files/forbiddenAttachments.ts'
 import { pathExists } from '../../../base/files/pathExists.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
-import { OS_JUNK_FILES } from '../../../base/files/systemPaths.ts'
+import { CLOUD_MANIFEST_FILE, OS_JUNK_FILES } from '../../../base/files/systemPaths.ts'
 import { isSkillName } from '../../../base/text/skillName.ts'
 import { isManagedCopy } from '../../skills/copies/markers.ts'
 import type { Skills } from '../../skills/index.ts'
@@ -49,11 +49,20 @@ export function createResolveSkillCarry(
   { paths }: Pick<Environment, 'paths'>,
   needs: CarriedSkillsNeeds,
 ): ResolveSkillCarry {
-  /** What came with a playbook, or was written there, is in the workspace alone, and has been worked on there. */
-  async function findOwnCopy(name: string, workspacePath: string | undefined): Promise<string | null> {
+  /**
+   * What came with a playbook, or was written there, is in the workspace alone, and has been worked on there. So is a copy
+   * that has outlived its source, unless that was the organisation's.
+   */
+  async function findOwnCopy(
+    name: string,
+    workspacePath: string | undefined,
+    isPooled: boolean,
+  ): Promise<string | null> {
     if (!workspacePath) return null
     const folder = join(workspacePath, '.claude', 'skills', name)
-    if (!(await pathExists(join(folder, 'SKILL.md'))) || (await isManagedCopy(folder))) return null
+    if (!(await pathExists(join(folder, 'SKILL.md')))) return null
+    const isOfOthers = isPooled || (await pathExists(join(folder, CLOUD_MANIFEST_FILE)))
+    if (isOfOthers && (await isManagedCopy(folder))) return null
     const [root, real] = await Promise.all([workspacePath, folder].map((each) => realpath(each)))
     return isPathInside(root!, real!) ? folder : null
   }
@@ -68,7 +77,7 @@ export function createResolveSkillCarry(
         poolDependency: { ...holder, reason: 'cloud', detail },
       }
     }
-    const own = isSkillName(name) ? await findOwnCopy(name, workspacePath) : null
+    const own = isSkillName(name) ? await findOwnCopy(name, workspacePath, pooled.exists) : null
     if (!own && !pooled.exists) {
       return { gap: { ...holder, reason: 'missing', detail: '全局技能池中没有实体，本次不携带' } }
     }

@@ -142,13 +142,15 @@ export function createMakePlan(
   }
 }
 
-/** Whoever wants a workspace back that is gone wants its people there, too: they have left with it. */
+/** Whoever wants a workspace or an employee back wants the employee at work there, too: that has gone with either. */
 function withPeople(resolutions: Resolutions, current: Projection, target: Projection): Resolutions {
   const back = Object.keys(target.assignments).filter((key) => {
     const [employee, workspace] = key.split('@') as [string, string]
-    const isGone = !Object.hasOwn(current.workspaces, workspace)
-    const isWanted = resolutions[pointerTo('workspaces', workspace)] === 'target'
-    return isGone && isWanted && Object.hasOwn(current.employees, employee)
+    const gone = [
+      ...(Object.hasOwn(current.employees, employee) ? [] : [pointerTo('employees', employee)]),
+      ...(Object.hasOwn(current.workspaces, workspace) ? [] : [pointerTo('workspaces', workspace)]),
+    ]
+    return gone.length > 0 && gone.every((path) => resolutions[path] === 'target')
   })
   const wanted = back.map((key) => [pointerTo('assignments', key), 'target'] as const)
   return { ...Object.fromEntries(wanted), ...resolutions }

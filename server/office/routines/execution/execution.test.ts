@@ -392,6 +392,16 @@ test('a result without a refused step is never a clean success, however long it 
   expect(it.mails[0]?.resultContent).toMatch(/word\n\n\[needs-review\]$/)
 })
 
+test('a result without the rules of the employee who answers for it waits for a person', async () => {
+  const run = await start([says('42 orders')], {
+    owner: { type: 'employee', id: 'emp-gone' },
+    output: { type: 'email' },
+  })
+  await run.ended()
+  expect(run.row().result_summary).toMatch(/^42 orders\n\n负责它的员工已经不在这个空间.*\n\[needs-review\]$/)
+  expect(it.mails[0]?.resultContent).toBe('42 orders\n\n[needs-review]')
+})
+
 test('what a routine reads in lies in the workspace or in a skill, wherever links lead', async () => {
   it = createTestRoutines()
   const { fullPath } = it.addWorkspace('sales')

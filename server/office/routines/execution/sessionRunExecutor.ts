@@ -6,6 +6,7 @@ import { inSession, type RunPayload } from '../../../agent/runs/request/runReque
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Sessions } from '../../../workspaces/sessions/index.ts'
+import type { Staff } from '../../employees/index.ts'
 import { type Clock, pause } from '../clock.ts'
 import type { ConfirmedRoutines } from '../definitions/confirmedRoutines.ts'
 import type { RoutineMemory } from '../definitions/routineMemory.ts'
@@ -25,6 +26,7 @@ import { buildSummary, describeRefused, markForReview, withoutReviewMark } from 
 import { resolveToolLoopLimits, ToolLoopDetector, wholeNumberOf } from './toolLoopDetector.ts'
 
 export interface SessionRunExecutorNeeds {
+  employees: Pick<Staff, 'listEmployees'>
   runs: Pick<Runs, 'runCommand' | 'abortConversation' | 'projectOwnsSession'>
   sessions: Pick<Sessions, 'setSessionDisplayNameIfAbsent'>
   mail: {
@@ -66,6 +68,8 @@ interface Duty extends RoutinePrompt {
   /** Of one attempt with everything that belongs to it: its sessions, and the waits between them. */
   timeoutMs: number | null
   detector: ToolLoopDetector
+  /** The employee who answers for it has left the workspace, so that the agent works by nobody's rules. */
+  hasLostOwner: boolean
   /** What the present attempt was not allowed to do, since nobody was there to ask. */
   refused: Set<string>
 }
@@ -78,6 +82,7 @@ interface Resumed {
 
 const EXECUTOR_NAME = 'session'
 const DEFAULT_TIMEOUT_SEC = 3600
+const OWNER_LOST = '负责它的员工已经不在这个空间，这次没有按那位员工的准则来做。请让 Oza 换一位员工负责它。'
 const DEFAULT_TURN_CONTINUATIONS = 2
 const DEFAULT_UPSTREAM_RETRY_DELAYS_SEC = [60, 300, 900]
 
@@ -157,8 +162,15 @@ export function createSessionRunExecutor(
       timeoutMs: timeoutOf(task, row),
       detector: new ToolLoopDetector(resolveToolLoopLimits(variables)),
       refused: new Set(),
+      hasLostOwner: await isOwnerGone(task, run.projectName),
       ...(await parts.buildRoutinePrompt({ ...run, task })),
     }
+  }
+
+  async function isOwnerGone({ owner }: Routine, workspaceId: string): Promise<boolean> {
+    if (owner?.type !== 'employee') return false
+    const staff = await needs.employees.listEmployees({ workspaceId })
+    return !staff.some(({ id }) => id === owner.id)
   }
 
   function timeoutOf(task: Routine, row: RunRow): number | null {
@@ -207,7 +219,8 @@ export function createSessionRunExecutor(
       const { content, error } = end
       for (const operation of sink.refusedOperations) duty.refused.add(operation)
       if (content !== null) {
-        const resultContent = duty.refused.size > 0 ? markForReview(content) : content
+        const isDoubtful = duty.refused.size > 0 || duty.hasLostOwner
+        const resultContent = isDoubtful ? markForReview(content) : content
         return { resultContent, finalText: withoutReviewMark(sink.finalText) }
       }
       // Somebody has opened the session and stopped it there.
@@ -325,13 +338,16 @@ export function createSessionRunExecutor(
   }
 
   /** From here on nothing is tried again: the mail may be out. */
-  async function handOut({ run, store, task, refused }: Duty, words: Words): Promise<void> {
+  async function handOut({ run, store, task, refused, hasLostOwner }: Duty, words: Words): Promise<void> {
     const { runId, workspacePath, projectName } = run
     const result = { runId, workspacePath, projectName, task, runStore: store, ...words }
     const delivery = await parts.dispatchOutputs(result)
     const preset = parts.resolveRoutineApprovalPreset(task)
-    const remark = refused.size > 0 ? describeRefused([...refused], preset) : null
-    const summary = buildSummary(words.resultContent, remark)
+    const remarks = [
+      ...(hasLostOwner ? [OWNER_LOST] : []),
+      ...(refused.size > 0 ? [describeRefused([...refused], preset)] : []),
+    ]
+    const summary = buildSummary(words.resultContent, remarks.join('\n') || null)
     if (!store.markSuccess(runId, summary, { delivery })) {
       // It was stopped while its result went out.
       store.appendEvent(runId, 'terminal-conflict', store.getRun(runId)?.status)

@@ -20,6 +20,7 @@ export interface AwayWorkspaces {
   hold(work: Work): Promise<'held' | 'skip' | null>
   /** Null for a work that waits for something else. */
   release(work: Work): Promise<'released' | 'queued' | 'held' | 'skip' | null>
+  hasExecutorRetired(work: Work): Promise<boolean>
   /** For whoever tells the user at once what comes of what they have brought. */
   supply: NextAttempts['supply']
 }
@@ -34,6 +35,16 @@ export async function isExecutorThere(
   return staff.some(({ id }) => id === executor.employeeId)
 }
 
+/** Whether its employee has retired: nobody can send the employee back. */
+async function hasExecutorRetired(
+  { employees }: AwayWorkspacesNeeds,
+  { target: { executor } }: Pick<Work, 'target'>,
+): Promise<boolean> {
+  if (executor.kind === 'workspace') return false
+  const everybody = await employees.listEmployees({ includeRetired: true })
+  return everybody.some(({ id, status }) => id === executor.employeeId && status === 'retired')
+}
+
 export function createAwayWorkspaces(
   needs: AwayWorkspacesNeeds,
   {
@@ -44,6 +55,8 @@ export function createAwayWorkspaces(
   }: { store: WorkStore; runs: Pick<WorkRuns, 'openRuns'>; ends: AttemptEnds; nextAttempts: NextAttempts },
 ): AwayWorkspaces {
   const away: AwayWorkspaces = {
+    hasExecutorRetired: (work) => hasExecutorRetired(needs, work),
+
     async hold(work) {
       const { workId } = work
       const lacks = (await isExecutorThere(needs, work)) ? 'workspace' : 'both'

@@ -254,6 +254,18 @@ test('a work goes on when its workspace is back, and its employee too', async ()
   it.turns.push(hangs)
   expect(await it.recovery.sweepWorks()).toMatchObject({ queued: 1 })
   await expect.poll(() => it.phaseOf(workId)).toBe('running')
+
+  it.staff[0]!.status = 'retired'
+  it.store.parkWaiting(workId, {
+    attemptEndState: 'paused',
+    expiresAt: EXPIRES_AT,
+    blocker: blocker('paused'),
+  })
+  expect(await it.recovery.sweepWorks()).toEqual({ expired: 1 })
+  const { resultOutcomeId } = it.store.getWorkForHost(workId)!
+  expect(it.store.getOutcome(resultOutcomeId!)!.body).toMatchObject({
+    message: '做它的员工已经退役，按已有的部分收尾',
+  })
 })
 
 test.each([

@@ -97,8 +97,10 @@ export function createRecovery(
     return 'requeued'
   }
 
-  async function lookAfterWait({ workId, target }: Work): Promise<Action | null> {
+  async function lookAfterWait(waiting: Work): Promise<Action | null> {
+    const { workId, target } = waiting
     const isHere = (await runs.openRuns(target.projectName)) !== null
+    const isInVain = await away.hasExecutorRetired(waiting)
     const work = store.getWorkForHost(workId)
     const isOver = (expiresAt: string | null | undefined) => expiresAt && expiresAt <= isoOf(clock.now())
     if (work?.phase === 'handover_pending') {
@@ -108,6 +110,7 @@ export function createRecovery(
     }
     if (work?.phase !== 'waiting_input') return null
     const blocker = store.getOpenBlocker(workId)
+    if (isInVain) return expire(work, blocker, '做它的员工已经退役')
     if (isOver(blocker?.expiresAt)) return expire(work, blocker)
     if (!isHere) return away.hold(work)
     return (await away.release(work)) ?? nextAttempts.resumeIfPending(workId)
@@ -122,9 +125,8 @@ export function createRecovery(
   }
 
   /** Nobody has come back to it: it ends with what there is. */
-  function expire(work: Work, blocker: Blocker | null): Action {
+  function expire(work: Work, blocker: Blocker | null, wait = describeWait(blocker)): Action {
     const { outcome, summary, coverage, openIssues = [], deliveries = [] } = blocker?.completedScope ?? {}
-    const wait = describeWait(blocker)
     const isEnd = ends.end(work, 'incomplete', {
       reason: 'wait_expired',
       outcome: outcome ?? null,

@@ -30,7 +30,7 @@ export async function createTestExecution(variables: Variables = {}) {
   const active: ActiveConversation[] = []
   const datasets = new Map<string, { revision: number; status: string }>()
   const listeners = new Set<(datasetId: string) => unknown>()
-  const staff: { id: string }[] = []
+  const staff: { id: string; status?: 'retired' }[] = []
   const state = { localEpoch: scope.localEpoch, owner: 1 }
   const capabilities = createRunCapabilities({ identity: { assertCurrentEpoch: () => null as never } })
   const listRunDeliveryRefs = (_projectName: string, runId: string) =>

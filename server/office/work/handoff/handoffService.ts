@@ -5,7 +5,7 @@ import { isTerminalWorkPhase } from '../../../../contracts/work/workPhases.ts'
 import { createKeyedTurns } from '../../../base/async/createTurns.ts'
 import { contentHash } from '../../../base/data/canonicalJson.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { messageOf } from '../../../base/errors.ts'
+import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import { type Clock, isoOf } from '../../routines/clock.ts'
 import type { CapabilityCard } from '../directory/capabilityCard.ts'
@@ -63,6 +63,10 @@ export interface HandoffService extends Pick<HandoffMaterials, 'listSessionMater
 
 const DRAFT_VALID_MS = 24 * 3_600_000
 const EXPIRED = '这张确认卡已经过期，需要的话再 @Oza 说一次'
+/** Said to the assistant, who chooses; whoever presses the button has nothing to choose. */
+const CHOICES_GONE = ['WORK_EXECUTOR_MISMATCH', 'WORK_TARGET_EVIDENCE_INVALID'] as const
+const TARGET_CHANGED =
+  '这张卡发出以后，要交给的空间有了变动（员工、技能或数据），没有交出；需要的话再 @Oza 说一次'
 const GUIDANCE = '照 reply 告诉用户即可；不要说已经交出去了，也不要再调用别的提交类工具。'
 
 const conflict = (message: string, details = {}) => new WorkError('WORK_STATE_CONFLICT', message, details)
@@ -214,7 +218,8 @@ export function createHandoffService(
       })
       .catch(async (error) => {
         await materials.discard(staging)
-        throw error
+        const gone = CHOICES_GONE.find((code) => code === codeOf(error))
+        throw gone ? new WorkError(gone, TARGET_CHANGED) : error
       })
     markConfirmed(draft, receipt.workId)
     return { ...receipt, status: 'confirmed' }

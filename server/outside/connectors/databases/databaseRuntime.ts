@@ -498,12 +498,13 @@ function mayExecute(
 
 /** Stands for exactly one change of one database: whoever repeats it has seen what it says. */
 function confirmationTokenOf(
-  { id }: DatabaseConnector,
+  { id, movedAt }: DatabaseConnector,
   { sql }: ChangeStatement,
   { purpose = '', params }: Partial<Confirmation>,
 ): string {
   const hasParams = Array.isArray(params) ? params.length > 0 : isJsonObject(params)
-  const parts = [id, sql, purpose, ...(hasParams ? [canonicalJson([params])] : [])]
+  const more = [hasParams && canonicalJson([params]), movedAt].filter((part) => typeof part === 'string')
+  const parts = [id, sql, purpose, ...more]
   return createHash('sha256').update(parts.join(':')).digest('hex').slice(0, 24)
 }
 

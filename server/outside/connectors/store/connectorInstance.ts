@@ -51,6 +51,8 @@ export interface DatabaseConnector extends StoredConnector {
   connectorFamily: 'database'
   databaseEngine: string
   config: DatabaseConfig
+  /** When somebody last made it lead to another database. */
+  movedAt?: string
   policy: DatabasePolicy
 }
 

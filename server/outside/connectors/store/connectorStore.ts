@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { isJsonObject, textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
@@ -287,13 +288,15 @@ export function createConnectorStore(
         const { workspacePath: _, ...record } = updateRecord(connector, input, rights)
         const place = placeOf(input, connector)
         const password = passwordOf(input)
+        const config = isJsonObject(input.config)
+          ? engine.normalizeConfig({ ...connector.config, ...input.config })
+          : connector.config
         const changed = {
           ...record,
           ...(input.scope === undefined ? pick(connector, 'scope', 'workspacePath') : place),
           databaseEngine,
-          ...(isJsonObject(input.config) && {
-            config: engine.normalizeConfig({ ...connector.config, ...input.config }),
-          }),
+          config,
+          ...(!isDeepStrictEqual(config, connector.config) && { movedAt: new Date().toISOString() }),
           ...(isJsonObject(input.policy) && {
             policy: normalizePolicy({ ...connector.policy, ...input.policy }),
           }),

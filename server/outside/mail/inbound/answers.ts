@@ -2,6 +2,7 @@ import { basename } from 'node:path'
 import { ASSISTANT_NAME } from '../../../../contracts/assistantName.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import type { MailRefusal } from '../errors.ts'
 import type { OutboxStore } from '../outbox/outboxStore.ts'
 import type { MessageResult, SendMessage } from '../sending/sendMessage.ts'
 import type { MailTask, TaskResult } from './tasks/mailTask.ts'
@@ -45,6 +46,9 @@ const PROBLEMS = {
   TASK_INTERRUPTED: ['任务没有完成', '处理过程中服务中断了，请重新发送这封邮件。'],
 } as const
 
+/** Somebody has removed it, and may connect it again. */
+const NO_MAILBOX: MailRefusal = 'mailbox_not_connected'
+
 export type MailProblem = keyof typeof PROBLEMS
 
 export type Answers = ReturnType<typeof createAnswers>
@@ -59,9 +63,11 @@ export function createAnswers({ log }: Pick<Environment, 'log'>, { sendMessage, 
     const { from, subject, messageId, references, mailbox } = mail
     const threading = messageId && { inReplyTo: messageId, references: [...references, messageId] }
     const result = await sendMessage(
-      { to: [from], subject: `Re: ${subject}`, body, mailboxId: mailbox.id, ...threading, ...more },
+      { to: [from], subject: `Re: ${subject}`, body, mailbox, ...threading, ...more },
       { source: 'reply', approvalSource: 'system' },
     )
+    if ('blocked' in result && result.hard.includes(NO_MAILBOX))
+      throw new Error(`No mailbox: ${mailbox.address}`)
     const row = 'outboxId' in result ? outbox.get(result.outboxId) : null
     const isRetried = Boolean(row?.retry_at)
     const problem = isRetried ? null : problemOf(result)

@@ -67,8 +67,6 @@ export function createDeliverRoutineMail(
     const { workspacePath, projectName: workspaceId, task, runId, outputConfig } = result
     const known = store.findRoutineMail(runId)
     if (known) return summaryOf(known)
-    for (const earlier of store.listWaiting(workspacePath, task.id)) parts.expire(earlier)
-
     const mailbox = await ownMailbox.requireMailbox()
     const ownerId = ownMailbox.ownerId()!
     const conversationId = result.runStore.getRun(runId)?.conversation_id ?? null
@@ -102,6 +100,10 @@ export function createDeliverRoutineMail(
         deadline_at: new Date(deadline).toISOString(),
       },
     )
+    // Not before: where this one can't be written, an earlier result is the only one that can still go out.
+    for (const earlier of store.listWaiting(workspacePath, task.id)) {
+      if (earlier.id !== row.id) parts.expire(earlier)
+    }
     // What is held may be sent from now on, and its run has to end before: nothing waits between here and there.
     if (isBlocked || reason) return summaryOf(row)
     try {

@@ -2,7 +2,7 @@ import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Cloud } from '../../cloud/index.ts'
 import type { Connectors, Mailbox } from '../../connectors/index.ts'
-import { isMailbox, isQuarantinedInstance } from '../../connectors/store/connectorInstance.ts'
+import { isQuarantinedInstance } from '../../connectors/store/connectorInstance.ts'
 import { isRefusal, refusal } from '../errors.ts'
 import type { FrozenFiles } from '../outbox/frozenFiles.ts'
 import { type FrozenMail, type MailApproval, type MailRow, OUTCOME_UNKNOWN } from '../outbox/mailRow.ts'
@@ -16,13 +16,13 @@ import { createWriteForRest } from './writeForRest.ts'
 
 export interface SendingNeeds {
   cloud: Pick<Cloud, 'isMemberRefused'>
-  connectors: Pick<Connectors, 'getInstance' | 'getSecret' | 'markEmailCredentialError'>
+  connectors: Pick<Connectors, 'getSecret' | 'markEmailCredentialError'>
 }
 
 interface Parts {
   store: OutboxStore
   files: FrozenFiles
-  ownMailbox: Pick<OwnMailbox, 'ownerId'>
+  ownMailbox: Pick<OwnMailbox, 'findMailbox' | 'ownerId' | 'requireMailbox'>
   rememberFiles: RememberFiles
   /** Tells everybody who follows the mail that it has moved on. */
   tell(id: string): void
@@ -51,8 +51,10 @@ export function createSendHeldMail({ log }: Pick<Environment, 'log'>, needs: Sen
 
   /** The mailbox with which the mail was written, if it still is the same person's and has the same address. */
   async function requireMailboxOf(row: MailRow): Promise<Mailbox> {
-    const mailbox = await needs.connectors.getInstance(row.mailbox_id)
-    const isSame = mailbox && isMailbox(mailbox) && mailbox.config.address === row.from_address
+    const mailbox =
+      (await ownMailbox.findMailbox({ id: row.mailbox_id, address: row.from_address })) ??
+      (await ownMailbox.requireMailbox())
+    const isSame = mailbox.config.address === row.from_address
     if (!isSame || ownMailbox.ownerId() !== row.owner_id) throw refusal('mailbox_changed')
     // One that people share was set up by somebody who could try it.
     const isReady = mailbox.status === 'connected' || mailbox.config.kind === 'service'

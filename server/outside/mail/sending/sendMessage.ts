@@ -1,6 +1,5 @@
 import { basename } from 'node:path'
-import type { Connectors, Mailbox } from '../../connectors/index.ts'
-import { isMailbox } from '../../connectors/store/connectorInstance.ts'
+import type { Mailbox } from '../../connectors/index.ts'
 import { isRefusal, refusal } from '../errors.ts'
 import type { FrozenMail, HoldReason, MailOrigin } from '../outbox/mailRow.ts'
 import type { OutboxStore } from '../outbox/outboxStore.ts'
@@ -22,7 +21,7 @@ export interface Message extends Pick<FrozenMail, 'inReplyTo' | 'references'> {
   /** A hidden folder of that workspace, from which the mail may take files all the same. */
   openFolder?: string
   /** A reply leaves from the mailbox to which people have written; anything else from the owner's own. */
-  mailboxId?: string
+  mailbox?: { id: string; address: string }
   /** Later it would be of no use: it isn't tried again, and where it had to wait for a yes, it isn't written at all. */
   isOnlyForNow?: boolean
 }
@@ -46,25 +45,22 @@ export type SendMessage = (
 
 interface Parts {
   store: OutboxStore
-  ownMailbox: Pick<OwnMailbox, 'ownerId' | 'requireMailbox'>
+  ownMailbox: Pick<OwnMailbox, 'findMailbox' | 'ownerId' | 'requireMailbox'>
   writeMail: WriteMail
   sendHeldMail: SendHeldMail
 }
 
-export function createSendMessage(
-  needs: { connectors: Pick<Connectors, 'getInstance'> },
-  { store, ownMailbox, writeMail, sendHeldMail }: Parts,
-): SendMessage {
-  async function requireMailbox(id: string | undefined): Promise<Mailbox> {
-    if (!id) return ownMailbox.requireMailbox()
-    const mailbox = await needs.connectors.getInstance(id)
-    if (mailbox && isMailbox(mailbox)) return mailbox
+export function createSendMessage({ store, ownMailbox, writeMail, sendHeldMail }: Parts): SendMessage {
+  async function requireMailbox(given: Message['mailbox']): Promise<Mailbox> {
+    if (!given) return ownMailbox.requireMailbox()
+    const mailbox = await ownMailbox.findMailbox(given)
+    if (mailbox) return mailbox
     throw refusal('mailbox_not_connected')
   }
 
   async function write(message: Message, source: 'self_notice' | 'reply') {
-    const { mailboxId, to, cc, attachments = [], origin = {}, isOnlyForNow, ...words } = message
-    const mailbox = await requireMailbox(mailboxId)
+    const { mailbox: given, to, cc, attachments = [], origin = {}, isOnlyForNow, ...words } = message
+    const mailbox = await requireMailbox(given)
     const ownerId = ownMailbox.ownerId()
     if (ownerId === null) throw refusal('not_the_owner')
     const recipients = await parseRecipients({ to, cc })

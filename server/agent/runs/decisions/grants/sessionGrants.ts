@@ -1,3 +1,4 @@
+import { mcpServerOfToolName } from '../../../../base/tools/toolNames.ts'
 import type { PermissionGrant } from './permissionGrant.ts'
 
 const SESSION_PERMISSION_GRANT_LIMIT = 50
@@ -12,6 +13,8 @@ export interface SessionGrants {
   addPermissionGrantForKeys(keys: readonly string[], grant: PermissionGrant): void
   /** Carries the grants over to a further id of the conversation. */
   aliasPermissionGrants(fromKey: string, toKey: string): void
+  /** For a tool server that is gone: the next one of its name is another program. */
+  forgetGrantsOfToolServer(server: string): void
 }
 
 export function createSessionGrants(): SessionGrants {
@@ -34,6 +37,12 @@ export function createSessionGrants(): SessionGrants {
     aliasPermissionGrants(fromKey, toKey) {
       if (fromKey !== toKey && grantsOf(fromKey).length > 0) {
         write(toKey, unique([...grantsOf(fromKey), ...grantsOf(toKey)]))
+      }
+    },
+    forgetGrantsOfToolServer(server) {
+      for (const [key, grants] of [...sessionPermissionGrants]) {
+        const kept = grants.filter(({ toolName }) => mcpServerOfToolName(toolName) !== server)
+        if (kept.length < grants.length) write(key, kept)
       }
     },
   }
