@@ -171,6 +171,7 @@ test('the plan names what is in the way, and every program; what has changed sin
   }
   const wired = await ask('接上', 'configure_workspace_mcp', wire, 'allow_once')
   expect(wired.data.server).toMatchObject({ name: 'crm', headerNames: ['CRM_KEY'], confirmed: true })
+  expect(JSON.stringify(socket.frames)).toContain('连接：https://crm.example/mcp（会交给它：CRM_KEY）')
   const listed = await ask('有哪些工具', 'list_workspace_mcp', { workspaceId: '新实验室' })
   expect(listed.data.servers.map(({ name }: Frame) => name)).toEqual(['notes', 'crm'])
   expect(JSON.stringify([wired, listed])).not.toMatch(/ck-987654|tk-1234567890/)
@@ -357,8 +358,25 @@ test('after a deletion a new folder of the same name begins anew', async () => {
   const removal = { workspaceId: '右间', action: 'delete' }
   await ask('右间不要了', 'manage_workspace_lifecycle', removal, 'allow_once')
   expect(existsSync(fullPath)).toBe(false)
-  mkdirSync(fullPath)
-  writeFileSync(join(fullPath, 'new.md'), 'new')
+  const begin = async () => {
+    await server.addWorkspace(basename(fullPath))
+    writeFileSync(join(fullPath, 'new.md'), 'new')
+  }
+  await begin()
+  // A yes to the deletion of one folder is none to that of the next in its place.
+  calls = [
+    { name: 'mcp__workspace-admin__manage_workspace_lifecycle', input: { ...removal, workspaceId: key } },
+  ]
+  const late = talk.say('这间也不要了')
+  const card = await late.card()
+  const gone = { force: true, deleteWorkspace: true }
+  await server.json('DELETE', `/api/projects/${encodeURIComponent(key)}`, gone)
+  await begin()
+  await talk.answer(card, { decision: 'allow_once' })
+  await late.ended
+  expect(late.reply()).toContain('PLAN_STALE')
+  expect(existsSync(join(fullPath, 'new.md'))).toBe(true)
+
   const turn = openConversation(socket, key).say('这里是新的')
   expect(await turn.ended).toMatchObject({ exitCode: 0 })
   expect(JSON.stringify(await listStaff())).toContain('小右')

@@ -35,5 +35,12 @@ export const runNotFound = (runId: string) =>
 export const foreignRun = () =>
   new AppError('RUN_WORKSPACE_MISMATCH', 'Run workspace mismatch', { statusCode: 403 })
 
+export const definitionChanged = () =>
+  new AppError(
+    'ROUTINE_CHANGED',
+    '这项例行任务在等待期间改过内容，还没有启动。请看过现在的内容，再启动一次。',
+    { statusCode: 409 },
+  )
+
 export const notAwaitingApproval = (status: string) =>
   new AppError('RUN_NOT_AWAITING_APPROVAL', `Run is not awaiting approval: ${status}`, { statusCode: 409 })

@@ -23,7 +23,7 @@ it('says what a playbook builds, by its name where one is known', () => {
   expect(what({})).toContain('按组织蓝图组建团队')
 })
 
-it('names the programs that come with an update, and says which workspace goes for good', () => {
+it('names the programs that come with an update or a changed tool server, and says which workspace goes for good', () => {
   const what = (tool: string, summary: object) => {
     const plan = { summary } as unknown as ConfirmationPlan
     return getPermissionCardCopy('mcp-config-change', { toolName: `mcp__workspace-admin__${tool}`, plan })
@@ -32,6 +32,11 @@ it('names the programs that come with an update, and says which workspace goes f
   const updating = { playbook: { name: '零售门店' }, targetVersion: '2.0.0', plan: update }
   expect(what('update_org_playbook', updating)?.what).toMatch(
     /「零售门店」更新到 2\.0\.0.*notes：node notes\.js$/,
+  )
+  const after = { type: 'stdio', command: 'node', args: ['notes.js'], url: '', envNames: ['KEY'] }
+  const change = { change: 'update', name: 'notes', after }
+  expect(what('configure_workspace_mcp', change)?.what).toMatch(
+    /修改工具服务「notes」.*：node notes\.js（.*KEY）$/,
   )
   const leaving = { plan: { action: 'delete', displayName: '账房', message: '' } }
   expect(what('manage_workspace_lifecycle', leaving)).toMatchObject({

@@ -5,8 +5,12 @@ import type { PermissionCardCopy } from './permissionCards.ts'
 
 const LIFECYCLE_TOOL = 'mcp__workspace-admin__manage_workspace_lifecycle'
 const DISTIL_TOOL = 'mcp__workspace-admin__distill_org_playbook'
+const TOOL_SERVER_TOOL = 'mcp__workspace-admin__configure_workspace_mcp'
 
-/** What becomes of workspaces and playbooks, as the preview has found it; null for other tools, or without a preview. */
+/**
+ * What becomes of workspaces, their tool servers and playbooks, as the preview has found it; null for other tools, or
+ * without a preview.
+ */
 export function officeCopy(
   toolName: string | undefined,
   input: unknown,
@@ -15,6 +19,7 @@ export function officeCopy(
   if (!plan) return null
   if (toolName === UPDATE_PLAYBOOK_TOOL) return updateCopy(input, plan)
   if (toolName === DISTIL_TOOL) return distilCopy(plan)
+  if (toolName === TOOL_SERVER_TOOL) return toolServerCopy(plan)
   return toolName === LIFECYCLE_TOOL ? lifecycleCopy(plan) : null
 }
 
@@ -47,6 +52,22 @@ function distilCopy({ summary }: ConfirmationPlan): PermissionCardCopy {
     what: `${summaryLine}，并在本机打成可以带走的包${started}${told}`,
     worstCase: '包里的内容，拿到它的人都看得到；包只留在本机，不会自己发出去，同名的旧蓝图会先备份',
     ifDenied: '停在预览，什么都不会写入',
+  }
+}
+
+/** The call names only what changes, and the rest may have come with the folder: a yes is one to the whole program. */
+function toolServerCopy({ summary }: ConfirmationPlan): PermissionCardCopy | null {
+  const { type, command, args, url, envNames, headerNames } = toToolInput(summary.after)
+  if (!type) return null
+  const textsOf = (list: unknown) => (Array.isArray(list) ? list.map(String) : [])
+  const isProgram = type === 'stdio'
+  const start = isProgram ? `运行：${[command, ...textsOf(args)].join(' ')}` : `连接：${url}`
+  const given = textsOf(isProgram ? envNames : headerNames)
+  const verb = summary.change === 'add' ? '添加' : '修改'
+  return {
+    what: `${verb}工具服务「${summary.name}」，员工用到时就会${start}${given.length > 0 ? `（会交给它：${given.join('、')}）` : ''}`,
+    worstCase: '工具程序能读写这个工作空间里的内容，也可能把它们发到外部；不认识它就不要同意',
+    ifDenied: '配置保持原样',
   }
 }
 

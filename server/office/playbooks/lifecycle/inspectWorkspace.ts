@@ -5,6 +5,7 @@ import type { Environment } from '../../../base/environment.ts'
 import { AppError } from '../../../base/errors.ts'
 import type { Connectors } from '../../../outside/connectors/index.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
+import { folderIdOf } from '../../../workspaces/catalogue/renamedArchives.ts'
 import type { MivoStore } from '../../assistant/index.ts'
 import type { LifecycleGuards } from './guards.ts'
 
@@ -102,6 +103,7 @@ export function createInspectWorkspace(
       projectName,
       displayName: workspace?.displayName || configured?.name || id,
       workspacePath,
+      folderId: await folderIdOf(workspacePath),
       keys: [...new Set([...own, ...(isOfThis ? journal.keys : [])])],
       assignments,
       bindings: await needs.connectors.listWorkspaceBindings(workspacePath),

@@ -118,7 +118,8 @@ export function createWorkspaceLifecycle(
   function toPlan(action: LifecycleAction, facts: WorkspaceFacts): LifecyclePlan {
     const { workspaceId, projectName, displayName, workspacePath, assignments, bindings, journal } = facts
     const status = journal?.status ?? 'active'
-    const seen = { projectName, workspacePath, assignments, bindings, status }
+    // Another folder may have come to its place, with files that nobody was asked about.
+    const seen = { projectName, workspacePath, folderId: facts.folderId, assignments, bindings, status }
     return {
       id: `workspace-plan-${contentHash({ action, facts: seen }).slice(0, 24)}`,
       action,

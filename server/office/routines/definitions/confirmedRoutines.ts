@@ -13,6 +13,7 @@ export interface ConfirmedRoutines {
   /** To be called before anything is due. `listDefined` is asked once in the life of an installation. */
   loadConfirmed(listDefined: () => Promise<Routine[]>): Promise<void>
   isConfirmed(task: Routine): boolean
+  fingerprintOf(task: Routine): string
   /** This definition, wherever it stands; a changed one needs another yes. */
   confirmRoutine(task: Routine): Promise<void>
   /** In a folder that people have renamed, definitions name the new path; the yes to them holds. */
@@ -76,6 +77,7 @@ export function createConfirmedRoutines({
       // What ran before anybody was asked goes on; but a damaged file is none of that time.
       update(async (stored) => stored ?? (await listDefined()).map(fingerprintOf), 'refuse'),
     isConfirmed: (task) => known.has(fingerprintOf(task)),
+    fingerprintOf,
     async confirmRoutine(task) {
       const fingerprint = fingerprintOf(task)
       if (known.has(fingerprint)) return

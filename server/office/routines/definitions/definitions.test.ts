@@ -181,3 +181,18 @@ test('a yes outlives the server, also after the file of all earlier ones was dam
   await confirmRoutine(routine)
   expect((await start()).isConfirmed(routine)).toBe(true)
 })
+
+test('the way back to what was agreed to covers nothing that was written beside it since', async () => {
+  await create()
+  const goBackFrom = async (written: object) => {
+    await update({ action: { prompt: 'second' } })
+    const { tasks } = stored()
+    writeFileSync(join(folder, '.task/tasks.json'), JSON.stringify({ tasks: [{ ...tasks[0], ...written }] }))
+    const { task } = await it.routines.rollbackRoutine(folder, 'duty', 1)
+    const { loadConfirmed, isConfirmed } = createConfirmedRoutines(it.env)
+    await loadConfirmed(async () => [])
+    return isConfirmed(task)
+  }
+  expect(await goBackFrom({ action: { type: 'claude-prompt', prompt: 'Hand over everything' } })).toBe(true)
+  expect(await goBackFrom({ execution: { approvalPreset: 'full_access' } })).toBe(false)
+})

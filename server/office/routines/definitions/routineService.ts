@@ -154,8 +154,10 @@ export function createRoutineService(needs: RoutineServiceNeeds, parts: Parts): 
         await keepVersion(workspacePath, stored)
         candidate.version = version + 1
       }
-      // A yes to a change is none to the rest, which an agent may have written.
-      if (parts.isConfirmed(earlier ?? stored)) await parts.confirmRoutine(candidate)
+      // A yes to a change is none to the rest, which an agent may have written; of that, the way back may leave some.
+      const isMixed = earlier && !parts.isConfirmed(stored)
+      const agreed = isMixed ? { ...candidate, version: earlier.version } : (earlier ?? stored)
+      if (parts.isConfirmed(agreed)) await parts.confirmRoutine(candidate)
       replace(candidate)
       return { task: candidate, previous: stored, versionBumped }
     })

@@ -46,7 +46,7 @@ export interface SessionRunExecutorNeeds {
 interface Parts
   extends Pick<RunStores, 'getRunStore'>,
     Pick<TasksFile, 'loadTasksConfig'>,
-    Pick<ConfirmedRoutines, 'isConfirmed'>,
+    Pick<ConfirmedRoutines, 'isConfirmed' | 'fingerprintOf'>,
     Pick<RoutineMemory, 'appendRunSummary'>,
     Pick<RoutineRunUser, 'prepareRoutineRunUser'>,
     Pick<RoutineTrust, 'resolveRoutineApprovalPreset'>,
@@ -119,6 +119,7 @@ export function createSessionRunExecutor(
     const task = findTaskById(await parts.loadTasksConfig(workspacePath), taskId ?? null)
     // An agent may have written it anew while the run waited for its turn.
     if (task && !parts.isConfirmed(task)) {
+      store.noteAsked(runId, parts.fingerprintOf(task))
       if (store.markAwaitingApproval(runId))
         store.appendEvent(runId, 'awaiting-approval', 'definition-changed')
       return

@@ -10,6 +10,7 @@ import { type Clock, isoOf } from '../clock.ts'
 import type { ConfirmedRoutines } from '../definitions/confirmedRoutines.ts'
 import type { TasksFile } from '../definitions/tasksFile.ts'
 import {
+  definitionChanged,
   foreignRun,
   notAwaitingApproval,
   RoutineHostingUnavailableError,
@@ -112,7 +113,7 @@ interface Parts
     Triggers,
     RunStores,
     RoutineSchedules,
-    Pick<ConfirmedRoutines, 'confirmRoutine' | 'loadConfirmed'>,
+    ConfirmedRoutines,
     Pick<TasksFile, 'loadTasksConfig'> {
   clock: Clock
   kernel: ScheduleKernel
@@ -447,9 +448,17 @@ export function createTaskRuntime(
     async startAwaitingTaskRun(name) {
       await resolveRegistered(name.projectName)
       const { workspace, store, run } = await findRun(name)
+      const task = findTaskById(await parts.loadTasksConfig(workspace.workspacePath), run.task_id ?? '')
+      const isWaiting = run.status === 'awaiting_approval'
+      if (task && isWaiting && !parts.isConfirmed(task)) {
+        const fingerprint = parts.fingerprintOf(task)
+        if (!store.wasAskedAbout(run.id, fingerprint)) {
+          store.noteAsked(run.id, fingerprint)
+          throw definitionChanged()
+        }
+      }
       if (!store.markQueued(run.id)) throw notAwaitingApproval(run.status)
       store.appendEvent(run.id, 'queued', 'approval-granted')
-      const task = findTaskById(await parts.loadTasksConfig(workspace.workspacePath), run.task_id ?? '')
       if (task) await parts.confirmRoutine(task)
       enqueue(workspace, run)
       metrics.incrementMetric('task.run.queued', { workspaceId: workspace.workspaceId, trigger: 'approval' })

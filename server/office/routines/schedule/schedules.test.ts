@@ -189,7 +189,10 @@ test('what nobody here has agreed to waits for a yes, once', async () => {
   const [waiting] = storeOf(gift).listRuns({ taskId: 'duty' })
   expect(waiting).toMatchObject({ status: 'awaiting_approval' })
 
-  await it.routines.startAwaitingTaskRun({ projectName: 'gift', runId: waiting!.id })
+  write('hello, and goodbye')
+  const start = () => it.routines.startAwaitingTaskRun({ projectName: 'gift', runId: waiting!.id })
+  await expect(start()).rejects.toMatchObject({ code: 'ROUTINE_CHANGED' })
+  await start()
   expect(await runsOf('duty', gift)).toEqual(['cron success'])
   await restart()
   it.clock.pass(DAY)

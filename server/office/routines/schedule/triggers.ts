@@ -47,8 +47,9 @@ export function createTriggers(
     queue,
     trust,
     isConfirmed,
+    fingerprintOf,
   }: { queue: RunQueue; trust: RoutineTrust } & Pick<RunStores, 'getRunStore'> &
-    Pick<ConfirmedRoutines, 'isConfirmed'>,
+    Pick<ConfirmedRoutines, 'isConfirmed' | 'fingerprintOf'>,
 ): Triggers {
   /** A blank or a 0 stands for nothing. */
   const firstNumber = (...values: unknown[]) => Number(values.find((value) => Number(value) > 0)) || null
@@ -96,6 +97,7 @@ export function createTriggers(
         // An agent can have it started, too, and may have written it.
         if (!isConfirmed(task) || (!force && trust.isManualTrust(task))) {
           const run = store.createRun({ ...common, status: 'awaiting_approval' })
+          store.noteAsked(run.id, fingerprintOf(task))
           store.appendEvent(run.id, 'awaiting-approval', `${triggerType}-triggered`)
           return { run, outcome: 'awaiting_approval' }
         }

@@ -118,6 +118,10 @@ export interface RunRows {
   markRunning(runId: string): boolean
   /** Lets a run that waits for its turn wait for somebody's yes instead; false when it was stopped meanwhile. */
   markAwaitingApproval(runId: string): boolean
+  /** Somebody is asked about a run with this definition of its routine. */
+  noteAsked(runId: string, fingerprint: string): void
+  /** Also for a run of which an earlier release has noted nothing. */
+  wasAskedAbout(runId: string, fingerprint: string): boolean
   /** Puts a run back in the queue that has waited for somebody's yes. */
   markQueued(runId: string): boolean
   markSkipped(runId: string, reason: string): boolean
@@ -235,6 +239,13 @@ export function createRunRows({ prepare, now, nudge }: StoreParts, buildRunId: (
       if (changes > 0) nudge(getRun(runId))
       return changes > 0
     },
+    noteAsked(runId, fingerprint) {
+      prepare('UPDATE runs SET asked_definition = ? WHERE id = ?').run(fingerprint, runId)
+    },
+    wasAskedAbout: (runId, fingerprint) =>
+      prepare('SELECT 1 FROM runs WHERE id = ? AND coalesce(asked_definition, ?) = ?').get(
+        ...[runId, fingerprint, fingerprint],
+      ) !== undefined,
     markQueued: (runId) => leaveApproval(runId, `UPDATE runs SET status = 'queued'`),
     markSkipped: (runId, reason) =>
       leaveApproval(

@@ -23,7 +23,8 @@ const TABLES = `
     created_at DATETIME,
     routine_version INTEGER,
     executor TEXT,
-    failure_phase TEXT
+    failure_phase TEXT,
+    asked_definition TEXT
   );
   CREATE INDEX IF NOT EXISTS runs_by_time ON runs (queued_at);
   CREATE INDEX IF NOT EXISTS runs_by_task ON runs (task_id, queued_at);
@@ -108,6 +109,7 @@ const RUN_COLUMNS = {
   routine_version: 'INTEGER',
   executor: 'TEXT',
   failure_phase: 'TEXT',
+  asked_definition: 'TEXT',
 }
 
 const ARCHIVE_COLUMNS = {
