@@ -113,10 +113,12 @@ const START: Step[] = [
 /** Nobody waits for these: they begin when the server listens. */
 const AFTERWARDS: Step[] = [
   [
-    'follow workspaces that come and go as folders, let them work by themselves, and let the assistant look after it',
-    async ({ assistant, catalogue, routines, runs, work }) => {
-      // What waits in a renamed one is known by its present name only then.
-      await catalogue.watchWorkspaceFolders()
+    'let the workspaces work by themselves, go on with what was delegated, and let the assistant look after it',
+    async ({ assistant, catalogue, routines, runs, work }, env) => {
+      // First: what waits in a renamed one is known by its present name only then.
+      await guarded(env, 'follow workspaces that come and go as folders', () =>
+        catalogue.watchWorkspaceFolders(),
+      )
       await work.takeDelegatedRuns()
       // What they have delivered counts for the works to which they belong.
       await runs.findInterruptedRuns()

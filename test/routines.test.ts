@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { cpSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  globSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import Sqlite from 'better-sqlite3'
@@ -351,6 +360,10 @@ test('what was missed while the server was off is made up for once, whatever lie
     database.close()
   }
   writeFileSync(join(broken.folder, '.task/tasks.db'), 'no database at all, but long enough to look like one')
+  // Nor does anybody wait until it can be noted where the workspaces lie.
+  const places = join(server.workspaceRoot, '.sorvane/workspace-folders.json')
+  rmSync(places)
+  mkdirSync(places)
 
   for (const _ of ['first', 'second']) {
     server = await server.restart()

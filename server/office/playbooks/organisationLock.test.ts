@@ -1,4 +1,4 @@
-import { renameSync } from 'node:fs'
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createAppPaths } from '../../base/appPaths.ts'
@@ -46,4 +46,21 @@ test('an archived workspace stays closed when the data folder moves', async () =
   }
   await guards.lift([place, encodeProjectKey(place)])
   guards.assertWorkspaceAvailable([place, encodeProjectKey(place)])
+})
+
+test('archived workspaces that have changed places stay closed, both of them', async () => {
+  const env = createTestEnvironment()
+  onTestFinished(env.end)
+  const guards = createLifecycleGuards(env)
+  await guards.block(['one', 'two'])
+  const folder = join(env.paths.getWorkspaceLifecycleDir(), 'blocked')
+  for (const name of readdirSync(folder)) {
+    const { key } = JSON.parse(readFileSync(join(folder, name), 'utf8'))
+    writeFileSync(join(folder, name), JSON.stringify({ key: key === 'one' ? 'two' : 'one' }))
+  }
+  // Each has told of its new name.
+  await Promise.all([guards.renameAfterMove(), guards.renameAfterMove()])
+  for (const key of ['one', 'two']) {
+    expect(() => guards.assertWorkspaceAvailable([key]), key).toThrow('WORKSPACE_ARCHIVED')
+  }
 })

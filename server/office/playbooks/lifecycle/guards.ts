@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { readdir, readFile, rename, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { createTurns } from '../../../base/async/createTurns.ts'
 import { parseJson, recordOf, stringOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf } from '../../../base/errors.ts'
@@ -26,16 +27,22 @@ export interface LifecycleGuards {
 const hashOf = (key: string) => createHash('sha256').update(JSON.stringify(key)).digest('hex')
 
 export function createLifecycleGuards({ paths }: Pick<Environment, 'paths'>): LifecycleGuards {
+  const inTurn = createTurns()
   const folder = () => paths.getWorkspaceLifecycleDir()
   const guardPath = (key: string) => join(folder(), 'blocked', `${hashOf(key)}.json`)
   const journalPath = (workspacePath: string) => join(folder(), `${hashOf(workspacePath)}.json`)
 
   async function renameIn(parent: string, pathOf: (contents: Record<string, unknown>) => string | null) {
+    const moved: [from: string, to: string][] = []
     for (const file of await jsonFilesIn(parent)) {
-      const contents = recordOf(parseJson(await readFile(file, 'utf8')))
-      const path = pathOf(contents)
-      if (path && basename(path) !== basename(file)) await rename(file, path)
+      const path = pathOf(recordOf(parseJson(await readFile(file, 'utf8'))))
+      if (!path || basename(path) === basename(file)) continue
+      // Its new name may still be that of another one.
+      const aside = join(parent, `moving-${basename(path)}`)
+      await rename(file, aside)
+      moved.push([aside, path])
     }
+    for (const [from, to] of moved) await rename(from, to)
   }
 
   return {
@@ -55,14 +62,15 @@ export function createLifecycleGuards({ paths }: Pick<Environment, 'paths'>): Li
       for (const key of keys) await rm(guardPath(key), { force: true })
     },
 
-    async renameAfterMove() {
-      await renameIn(join(folder(), 'blocked'), ({ key }) =>
-        stringOf(key) ? guardPath(stringOf(key)) : null,
-      )
-      await renameIn(folder(), ({ workspacePath }) =>
-        stringOf(workspacePath) ? journalPath(stringOf(workspacePath)) : null,
-      )
-    },
+    renameAfterMove: () =>
+      inTurn(async () => {
+        await renameIn(join(folder(), 'blocked'), ({ key }) =>
+          stringOf(key) ? guardPath(stringOf(key)) : null,
+        )
+        await renameIn(folder(), ({ workspacePath }) =>
+          stringOf(workspacePath) ? journalPath(stringOf(workspacePath)) : null,
+        )
+      }),
 
     listJournals: () => jsonFilesIn(folder()),
   }
