@@ -355,7 +355,9 @@ test('a first task is done by a colleague who is made for it once, and who learn
   const taught = { kind: 'option', index: 0, content: improvement.directive }
   const step = (name: string, body = {}) => ask('POST', `/api/voyage/first-task/${name}`, body)
   expect(await step('retry')).toMatchObject({ status: 400, error: { code: 'FIRST_TASK_NOT_IMPROVED' } })
-  expect(await step('improve', taught)).toMatchObject({ status: 200, data: { label: '按日期排' } })
+  for (const answer of await Promise.all([step('improve', taught), step('improve', taught)])) {
+    expect(answer).toMatchObject({ status: 200, data: { label: '按日期排' } })
+  }
   const { workspaceId, employeeId, opener, files } = (await step('retry')).data
   expect(files).toEqual({ before: '待办.md', after: '待办-再试.md' })
   await openConversation(await server.openSocket(), workspaceId).say(opener, { employeeId }).ended

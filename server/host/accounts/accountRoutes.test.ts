@@ -74,7 +74,9 @@ test('the password lets in until it is changed, and a session outlives the chang
   expect((await change('abcdef', 'short')).error).toBe('Password must be at least 6 characters')
   expect((await change('wrong!', 'ghijkl')).error).toBe('Current password is incorrect')
   expect((await change('abcdef', 'abcdef')).error).toBe('New password must be different')
-  expect(await change('abcdef', 'ghijkl')).toEqual({ status: 200, success: true })
+  const atOnce = await Promise.all([change('abcdef', 'ghijkl'), change('abcdef', 'ghijkl')])
+  expect(atOnce).toContainEqual({ status: 200, success: true })
+  expect(atOnce).toContainEqual(expect.objectContaining({ error: 'Current password is incorrect' }))
 
   expect(await post('login', ada)).toEqual({ status: 401, error: 'Invalid username or password' })
   expect(await post('login', { ...ada, password: 'ghijkl' })).toMatchObject({ user: { username: 'ada' } })

@@ -94,7 +94,11 @@ export function createAccountRoutes(
         if (!user) throw refusal('ACCOUNT_GONE')
         if (!(await isPassword(currentPassword, user.password_hash))) throw refusal('PASSWORD_WRONG')
         if (await isPassword(newPassword, user.password_hash)) throw refusal('PASSWORD_UNCHANGED')
-        userDb.updatePassword(user.id, await hashPassword(newPassword))
+        const passwordHash = await hashPassword(newPassword)
+        // In a second tab somebody may have been quicker.
+        const present = userDb.getUserByUsername(user.username)
+        if (present?.password_hash !== user.password_hash) throw refusal('PASSWORD_WRONG')
+        userDb.updatePassword(user.id, passwordHash)
         return { success: true }
       }),
     )

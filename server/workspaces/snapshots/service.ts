@@ -35,6 +35,7 @@ import {
 import type { SnapshotLock } from './snapshotLock.ts'
 import { readHead } from './staging.ts'
 import { type SnapshotInTime, type TimeToTake, takeInTime } from './takeInTime.ts'
+import { takeOfItems } from './takeOfItems.ts'
 import {
   createWorkspaceSnapshot,
   type SnapshotCause,
@@ -361,12 +362,20 @@ export function createSnapshotService(
   const service: WorkspaceSnapshotService = {
     getProjectByName,
 
-    createSnapshot: (projectName, { items, limitMs, ...options } = {}) =>
-      takeInTime(
-        ({ patienceMs, signal }) =>
-          afterUndo(projectName, () => takeSnapshot(projectName, { ...options, patienceMs }, signal)),
-        { items, limitMs, origin: options.origin },
-      ),
+    async createSnapshot(projectName, { items, limitMs, ...options } = {}) {
+      const take = () =>
+        takeInTime(
+          ({ patienceMs, signal }) =>
+            afterUndo(projectName, () => takeSnapshot(projectName, { ...options, patienceMs }, signal)),
+          { items, limitMs, origin: options.origin },
+        )
+      if (!items) return take()
+      const { fullPath } = await getProjectByName(projectName)
+      return takeOfItems(
+        take,
+        items.map((item) => join(fullPath, item)),
+      )
+    },
 
     async createRunSnapshot(projectName, { phase, ...options }) {
       const isEnd = phase === 'post'

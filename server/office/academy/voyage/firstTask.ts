@@ -1,4 +1,5 @@
 import type { Runs } from '../../../agent/runs/index.ts'
+import { createTurns } from '../../../base/async/createTurns.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import { firstCharacters } from '../../../base/text/clipText.ts'
@@ -52,6 +53,8 @@ export function createFirstTasks(
     Pick<Landings, 'settleTriageLanding'>,
 ) {
   const { playbooks } = needs
+  /** Of two clicks the second replaces what the first has taught. */
+  const teachInTurn = createTurns()
 
   async function loadSuggestion() {
     const suggested = await resolveSuggestedPlaybook(needs)
@@ -217,7 +220,7 @@ export function createFirstTasks(
       const { label, content } = chooseImprovement(task, { ...given, content: given.content.trim() })
       const { employeeId } = firstTask
       const directiveId = firstCharacters(`first-task-${task.id}`, LONGEST_DIRECTIVE_ID)
-      const version = await writeDirective(employeeId, directiveId, content, actor)
+      const version = await teachInTurn(() => writeDirective(employeeId, directiveId, content, actor))
       const metadata = { taskId: task.id, employeeId, directiveId, version }
       await needs.assistant.mivoAuditLogger.note({
         action: 'voyage_first_task_improve',

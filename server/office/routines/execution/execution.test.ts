@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
+import { AppError } from '../../../base/errors.ts'
 import type { Variables } from '../../../base/processes/processes.ts'
 import type { RoutinePayload } from '../definitions/normalizeRoutine.ts'
 import { createTestRoutines, says, type TestRoutines, type TestTurn } from '../testRoutines.ts'
@@ -148,11 +149,15 @@ test.each(Object.entries(COURSES))('when %s', async (_what, course) => {
 
 test('a routine’s own attempts begin anew, and none follows once the result goes out', async () => {
   const retry = { maxAttempts: 3 }
-  const run = await start([throws('broken'), says('Done')], { retry })
+  // Waited for, and no attempt.
+  const updating: TestTurn = () => {
+    throw new AppError('ORGANIZATION_UPDATING', 'Later')
+  }
+  const run = await start([updating, throws('broken'), says('Done')], { retry })
   const past = setInterval(() => it.clock.pass(1000), 5)
   await run.ended().finally(() => clearInterval(past))
   expect(run.row()).toMatchObject({ status: 'success', attempts: 2, max_attempts: 3 })
-  expect(it.requests.map(({ resumeMode }) => resumeMode)).toEqual(['new', 'new'])
+  expect(it.requests.map(({ resumeMode }) => resumeMode)).toEqual(['new', 'new', 'new'])
   await it.end()
 
   // The path was fine when it was checked; the link comes with the agent's work.

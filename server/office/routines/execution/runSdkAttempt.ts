@@ -6,7 +6,7 @@ import {
 import type { RunPayload, Runs } from '../../../agent/runs/index.ts'
 import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { AppError, messageOf } from '../../../base/errors.ts'
+import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import type { Clock } from '../clock.ts'
 import type { StopReason } from '../runtime/runQueue.ts'
 import type { RunEventSink } from './runEventSink.ts'
@@ -38,11 +38,13 @@ export interface Attempt {
 
 /**
  * One turn of the agent without anybody there, which ends within its time whatever the agent does: the run would hold
- * its place in the queue for ever. Never fails, and never tries again.
+ * its place in the queue for ever. Never fails, and never tries again what has begun.
  */
 export type RunSdkAttempt = (attempt: Attempt) => Promise<AttemptOutcome>
 
 const DEFAULT_ABORT_GRACE_MS = 5000
+/** The rules and people of a workspace are replaced within moments. */
+const UPDATING_MS = 1000
 
 const TERMINAL_FAILURE_TEXT: Readonly<Record<string, string>> = {
   error_max_turns: '履职会话达到单次运行的轮数上限，工作没有做完',
@@ -87,7 +89,20 @@ export function createRunSdkAttempt(
       if (isStopping || sink.isCanceled) abort(sessionId)
     }
 
-    const run = Promise.try(() => adapter.runCommand(request, sink)).then(
+    /** People who find their workspace being updated ask again; here nobody would. */
+    async function runOnceUpdated(): Promise<void> {
+      for (;;) {
+        try {
+          return void (await adapter.runCommand(request, sink))
+        } catch (error) {
+          if (codeOf(error) !== 'ORGANIZATION_UPDATING') throw error
+          await new Promise<void>((resolve) => void clock.after(UPDATING_MS, resolve))
+          if (isStopping || signal?.aborted) throw error
+        }
+      }
+    }
+
+    const run = runOnceUpdated().then(
       () => {},
       (error: unknown) => {
         thrown = error ?? new Error('run failed')

@@ -139,16 +139,19 @@ export function createProjectGitStorage(
         const cloned = join(staging, 'git')
         const output = await cloneRepository({ url, branch, folder, gitDir: cloned, login })
         await keepPrivateStateOut(cloned)
-        await assertFree()
-        const gitDir = await newGitDir(place)
-        try {
-          await move(cloned, gitDir)
-          await pinProjectGitWorkTree(repoRoot, gitDir, folder)
-          await rename(folder, repoRoot)
-        } catch (error) {
-          await rm(gitDir, { recursive: true, force: true })
-          throw error
-        }
+        // In a second tab somebody may be quicker, and both would use the same git directory.
+        await env.stateFiles.inTurn(join(repoRoot, '.git'), async () => {
+          await assertFree()
+          const gitDir = await newGitDir(place)
+          try {
+            await move(cloned, gitDir)
+            await pinProjectGitWorkTree(repoRoot, gitDir, folder)
+            await rename(folder, repoRoot)
+          } catch (error) {
+            await rm(gitDir, { recursive: true, force: true })
+            throw error
+          }
+        })
         return output
       })
     },

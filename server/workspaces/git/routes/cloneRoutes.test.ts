@@ -77,6 +77,20 @@ test('a clone moves into a workspace that has nothing to lose', async () => {
   expect(await clone()).toMatchObject({ status: 400, error: expect.stringContaining('already has commits') })
 })
 
+test('whoever is quicker than a clone keeps what they have', async () => {
+  it.run('.', 'init', '-q')
+  const cloning = it.post('clone', { url: remote.url, ...login })
+  await expect.poll(() => remote.logins, { interval: 1 }).not.toEqual([])
+  it.run('.', 'commit', '--allow-empty', '-qm', 'mine')
+  expect(await cloning).toMatchObject({ status: 400, error: expect.stringContaining('already has commits') })
+  expect(it.run('.', 'log', '--format=%s')).toBe('mine\n')
+
+  const cloneAnew = () => it.post('clone-new-project', { url: remote.url, projectName: 'app', ...login })
+  const answers = await Promise.all([cloneAnew(), cloneAnew(), cloneAnew()])
+  expect(answers.map(({ status }) => status).sort()).toEqual([200, 400, 400])
+  expect(it.run('../app', 'log', '--format=%s')).toBe('theirs\n')
+})
+
 test.runIf(existsSync('/dev/shm'))('also into a workspace on another disk', async () => {
   const folder = mkdtempSync('/dev/shm/workspace-test-')
   try {

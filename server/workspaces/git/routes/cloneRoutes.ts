@@ -115,9 +115,12 @@ export function createCloneRoutes(env: Environment, needs: CloneNeeds, parts: Pa
       const repository = await repositories.locate(project, repoPath)
       const { repoRoot, git } = repository
       await stat(repoRoot)
-      if ((await hasGitRepository(repoRoot)) && !(await isEmptyRepository(git))) {
-        throw badRequest('The repository of this workspace already has commits')
+      const assertWithoutCommits = async () => {
+        if ((await hasGitRepository(repoRoot)) && !(await isEmptyRepository(git))) {
+          throw badRequest('The repository of this workspace already has commits')
+        }
       }
+      await assertWithoutCommits()
       const { address, credential } = takeLoginOut(assertSafeRemoteUrl(url), credentialOf(request))
       const chosen = optionalText(branch) && assertSafeRef(branch, 'branch name')
       const login = resolveRemoteAuth(env.variables, address, credential)
@@ -130,15 +133,19 @@ export function createCloneRoutes(env: Environment, needs: CloneNeeds, parts: Pa
             throw describeFailure(error, CLONE_FAILURES, 'Clone failed')
           },
         )
-        const inTheWay = await findEntriesInTheWay(repoRoot, folder, REPLACEABLE)
-        if (inTheWay.length > 0) throw entriesInTheWay(inTheWay)
-        await protect(request, project, 'auto pre-clone')
-        await storage.removeProjectGitState(repoRoot)
-        await replaceEmptyRepository(repoRoot, folder, REPLACEABLE)
-        await storage.initProjectGitRepository(repository)
-        await ensureGitUserConfig(git)
-        await saveCredential(project, address, credential)
-        return { success: true, output, message: 'Repository cloned into the workspace successfully' }
+        return env.stateFiles.inTurn(join(repoRoot, '.git'), async () => {
+          const inTheWay = await findEntriesInTheWay(repoRoot, folder, REPLACEABLE)
+          if (inTheWay.length > 0) throw entriesInTheWay(inTheWay)
+          await protect(request, project, 'auto pre-clone')
+          // While the remote answered, somebody may have committed here, or cloned in a second tab.
+          await assertWithoutCommits()
+          await storage.removeProjectGitState(repoRoot)
+          await replaceEmptyRepository(repoRoot, folder, REPLACEABLE)
+          await storage.initProjectGitRepository(repository)
+          await ensureGitUserConfig(git)
+          await saveCredential(project, address, credential)
+          return { success: true, output, message: 'Repository cloned into the workspace successfully' }
+        })
       })
     })
   }
