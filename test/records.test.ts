@@ -116,10 +116,11 @@ test('the agent fills a table, a rule and a person confirm it, and a correction 
   })
 
   // What an answer rests on is kept with the fact in force, and the page can ask what the link means.
-  const { runId } = await talk.say('依据 [E-1](record:roster/E-1)').ended
+  const other = openConversation(await server.openSocket(), workspace.key)
+  const { runId } = await other.say('依据 [E-1](record:roster/E-1)').ended
   await expect
     .poll(async () => (await findFact(second)).references)
-    .toMatchObject([{ sourceKind: 'assistant_message', sourceRef: runId }])
+    .toMatchObject([{ sourceKind: 'assistant_message', sourceRef: runId, conversationId: other.sessionId }])
   expect(
     await server.json('GET', '/api/records/refs/summary?refs=record:roster/E-1,record:roster/E-9'),
   ).toMatchObject({

@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import Sqlite from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ChatSocket } from './kit/chatSocket.ts'
 import { openConversation } from './kit/conversation.ts'
@@ -39,11 +40,16 @@ async function resolveFile(key: string, path: string) {
 
 test('a file that the agent wrote is signed, and its signed version outlives changes and deletion', async () => {
   const { key, folder } = await server.addWorkspace('定稿 100%')
-  const turn = openConversation(socket, key).say('run `mkdir -p out && printf one > out/报告.md`')
+  const talk = openConversation(socket, key)
+  const turn = talk.say('run `mkdir -p out && printf one > out/报告.md`')
   await turn.ended
   const summary = await socket.next('run-change-summary', (frame) => frame.clientRequestId === turn.id)
   const { id } = await resolveFile(key, 'out/报告.md')
   expect(summary.deliverables).toMatchObject([{ path: 'out/报告.md', cite: `[报告.md](file:${id}@1)` }])
+  const records = new Sqlite(join(server.workspaceRoot, '.sorvane', 'ledger.db'), { readonly: true })
+  const conversations = records.prepare('SELECT conversation_id FROM file_versions').pluck().all()
+  records.close()
+  expect(conversations).toEqual([talk.sessionId])
 
   const finalize = () => server.request('POST', `/api/files/${id}/versions/1/finalize`, { note: '可以了' })
   expect(await (await finalize()).json()).toMatchObject({ ok: true, alreadyFinalized: false, stored: true })

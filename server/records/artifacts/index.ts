@@ -129,6 +129,18 @@ export function createArtifacts(
   const mediaRoutes = createMediaRoutes(env, needs, media)
   const reviewRoutes = createArtifactRoutes(env, needs, { ...reviews, ...kept, exportArtifact })
 
+  /** Cards whose pictures are being stored, until they are kept. */
+  const making = new Set<Promise<unknown>>()
+  async function noted<T>(make: () => Promise<T>): Promise<T> {
+    const card = make()
+    making.add(card)
+    try {
+      return await card
+    } finally {
+      making.delete(card)
+    }
+  }
+
   env.departures.workspace.add(async ({ projectName }) => {
     previews.forgetPreviews(projectName)
     await kept.removeStore(projectName)
@@ -136,7 +148,14 @@ export function createArtifacts(
     const boards = join(env.paths.getProjectStateDir(projectName), BOARDS_FOLDER)
     await rm(boards, { recursive: true, force: true })
   })
-  env.departures.conversation.add((it) => kept.forgetSessionArtifacts(it.projectName, it.sessionIds))
+  env.departures.conversation.add(async ({ projectName, sessionIds }) => {
+    const listOwn = () => kept.listOwnMedia(projectName, sessionIds)
+    // A card that is being made may show the same picture.
+    while (making.size > 0 && listOwn().length > 0) await Promise.allSettled(making)
+    // First: the cards are what a later try goes by.
+    await media.removeMedia(projectName, listOwn())
+    kept.forgetSessionArtifacts(projectName, sessionIds)
+  })
 
   /** A card that can't be kept is still shown. */
   function keep(artifact: JsonRecord, { projectName, sessionId, isRenewed = false }: Place): boolean {
@@ -187,19 +206,21 @@ export function createArtifacts(
       return guidance.trim()
     },
 
-    async materializeToolResponseMedia(toolResponse, place) {
-      const { response, changed, artifacts } = await materializeResponse(toolResponse, place)
-      // Tools call other things artifacts, too: the files of a build, for instance.
-      const cards = artifacts.filter(looksLikeArtifact)
-      // Its own answers may leave out what is long; it has kept the whole card already.
-      if (!place.sourceTool.startsWith(OWN_TOOLS)) for (const card of cards) keep(card, place)
-      return { response, changed, files: cards.flatMap(listNamedFiles) }
-    },
+    materializeToolResponseMedia: (toolResponse, place) =>
+      noted(async () => {
+        const { response, changed, artifacts } = await materializeResponse(toolResponse, place)
+        // Tools call other things artifacts, too: the files of a build, for instance.
+        const cards = artifacts.filter(looksLikeArtifact)
+        // Its own answers may leave out what is long; it has kept the whole card already.
+        if (!place.sourceTool.startsWith(OWN_TOOLS)) for (const card of cards) keep(card, place)
+        return { response, changed, files: cards.flatMap(listNamedFiles) }
+      }),
 
-    async keepArtifact(given, place) {
-      const { artifact } = await materializeArtifactMedia(given, place)
-      return { artifact, isKept: keep(artifact, place) }
-    },
+    keepArtifact: (given, place) =>
+      noted(async () => {
+        const { artifact } = await materializeArtifactMedia(given, place)
+        return { artifact, isKept: keep(artifact, place) }
+      }),
 
     async routes(app) {
       await app.register(reviewRoutes)

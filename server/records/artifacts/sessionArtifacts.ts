@@ -30,6 +30,8 @@ export interface SessionArtifacts {
   ): Promise<void>
   /** Where cards have the rest of their contents, each with a conversation that shows it and is none of these. */
   findDataReferences(projectName: string, options: { besides: readonly string[] }): Map<string, string>
+  /** The stored pictures and films that only the cards of these conversations show. */
+  listOwnMedia(projectName: string, sessionIds: readonly string[]): string[]
   forgetSessionArtifacts(projectName: string, sessionIds: readonly string[]): void
   /** Of all sessions of a workspace that is gone. */
   removeStore(projectName: string): Promise<void>
@@ -111,6 +113,25 @@ export function createSessionArtifacts(
         WHERE envelope LIKE '%"dataRef":"%' AND session_id NOT IN (SELECT value FROM json_each(?))`
       const found = existing(projectName)?.prepare<[string], [string, string]>(sql).raw()
       return new Map(found?.all(JSON.stringify(besides)))
+    },
+
+    listOwnMedia(projectName, sessionIds) {
+      const database = existing(projectName)
+      if (!database) return []
+      const mediaOf = (whose: 'IN' | 'NOT IN') => {
+        const sql = `SELECT envelope FROM session_artifacts
+          WHERE session_id ${whose} (SELECT value FROM json_each(?)) AND envelope LIKE '%"mediaRefId":"%'`
+        const ids = new Set<string>()
+        for (const envelope of database
+          .prepare<[string], string>(sql)
+          .pluck()
+          .iterate(JSON.stringify(sessionIds))) {
+          for (const [, id] of envelope.matchAll(/"mediaRefId":"([\da-f]{64})"/g)) ids.add(id!)
+        }
+        return ids
+      }
+      const own = mediaOf('IN')
+      return own.size > 0 ? [...own.difference(mediaOf('NOT IN'))] : []
     },
 
     forgetSessionArtifacts(projectName, sessionIds) {

@@ -106,6 +106,24 @@ test('what comes after its conversation was deleted is not kept', async () => {
   expect(artifacts.listSessionArtifacts({ ...workspace, sessionId: 's' })).toEqual([])
 })
 
+test('a picture goes with the last conversation that shows it', async () => {
+  const { artifacts, env, workspace } = held
+  const show = (sessionId: string, ...sizes: number[]) => {
+    const images = sizes.map((size) => urlOf(png(size)))
+    const artifact = { id: 'a', type: 'report', data: { images } }
+    return artifacts.materializeToolResponseMedia({ artifact }, { ...place(), sessionId })
+  }
+  const remove = (sessionId: string) =>
+    env.departures.conversation.tell({ ...workspace, sessionIds: [sessionId], userId: null })
+  await show('s', 9000, 9001)
+  const alsoShown = show('t', 9000)
+  await remove('s')
+  await alsoShown
+  expect(stored()).toHaveLength(1)
+  await remove('t')
+  expect(stored()).toEqual([])
+})
+
 test('an address works for some hours, and a kept card always has one that does', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { artifacts, workspace } = held

@@ -46,8 +46,8 @@ export interface MediaStore {
   readMedia(projectName: string, assetId: string): Promise<{ name: string; bytes: Buffer } | null>
   /** Everything that is stored, up to a limit. */
   listMedia(projectName: string): Promise<ListedMedia[]>
-  /** Of a workspace that is gone. */
-  removeMedia(projectName: string): Promise<void>
+  /** Only these, or everything of a workspace that is gone. */
+  removeMedia(projectName: string, assetIds?: readonly string[]): Promise<void>
   /** An address that works without a session for some hours, as elements of a page need it. */
   buildMediaUrl(projectName: string | null | undefined, assetId: string): string | null
   verifyArtifactMediaToken(token: {
@@ -162,7 +162,14 @@ export function createMediaStore({ paths, variables }: Pick<Environment, 'paths'
       })
     },
 
-    removeMedia: (projectName) => rm(rootOf(projectName), { recursive: true, force: true }),
+    async removeMedia(projectName, assetIds) {
+      if (!assetIds) return rm(rootOf(projectName), { recursive: true, force: true })
+      for (const assetId of assetIds) {
+        const place = resolveArtifactMediaPath(projectName, assetId)
+        const name = place && (await findMediaFile(place))
+        if (name) await rm(join(place.mediaDir, name), { force: true })
+      }
+    },
 
     verifyArtifactMediaToken({ projectName, assetId, expiresAt: given, signature }) {
       const expiresAt = Number(given)

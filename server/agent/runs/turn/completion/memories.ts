@@ -69,7 +69,7 @@ export function createPersistLedgerCitations(
 ): PersistLedgerCitations {
   return async (turn, changeSummary) => {
     if (variables.LEDGER_ENABLED?.toLowerCase() === 'false') return
-    const { reply, projectName, runId, conversationId, userId, built } = turn
+    const { reply, projectName, runId, userId, built } = turn
     const tokens = [...reply.ledgerCitationIds]
     const text = reply.assistantMessageSnippets.join('\n\n')
     if (tokens.length === 0 && !(projectName && text)) return
@@ -80,7 +80,7 @@ export function createPersistLedgerCitations(
       await withTimeout(changeSummary, SUMMARY_WAIT_MS).catch(() => {})
       const origin = {
         runId,
-        conversationId,
+        conversationId: turn.sessionId ?? turn.conversationId,
         userId,
         workspaceId: projectName,
         sourceRef: runId,

@@ -116,13 +116,13 @@ export function createEmitRunChangeSummary(log: Log, needs: ChangeSummaryNeeds):
       assistantText: facts.reply,
       artifactFileRefs: facts.artifactFiles,
     })
-    const { conversationId, userId, workspacePath, employeeId, skillRef } = facts
+    const { userId, workspacePath, employeeId, skillRef } = facts
     return needs.versions.registerRunChangeSummaryFiles({
       summary: classified,
       diffFiles,
       postRef,
       runId,
-      conversationId,
+      conversationId: sessionId,
       userId,
       workspaceId: projectName,
       workspacePath,

@@ -39,6 +39,8 @@ export interface LedgerSession {
   actor: ToolServerActor
   /** Its projection publishes what the skills of the present turn declare of the ledger. */
   scope: Pick<ToolServerRun['scope'], 'projection'>
+  /** The conversation, as `sessionIdOf` tells it. */
+  sessionId: () => string
 }
 
 interface WorkspaceNamesNeeds {

@@ -26,7 +26,7 @@ const query = (input: object = {}) => server.call('query_ledger', { ...input })
 
 describe('stamping a fact', () => {
   it('opens the account that the skill declares, and attributes the fact by what the host knows', async () => {
-    applyTurnRefUpdate(server.turnRef, { conversationId: 'talk-2' })
+    applyTurnRefUpdate(server.turnRef, { conversationId: 'first-name', providerConversationRef: 'talk-2' })
     const claimed = { workspaceId: 'other', employeeId: 'other', payload: { level: 3 } }
     const { data } = await stamp('E-1', { factType: ' Roster.Check ', ...claimed })
     expect(data).toMatchObject({

@@ -27,7 +27,7 @@ const INPUT = {
 
 type Input = z.infer<z.ZodObject<typeof INPUT>>
 
-export function createRecordFactTool({ needs, actor, scope }: LedgerSession): BuiltInTool {
+export function createRecordFactTool({ needs, actor, scope, sessionId }: LedgerSession): BuiltInTool {
   const { ledger, datasets } = needs
 
   return defineBuiltInTool(LEDGER_MCP_SERVER_NAME, {
@@ -37,7 +37,8 @@ export function createRecordFactTool({ needs, actor, scope }: LedgerSession): Bu
     inputSchema: INPUT,
     annotations: { readOnlyHint: false, destructiveHint: false, idempotentHint: true },
     async handler({ recordRef, ruleRef, ...input }) {
-      const { userId, employeeId, projectName: workspaceId, conversationId } = actor
+      const { userId, employeeId, projectName: workspaceId } = actor
+      const conversationId = sessionId()
       const stamp = await stampOf({ ...input, ruleRef })
       const factTypes = createDeclaredFactTypes(needs, actor, scope.projection.ledger)
       factTypes.ensureDeclaredFactType(input.factType)

@@ -99,6 +99,8 @@ describe('signing a file', () => {
       },
     })
     expect(preview.data.fingerprint).toBe(preview.data.contentHash.slice(0, 12))
+    // In its first turn a conversation gets its lasting name only now.
+    server.turnRef.providerConversationRef = 'lasting'
     const approved = await approve({ path: 'a.docx', note: ' 客户已看过 ' })
     expect(await server.call(FINALIZE, approved)).toMatchObject({
       ok: true,
@@ -109,7 +111,15 @@ describe('signing a file', () => {
     })
     const { confirmationPlanId: confirmationRef } = approved
     expect(held.ledger.queryFacts()).toMatchObject({
-      facts: [{ confirmedBy: 'user:7', confirmationRef, payload: { note: '客户已看过' }, runId: 'run-1' }],
+      facts: [
+        {
+          confirmedBy: 'user:7',
+          confirmationRef,
+          payload: { note: '客户已看过' },
+          runId: 'run-1',
+          conversationId: 'lasting',
+        },
+      ],
     })
 
     const again = await server.call(FINALIZE, { path: 'a.docx' })

@@ -39,7 +39,8 @@ export function createFinalizeFile(needs: FinalizeFileNeeds, actor: ToolServerAc
       states: ['executing'],
     })
     const { userId, employeeId } = actor
-    const { runId, conversationId, confirmationPlanId } = plan
+    const { conversationId } = ctx
+    const { runId, confirmationPlanId } = plan
     // Naming the version keeps a change of the last moment from being signed unseen.
     const prepared = await versions.prepareFinalize({ ...request, version: Number(plan.summary.version) })
     const { version, cite, stored, corrected } = await versions.commitFinalize({

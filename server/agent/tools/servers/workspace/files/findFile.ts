@@ -2,6 +2,7 @@ import type { Ledger } from '../../../../../records/ledger/index.ts'
 import type { FileObject, Versions } from '../../../../../records/versions/index.ts'
 import type { Catalogue } from '../../../../../workspaces/catalogue/index.ts'
 import type { ToolServerRun } from '../../../../runs/index.ts'
+import { sessionIdOf } from '../../frame/sessionIdOf.ts'
 
 /** By whom and in which conversation a file or a version became known. */
 export interface FileProvenance {
@@ -38,17 +39,16 @@ type FindFile = (named: {
 
 export function createFindFile(
   needs: FindFileNeeds,
-  { actor, scope }: Pick<ToolServerRun, 'actor' | 'scope'>,
+  { actor, scope, turnRef }: Pick<ToolServerRun, 'actor' | 'scope' | 'turnRef'>,
 ): FindFile {
   const ownWorkspaceId = actor.projectName || scope.workspaceId
 
   return async ({ path = '', id = '' }) => {
     const { ledger, versions } = needs
     const ownerOrgId = ledger.readOrgId()
-    const { conversationId, employeeId } = actor
     const ctx: FileProvenance = {
-      conversationId,
-      employeeId,
+      conversationId: sessionIdOf(turnRef) || null,
+      employeeId: actor.employeeId,
       ownerOrgId,
       actorType: 'platform',
       actorId: null,
