@@ -285,6 +285,8 @@ test('when the installation changes hands, nobody gets the memories of another',
 
   expect(await rememberedOf('还没有云')).toBe('operator')
   await restart(cloud.variables)
+  // What it answers lets the house try a refused key again.
+  await expect.poll(() => cloud.requests.map(({ what }) => what)).toContain('POST /api/entitlements/refresh')
   shared.mood = () => 401
   expect(await rememberedOf('安娜的钥匙还不行')).toBeUndefined()
   shared.mood = () => undefined
