@@ -41,13 +41,19 @@ const STATUS_OF_RUN: Record<string, string> = {
  * looked up when it is told, so that a late receipt is as true as one at once.
  */
 export function createApplicationReceipts(env: Environment, needs: CloudNeeds, parts: Parts) {
-  const { log, paths, stateFiles } = env
+  const { closing, log, paths, stateFiles } = env
   const { playbooks, identity } = needs
   const inTurn = createTurns()
   const complaints = createComplaints()
   const path = () => join(paths.getLocalPlaybooksStateDir(), 'reports', 'pending.json')
   /** As whom the cloud knows this installation since it was last told of something. */
   const instancePath = () => join(paths.getSorvaneDir(), 'playbook-receipts.json')
+  let isClosed = false
+  // Nobody waits for the cloud: what it has not heard by then it hears after the next start.
+  closing.add('the receipts of playbooks', async () => {
+    isClosed = true
+    for (const file of [instancePath(), path()]) await stateFiles.inTurn(file, async () => {})
+  })
 
   async function describe(record: PlaybookRecord) {
     const received = { version: record.cloud?.version ?? null, manifest_hash: record.manifestHash }
@@ -122,6 +128,7 @@ export function createApplicationReceipts(env: Environment, needs: CloudNeeds, p
 
   /** Meanwhile more may be ordered, also of the same playbook. */
   async function sendAll(): Promise<void> {
+    if (isClosed) return
     await orderAfterReconnection()
     if (!existsSync(path())) return
     const present = identity.currentEpoch()?.localEpoch
@@ -141,7 +148,7 @@ export function createApplicationReceipts(env: Environment, needs: CloudNeeds, p
         tryAgain()
       }
     }
-    if (done.size === 0) return
+    if (done.size === 0 || isClosed) return
     await stateFiles.update(path(), (stored) => {
       const left = Object.entries(recordOf(stored)).filter(
         ([, waiting]) => !done.has(recordOf(waiting).order),
