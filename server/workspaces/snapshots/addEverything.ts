@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises'
+import { allDone } from '../../base/async/allDone.ts'
 import { withTimeout } from '../../base/async/withTimeout.ts'
 import { codeOf } from '../../base/errors.ts'
 import { GitError } from '../../base/git/runGit.ts'
@@ -40,8 +41,14 @@ export interface Added {
 
 /** Every path that may differ from the index. What git takes for a repository of its own ends in "/". */
 export async function listChanged(repository: SnapshotRepository): Promise<string[]> {
-  const args = ['ls-files', '-z', '--others', '--modified', '--deleted', '--exclude-standard']
-  return [...new Set(await repository.list(args, { folder: repository.workspacePath }))]
+  const options = { folder: repository.workspacePath }
+  const others = ['ls-files', '-z', '--others', '--exclude-standard']
+  if (!repository.memory.isLarge) {
+    return [...new Set(await repository.list([...others, '--modified', '--deleted'], options))]
+  }
+  // At the same time, and with several threads for what is known; for a few files a second start of git would cost more.
+  const known = ['diff-files', '-z', '--name-only', '--ignore-submodules=dirty']
+  return (await allDone([repository.list(others, options), repository.list(known, options)])).flat()
 }
 
 /** Writes the contents of all user files, and brings the index up to date with them. */

@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { allDone } from '../../base/async/allDone.ts'
 import { GitError } from '../../base/git/runGit.ts'
 import {
   type Added,
@@ -158,14 +159,6 @@ async function findMisplaced(
 }
 
 const isRule = (path: string) => /(^|\/)\.gitignore$/.test(path)
-
-/** Like `Promise.all`, but no git still runs on the repository when one of them has failed. */
-async function allDone<T extends readonly unknown[]>(
-  work: { [Part in keyof T]: Promise<T[Part]> },
-): Promise<T> {
-  await Promise.allSettled(work)
-  return Promise.all(work) as unknown as Promise<T>
-}
 
 /** The newest protection point, or null while there is none. A damaged head is no empty repository. */
 export async function readHead(repository: SnapshotRepository): Promise<SnapshotHead | null> {
