@@ -7,7 +7,8 @@ test('one installation runs at a time, and tells how it went', async () => {
   onTestFinished(env.end)
   const events: unknown[] = []
   let finish = (_failedItems: object[]) => {}
-  const install = (({ onProgress }) => {
+  const install = (({ onProgress, isForAgent }) => {
+    expect(isForAgent).toBe(true)
     for (let line = 0; line < 50; line++) onProgress?.(`${line}`)
     return new Promise((resolve) => {
       finish = (failedItems) => resolve({ failedItems } as never)

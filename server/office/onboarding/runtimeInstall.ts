@@ -12,6 +12,7 @@ export interface RuntimeInstallNeeds {
       options: {
         force: boolean
         workspacePath: string
+        isForAgent: boolean
         onProgress(event: { stage: string; message?: string }): void
       },
     ): Promise<unknown>
@@ -22,6 +23,8 @@ interface InstallRequest {
   targets?: readonly string[] | undefined
   force?: boolean | undefined
   workspacePath: string
+  /** Nobody has looked at what would be installed. */
+  isForAgent?: boolean
   onProgress?: (line: string) => void
 }
 
@@ -52,7 +55,8 @@ export function createInstallOnboardingRuntime(
   { live, mcp }: RuntimeInstallNeeds,
   { findPresets, resolveRuntimeSummary }: Pick<Capabilities, 'findPresets' | 'resolveRuntimeSummary'>,
 ) {
-  return async ({ targets = [], force = false, workspacePath, onProgress }: InstallRequest) => {
+  return async (request: InstallRequest) => {
+    const { targets = [], force = false, workspacePath, isForAgent = false, onProgress } = request
     const installedItems: string[] = []
     const failedItems: { id: string; message: string }[] = []
     const { environment, managed } = live.getRuntimeEnvironmentSnapshot()
@@ -73,6 +77,7 @@ export function createInstallOnboardingRuntime(
           await mcp.installPresetRuntime(id, {
             force,
             workspacePath,
+            isForAgent,
             onProgress: ({ stage, message = '' }) => onProgress?.(`${id}：${message || stage}`),
           })
         }
@@ -85,7 +90,7 @@ export function createInstallOnboardingRuntime(
   }
 }
 
-/** Installs in the background, one installation at a time: pages and agents look how far it is. */
+/** Installs what agents ask for, in the background and one at a time: they and pages look how far it is. */
 export function createRuntimeInstallManager(
   { closing }: Pick<Environment, 'closing'>,
   install: InstallOnboardingRuntime,
@@ -114,7 +119,7 @@ export function createRuntimeInstallManager(
       current.logTail = [...current.logTail, line].slice(-LOG_TAIL_MAX)
     }
     try {
-      const { failedItems } = await install({ workspacePath, onProgress })
+      const { failedItems } = await install({ workspacePath, isForAgent: true, onProgress })
       finish(failedItems, failedItems.length === 0 ? 'success' : 'failed')
     } catch (error) {
       finish([{ id: 'office-runtime', message: messageOf(error) || '运行时安装失败' }], 'failed')

@@ -41,6 +41,12 @@ export interface ConfigTarget {
   configPath: string
 }
 
+/** Without any, there is no path either. */
+export interface ServersOfFile {
+  configPath: string
+  servers: Servers
+}
+
 export type ConfigDocument = Record<string, unknown> & { mcpServers: Servers }
 
 /** The agent program keeps its history in the user's file; what people send has no need to be this long. */
@@ -88,10 +94,11 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
     return withEach(serversOf(readLeniently(configPath)), (entry) => secrets.open(configPath, entry))
   }
 
-  function reportOnce(words: string): void {
-    if (reported.has(words)) return
-    reported.add(words)
-    log.warn(words)
+  function reportOnce(words: string, ...facts: object[]): void {
+    const report = JSON.stringify([words, ...facts])
+    if (reported.has(report)) return
+    reported.add(report)
+    log.warn(words, ...facts)
   }
 
   /** Those that may be started; whoever looks for the others finds them in the log. */
@@ -174,6 +181,7 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
     changeDocument,
     readServersLeniently,
     readConfirmed,
+    reportOnce,
     confirmedOf,
     confirmServer: confirmations.confirmServer,
     noteAside: confirmations.noteAside,
@@ -202,15 +210,16 @@ export function createConfigFiles(env: Environment, needs: ConfigFilesNeeds) {
      * The servers of the folder in which somebody works, or of the nearest one around it that has any. Beyond the
      * folders of workspaces nothing is looked at.
      */
-    readWorkspaceServers(workingDir: string | null | undefined): Servers {
+    readWorkspaceServers(workingDir: string | null | undefined): ServersOfFile {
       const root = paths.getAppHomeDir()
       const steps = workingDir ? relative(root, workingDir).split(sep) : []
-      if (steps[0] === '..' || steps[0] === '') return {}
-      for (; steps.length > 0; steps.pop()) {
-        const confirmed = readConfirmed(join(root, ...steps, FILE_NAME))
-        if (Object.keys(confirmed).length > 0) return confirmed
+      const isOutside = steps[0] === '..' || steps[0] === ''
+      for (; steps.length > 0 && !isOutside; steps.pop()) {
+        const configPath = join(root, ...steps, FILE_NAME)
+        const servers = readConfirmed(configPath)
+        if (Object.keys(servers).length > 0) return { configPath, servers }
       }
-      return {}
+      return { configPath: '', servers: {} }
     },
 
     /** Fails when a workspace is meant that the user hasn't got. Without one, the user is meant. */

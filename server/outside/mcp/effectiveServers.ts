@@ -5,7 +5,7 @@ import { isMultiUserMode } from '../../base/installation/multiUserMode.ts'
 import type { UserDb } from '../../host/accounts/index.ts'
 import type { Ownership } from '../../host/identity/index.ts'
 import type { Cloud } from '../cloud/index.ts'
-import { type ConfigFiles, DEFAULT_USER } from './configFiles.ts'
+import { type ConfigFiles, DEFAULT_USER, type ServersOfFile } from './configFiles.ts'
 import { isCloudManagedMcpEntry, pickServers, type Servers, toTexts } from './serverEntry.ts'
 import { isReservedName } from './serverNames.ts'
 
@@ -62,6 +62,22 @@ export function createEffectiveServers(
     return kept
   }
 
+  /** The user's servers that are not to be had in a workspace, since that has its own of the same names. */
+  function detectMcpShadowConflicts({ configPath, servers }: ServersOfFile, ofUser: Servers) {
+    return Object.entries(servers).flatMap(([name, shadowing]) => {
+      const shadowed = ofUser[name]
+      if (!shadowed) return []
+      return {
+        name,
+        projectConfigPath: configPath,
+        shadowedIsCloudManaged: isCloudManagedMcpEntry(shadowed),
+        shadowingIsCloudManaged: isCloudManagedMcpEntry(shadowing),
+        shadowingProvenance: identity.readProvenance(shadowing),
+        shadowedProvenance: identity.readProvenance(shadowed),
+      }
+    })
+  }
+
   /** The program that a preset is started with. */
   function isPresetLauncher({ command = '', env = {} }: ConfiguredMcpServer): boolean {
     if (!isAbsolute(command) || Object.keys(env).some((name) => STEERING_VARIABLE.test(name))) return false
@@ -71,8 +87,14 @@ export function createEffectiveServers(
 
   return {
     readEffectiveMcpServersSync(workingDir, userId = DEFAULT_USER) {
-      const ofWorkspace = files.readWorkspaceServers(workingDir)
-      const servers = withoutForeignServers({ ...files.readUserServers(ownerOf(userId)), ...ofWorkspace })
+      const ofFile = files.readWorkspaceServers(workingDir)
+      const ofWorkspace = ofFile.servers
+      const ofUser = files.readUserServers(ownerOf(userId))
+      for (const conflict of detectMcpShadowConflicts(ofFile, ofUser)) {
+        if (!conflict.shadowedIsCloudManaged) continue
+        files.reportOnce('[McpRegistry] 工作空间里的同名工具服务代替了企业下发的:', conflict)
+      }
+      const servers = withoutForeignServers({ ...ofUser, ...ofWorkspace })
       const usable: Record<string, ConfiguredMcpServer> = pickServers(
         servers,
         (name) => !isReservedName(name),

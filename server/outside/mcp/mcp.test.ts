@@ -29,6 +29,8 @@ describe('the configured servers', () => {
     await add({ name: 'ocr', command: 'shared' })
     await add({ name: 'ocr', command: 'own', userId: '1', env: { PAGES: 5, NONE: null } })
     await add({ name: 'ocr', command: 'here', userId: '1', scope: 'local', workspacePath: work })
+    const third = { scope: 'project', workspacePath: t.addWorkspace('third') } as const
+    await add({ name: 'ocr', command: 'there', userId: '1', ...third })
     await add({ name: 'lone', command: 'x', userId: '1', scope: 'project' })
     const commandAt = (folder: string | null, userId: string) =>
       t.mcp.readEffectiveMcpServersSync(folder, userId).ocr!.command
@@ -38,11 +40,12 @@ describe('the configured servers', () => {
     expect(t.read(t.userFile('1')).mcpServers.ocr.env).toEqual({ PAGES: '5' })
 
     const listed = await t.mcp.listRegisteredMcpServers({ userId: '1' })
-    const ids = { here: 'project:key-work:ocr', own: 'user:user:ocr' }
+    const ids = { here: 'project:key-work:ocr', there: 'project:key-third:ocr', own: 'user:user:ocr' }
     expect(listed.map(({ id, shadows, shadowedBy }) => ({ id, shadows, shadowedBy }))).toEqual([
       { id: ids.own, shadows: [], shadowedBy: ids.here },
       { id: 'user:user:lone', shadows: undefined, shadowedBy: undefined },
       { id: ids.here, shadows: [ids.own], shadowedBy: null },
+      { id: ids.there, shadows: [ids.own], shadowedBy: null },
     ])
 
     const reports = await t.mcp.removeRegisteredMcpServer('ocr', { userId: '1' })
@@ -50,6 +53,7 @@ describe('the configured servers', () => {
       ...[
         ['user', true],
         ['user', true],
+        ['project', true],
         ['project', true],
       ],
     ])
@@ -223,6 +227,11 @@ describe('what the organisation has delivered', () => {
     const copy = { name: 'crm', url, headers, scope: 'project' as const, workspacePath: work }
     await t.mcp.upsertRegisteredMcpServer({ ...t.delivered, ...copy })
     expect(resolve(t.mcp.readEffectiveMcpServersSync(work).crm!).headers).toEqual({ Accept: '*/*' })
+    // Whoever wonders why finds it in the log, once.
+    t.mcp.readEffectiveMcpServersSync(join(work, 'deep'))
+    const reports = t.env.logged.filter((line) => line.includes('代替了企业下发的'))
+    expect(reports).toHaveLength(1)
+    expect(reports[0]).toContain(join(work, '.claude.json'))
 
     const env = { KEY: placeholder('tool') }
     expect(resolve({ command: launcher, env }).env).toEqual({ KEY: 'hush' })

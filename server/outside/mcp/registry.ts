@@ -358,17 +358,17 @@ function requireName(given: unknown): string {
   throw new AppError('MCP_NAME_REQUIRED', 'Server name is required', { statusCode: 400 })
 }
 
-/** The first workspace that has a server of some name wins, else the user. One that nobody has confirmed hides none. */
+/** In its workspace a server stands before the user's of the same name. One that nobody has confirmed hides none. */
 function annotateShadowing(records: RegisteredServer[]): RegisteredServer[] {
   const usable = records.filter(({ confirmed }) => confirmed)
   const groups = Map.groupBy(usable, ({ name }) => name)
   return records.map((record) => {
     const group = groups.get(record.name) ?? []
     if (!record.confirmed || group.length === 1) return record
-    const winner = group.find(({ scope }) => scope === 'project') ?? group[0]!
-    const others = group.filter((each) => each !== winner).map(({ id }) => id)
-    return record === winner
-      ? { ...record, shadows: others, shadowedBy: null }
-      : { ...record, shadows: [], shadowedBy: winner.id }
+    const idsOf = (wanted: RegisteredServer['scope']) =>
+      group.filter(({ scope }) => scope === wanted).map(({ id }) => id)
+    return record.scope === 'project'
+      ? { ...record, shadows: idsOf('user'), shadowedBy: null }
+      : { ...record, shadows: [], shadowedBy: idsOf('project')[0] ?? null }
   })
 }

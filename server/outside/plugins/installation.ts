@@ -21,6 +21,10 @@ export interface PluginUpload {
   force: boolean
   scope: string
   projectPath: string
+  /** "auto" puts the archive's own files into place; "marketplace" would leave that to a marketplace. */
+  installMode: string
+  /** Where its sender has it from; empty for one of their own. */
+  marketplaceName: string
   userId: string
 }
 
@@ -56,7 +60,11 @@ export function createPluginInstallation({ log }: Pick<Environment, 'log'>, part
   const { root, servers } = parts
 
   async function install(upload: PluginUpload): Promise<PluginInstalled | PluginRefused> {
-    const { archivePath, fileName, force } = upload
+    const { archivePath, fileName, force, installMode } = upload
+    if (installMode.toLowerCase() === 'marketplace') {
+      log.info(`[PluginInstaller] Marketplace install is disabled: ${fileName}`)
+      return refusal('MARKETPLACE_DISABLED', '旧版插件市场安装已停用，请在扩展中心改用技能安装')
+    }
     const place = await findPlace(upload)
     // Files that lie in the archive without a folder get the name of the archive.
     const stem = fileName.replace(/\.(zip|tgz|tar\.gz|gz)$/i, '').replace(/[^A-Za-z0-9]+/g, '-')
@@ -81,7 +89,8 @@ export function createPluginInstallation({ log }: Pick<Environment, 'log'>, part
         await cp(source, staging, { recursive: true })
         const injection = await servers.injectServers(name, { folder: source, root: target, place })
         undo = injection.undo
-        await writeInjected(manifest, staging, injection.injected)
+        const origin = originOf(upload, manifest)
+        await completeManifest(manifest, staging, { injected: injection.injected, origin })
       })
     } catch (error) {
       await undo?.().catch(() => {})
@@ -129,16 +138,28 @@ async function findPluginRoot(folder: string): Promise<string | null> {
   return null
 }
 
+/** For a plugin that comes from a marketplace. What it says itself of the way holds. */
+function originOf({ marketplaceName, scope }: PluginUpload, manifest: PluginManifest): object {
+  const marketplace = marketplaceName.trim()
+  if (!marketplace) return {}
+  return {
+    source: 'marketplace',
+    marketplaceName: manifest.marketplaceName ?? marketplace,
+    installScope: manifest.installScope ?? scope.toLowerCase(),
+    pluginRef: manifest.pluginRef ?? `${manifest.name}@${marketplace}`,
+  }
+}
+
 /** What an archive says of injected servers is not for it to say. */
-async function writeInjected(
+async function completeManifest(
   { injectedMcpServers, ...own }: PluginManifest,
   staging: string,
-  injected: object[],
+  { injected, origin }: { injected: object[]; origin: object },
 ): Promise<void> {
-  if (injected.length === 0 && !injectedMcpServers) return
+  const added = { ...origin, ...(injected.length > 0 && { injectedMcpServers: injected }) }
+  if (Object.keys(added).length === 0 && !injectedMcpServers) return
   const author = own.author ?? { name: 'Unknown' }
-  const record = injected.length > 0 ? { injectedMcpServers: injected } : {}
-  await writeJsonFileAtomic(join(staging, MANIFEST_PATH), { ...own, author, ...record })
+  await writeJsonFileAtomic(join(staging, MANIFEST_PATH), { ...own, author, ...added })
 }
 
 async function findPlace({ scope, projectPath, userId }: PluginUpload): Promise<ServersPlace> {

@@ -115,10 +115,24 @@ test('packed folders are plugins under the name of their archive; anything else 
   mkdirSync(join(source, 'commands'), { recursive: true })
   writeFileSync(join(source, 'commands', 'look.md'), 'Look')
   const pack = (...args: string[]) => execFileSync('tar', ['-cz', '-C', source, ...args])
-  expect(await upload(pack('.'), 'My plugin_1.tar.gz')).toMatchObject({ success: true, name: 'My-plugin-1' })
+  const shop = { marketplaceName: 'shop' }
+  expect(await upload(pack('.'), 'My plugin_1.tar.gz', shop)).toMatchObject({
+    success: true,
+    name: 'My-plugin-1',
+  })
   expect((await app.inject('/api/plugins?type=skill')).json().data).toMatchObject({
     total: 1,
     items: [{ name: 'My-plugin-1', version: '0.0.0', components: { skills: 1, mcp: 0 }, tags: [] }],
+  })
+  // Also after a restart.
+  await app.close()
+  await start()
+  const { installation } = (await app.inject('/api/plugins/stats')).json().data
+  expect(installation).toMatchObject({ total: 1, fromMarketplace: 1, fromLocal: 0 })
+  expect(plugins.getPlugin('My-plugin-1')?.manifest).toMatchObject({
+    ...shop,
+    pluginRef: 'My-plugin-1@shop',
+    installScope: 'user',
   })
 
   symlinkSync('/etc', join(source, 'link'))
@@ -132,6 +146,10 @@ test('packed folders are plugins under the name of their archive; anything else 
   for (const [archive, name, code] of cases) {
     expect(await upload(archive, name), code).toMatchObject({ status: 400, success: false, code })
   }
+  expect(await upload(zip({ 'SKILL.md': 'x' }), 'a.zip', { installMode: 'marketplace' })).toMatchObject({
+    status: 400,
+    code: 'MARKETPLACE_DISABLED',
+  })
   const away = { scope: 'PROJECT', projectPath: ' ' }
   expect(await upload(zip({ 'SKILL.md': 'x' }), 'a.zip', away)).toMatchObject({
     code: 'MISSING_PROJECT_PATH',

@@ -31,13 +31,13 @@ const PATH = '/api/plugins'
 const MOST_UPLOAD_BYTES = 100 * 1024 * 1024
 
 /** Which plugins count for a filter of the list. */
-const HAS: Readonly<Record<string, (plugin: Plugin) => boolean>> = {
-  skill: ({ components }) => components.skills.length > 0,
-  agent: ({ components }) => components.agents.length > 0,
-  hook: ({ components }) => components.hooks !== null,
-  mcp: ({ components }) => components.mcp !== null,
-  lsp: ({ components }) => components.lsp !== null,
-}
+const HAS: ReadonlyMap<unknown, (plugin: Plugin) => boolean> = new Map([
+  ['skill', ({ components }: Plugin) => components.skills.length > 0],
+  ['agent', ({ components }: Plugin) => components.agents.length > 0],
+  ['hook', ({ components }: Plugin) => components.hooks !== null],
+  ['mcp', ({ components }: Plugin) => components.mcp !== null],
+  ['lsp', ({ components }: Plugin) => components.lsp !== null],
+])
 
 export function createPluginRoutes(
   { log }: Environment,
@@ -62,14 +62,22 @@ export function createPluginRoutes(
       const upload = await receive(request, folder)
       if (!upload) return [400, { success: false, error: 'No file uploaded', code: 'NO_FILE' }]
       const { fields, archivePath, fileName } = upload
-      const { force, scope = 'user', projectPath = '' } = fields
+      const { force, scope = 'user', projectPath = '', installMode = 'auto', marketplaceName = '' } = fields
       if (scope.toLowerCase() === 'project' && projectPath.trim() === '') {
         const error = 'projectPath is required when plugin scope is project'
         return [400, { success: false, error, code: 'MISSING_PROJECT_PATH' }]
       }
       log.info(`[Plugins API] Installing plugin from uploaded file: ${fileName}`)
-      const wanted = { archivePath, fileName, force: force === 'true', scope, projectPath }
-      const result = await parts.installFromFile({ ...wanted, userId: String(request.user.id) })
+      const result = await parts.installFromFile({
+        archivePath,
+        fileName,
+        force: force === 'true',
+        scope,
+        projectPath,
+        installMode,
+        marketplaceName,
+        userId: String(request.user.id),
+      })
       return [result.success ? 200 : 400, result]
     } catch (error) {
       log.error('[Plugins API] Error uploading plugin:', error)
@@ -85,7 +93,7 @@ export function createPluginRoutes(
       PATH,
       answer('listing plugins', ({ query }) => {
         const { type, enabled } = isJsonObject(query) ? query : {}
-        const has = HAS[String(type)] ?? (() => true)
+        const has = HAS.get(type) ?? (() => true)
         const plugins = parts.getAllPlugins().filter(has)
         const items = plugins
           .filter((plugin) => enabled === undefined || plugin.enabled === (enabled === 'true'))

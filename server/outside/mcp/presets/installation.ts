@@ -1,5 +1,5 @@
 import { chmod, lstat, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { isJsonObject, parseJson, textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
@@ -7,6 +7,7 @@ import { replaceFolder } from '../../../base/files/replaceFolder.ts'
 import type { HydratedTemplate, PresetDefinition, PresetFolders, Presets } from './catalogue.ts'
 import {
   assertInstallable,
+  compareVersions,
   type InstallSource,
   normalizePackageName,
   type PresetRuntimes,
@@ -36,6 +37,11 @@ interface InstallOptions extends PresetFolders {
   onProgress?: OnProgress
   /** For a preset that stands in no catalogue. */
   definition?: PresetDefinition
+  /**
+   * Takes no package that lies in the workspace: it may have come with the folder, or an agent has put it there, and
+   * everybody's agents would run it. That is for people to decide.
+   */
+  isForAgent?: boolean
 }
 
 export interface Installation {
@@ -107,7 +113,7 @@ export function createInstallation(env: Environment, parts: Parts): InstallPrese
   type Tell = (stage: InstallEvent['stage'], message?: string) => void
 
   async function install(presetId: string, options: InstallOptions, tell: Tell): Promise<Installation> {
-    const { workspacePath, appHomeDir, force = false } = options
+    const { workspacePath, appHomeDir, force = false, isForAgent = false } = options
     const folders = { workspacePath, appHomeDir }
     tell('resolve-definition')
     const { servers } = await presets.loadPresetCatalog()
@@ -126,7 +132,8 @@ export function createInstallation(env: Environment, parts: Parts): InstallPrese
       if (runtime.installed) return { runtime, template, alreadyInstalled: true }
     }
 
-    const installSource = runtimes.detectInstallSource(preset, folders)
+    const offered = runtimes.detectInstallSource(preset, folders)
+    const installSource = isForAgent ? runtimes.detectInstallSource(preset, { appHomeDir }) : offered
     try {
       assertInstallable(preset)
       if (await linkFromImageCache(presetId, preset, installRoot)) {
@@ -138,10 +145,14 @@ export function createInstallation(env: Environment, parts: Parts): InstallPrese
           type === 'npm'
             ? await installNpm(presetId, preset, installSource, staging, tell)
             : await installPython(presetId, preset, installSource, staging, tell)
+        assertWanted(preset, resolved)
         await writeRecords(presetId, preset, type, resolved, installSource, { installRoot, staging })
       })
     } catch (error) {
-      throw friendlyInstallError(presetId, preset, installSource, error)
+      const failure = friendlyInstallError(presetId, preset, installSource, error)
+      if (offered.value === installSource.value) throw failure
+      const advice = `工作空间里的离线安装包 ${basename(offered.value)} 需由用户本人在设置中安装。`
+      throw new Error(`${failure.message} ${advice}`, { cause: error })
     }
     const installResult = { launcherPath, installSource, runtimeRoot: installRoot }
     return { runtime: await status(), template, alreadyInstalled: false, installResult }
@@ -288,6 +299,13 @@ async function isUpToDate(installRoot: string, preset: PresetDefinition): Promis
   if (wanted === 'latest') return true
   const manifest = await readJson(join(installRoot, 'manifest.json'))
   return (manifest?.resolvedVersion || manifest?.packageVersion) === wanted
+}
+
+/** An archive may hold another version than its name says. */
+function assertWanted(preset: PresetDefinition, resolvedVersion: string | null): void {
+  const wanted = requestedVersionOf(preset)
+  if (!resolvedVersion || compareVersions(resolvedVersion, wanted) === 0) return
+  throw new Error(`安装包里的版本是 ${resolvedVersion}，不是所需的 ${wanted}`)
 }
 
 /** How the package wants to be started, by its declaration and by what npm has linked. */

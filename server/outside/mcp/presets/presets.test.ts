@@ -69,6 +69,11 @@ const run = () =>
 test('a preset is installed once for all who ask, kept while it is right, and replaced as a whole', async () => {
   publish('1.2.0')
   for (const version of ['1.2.0', '1.10.0']) offer(version)
+  // Whatever came with a folder runs when a person wants it.
+  await expect(presets.installPresetRuntime('tool', { workspacePath, isForAgent: true })).rejects.toThrow(
+    /包源不可用.*my_tool-1\.2\.0-py3-none-any\.whl 需由用户本人/s,
+  )
+  writeFileSync(calls, '')
   const events: InstallEvent[][] = [[], []]
   const install = (options = {}) => presets.installPresetRuntime('tool', { workspacePath, ...options })
   const [first, second] = await Promise.all(
@@ -153,6 +158,13 @@ test('packages from npm are started by the command that they declare, and see no
     resolvedVersion: '3.1.0',
     resolvedFrom: 'package.json',
   })
+
+  const mcp = join(workspacePath, 'mcp')
+  renameSync(join(mcp, 'acme-tool-3.1.0.tgz'), join(mcp, 'acme-tool-3.2.0.tgz'))
+  const wanted = { ...(await presets.loadPresetCatalog()).servers.acme!, package_version: '3.2.0' }
+  await expect(presets.installPresetRuntime('acme', { workspacePath, definition: wanted })).rejects.toThrow(
+    '版本是 3.1.0',
+  )
 })
 
 test('a catalogue that can’t be read leaves the presets that everybody has, with all that pages show', async () => {
