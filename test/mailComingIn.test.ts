@@ -1,4 +1,12 @@
-import { existsSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { simpleParser } from 'mailparser'
@@ -12,6 +20,7 @@ import { type RunningServer, startServer } from './kit/startServer.ts'
 /** Mails that people write to workspaces. */
 
 const NAME = '报表 (2024) [a]'
+const OWNER = { username: 'owner@corp.com', password: 'a long password' }
 const patience = { timeout: PATIENCE_MS }
 
 let mail: TestMailServer
@@ -20,6 +29,8 @@ let model: ScriptedModel
 let server: RunningServer
 let folder: string
 let code: string
+/** The thread that somebody deletes while the agent works for it. */
+let doomed: string
 /** What the AI service does instead of answering. */
 let outage: 'fails' | 'hangs' | null = null
 
@@ -31,6 +42,7 @@ const obedient: Script = async ({ said, toolResults, body }) => {
     await expect.poll(() => mail.received.length, patience).toBe(1)
     mail.fault = 'holds-before'
   }
+  if (said.includes('Until I am gone')) await expect.poll(() => existsSync(doomed), patience).toBe(false)
   // Until the test ends.
   if (said.includes('Take your time')) return () => {}
   const calls = [...said.matchAll(/^([A-Z]\w+|mcp__[\w-]+) (\{.*\})$/gm)].map(([, name, input]) => ({
@@ -56,7 +68,7 @@ beforeAll(async () => {
     EMAIL_AUTH_SERVID: 'mx.test',
     NODE_EXTRA_CA_CERTS: mail.certificate,
   })
-  await server.signIn()
+  await server.signIn(OWNER)
   const workspace = await server.addWorkspace(NAME)
   folder = workspace.folder
   // Both services stand in one file, and the code has to open the workspace all the same.
@@ -147,6 +159,43 @@ test('a mail gets one confirmation and one answer, and its thread goes on in the
   expect(threads.items).toMatchObject([{ threadId: items[0].id, workspaceName: NAME }])
   const { stats } = await server.json('GET', '/api/email-monitoring/stats')
   expect(stats).toMatchObject({ aiProcessed: 1, avgQualityScore: 100, totalOperations: 1 })
+})
+
+test('a thread that is deleted while the agent works for it does not come back', async () => {
+  const listThreads = async () => (await server.json('GET', '/api/email/tasks?search=gone')).items
+  const senders = join(folder, '.email-inbox', 'user-threads')
+  doomed = senders
+  box.deliver(letter('Until I am gone', { from: 'xu@corp.com' }))
+  await expect.poll(listThreads, patience).toHaveLength(1)
+  const [{ id }] = await listThreads()
+  doomed = join(senders, readdirSync(senders).find((name) => name.startsWith('xu@'))!, id)
+  await expect.poll(() => runs().length, patience).toBe(1)
+  await server.json('DELETE', `/api/email/tasks/${id}`)
+  await answer()
+  const readTrail = () => readFileSync(join(folder, '.email-inbox', 'audit.log'), 'utf8')
+  await expect.poll(readTrail, patience).toContain(`"threadId":"${id}"`)
+  expect(existsSync(doomed)).toBe(false)
+})
+
+test('whoever opens a workspace for mails hears how to write there', async () => {
+  await server.addWorkspace('合同')
+  const codes: string[] = []
+  for (const description of ['first', 'second']) {
+    codes.push((await server.json('POST', `${ofWorkspace('合同')}/auth-code`, { description })).authCode.code)
+  }
+  for (const change of ['enable', 'disable', 'enable']) {
+    await server.json('POST', `${ofWorkspace('合同')}/${change}`)
+  }
+  const letters = await Promise.all(mail.received.map(({ text }) => simpleParser(text)))
+  expect(letters.map(({ subject }) => subject)).toEqual([
+    'Re: ✨ 合同 已就绪，随时为您服务！',
+    'Re: 🔑 新的授权码已生成 - 合同',
+    'Re: 🎯 合同 能力介绍',
+  ])
+  expect(mail.received.map(({ to }) => to)).toEqual([1, 2, 3].map(() => [OWNER.username]))
+  expect(letters[0]!.text).toContain(`发邮件给: desk@corp.com\n主题写: 你好 [${codes[0]}]`)
+  expect(letters[1]!.text).toContain(`[${codes[1]}]`)
+  expect(letters[2]!.text).toContain('数据分析')
 })
 
 test('no mail makes the agent read or change what is not its sender’s', async () => {
@@ -265,6 +314,8 @@ test('mails that nobody should trust or can read stop no other one', async () =>
   expect(inbox).toContain('.._.._.._.._x')
 
   const emailIds = [(await filed('out'))!.id]
+  // As in a backup without it: it still lies in the mailbox.
+  rmSync(join(server.workspaceRoot, '.system', 'email', '.email-inbox', '.._.._.._.._x'), { recursive: true })
   const assign = { emailIds, workspaceId: NAME }
   await server.json('POST', '/api/email-monitoring/system-inbox/assign', assign)
   const { items } = await server.json('GET', '/api/email/tasks')
@@ -293,7 +344,7 @@ test('what a broken line or a killed server has cut off is brought to its end, o
   await expect.poll(() => mail.received.length, patience).toBe(1)
   await server.kill()
   server = await server.restart()
-  await server.signIn()
+  await server.signIn(OWNER)
   expect((await answer()).text).toContain('请重新发送这封邮件')
   box.deliver(letter('And this?', { from: 'zhou@corp.com' }))
   await answer(1)
@@ -307,7 +358,7 @@ test('what a broken line or a killed server has cut off is brought to its end, o
   await server.kill()
   mail.fault = null
   server = await server.restart()
-  await server.signIn()
+  await server.signIn(OWNER)
   expect((await answer()).text).toContain('谢谢')
   expect(mail.received).toHaveLength(2)
 })
@@ -317,7 +368,7 @@ test('a mail waits for an AI service that is down and for a busy mail server, wh
     await server.stop()
     between()
     server = await server.restart()
-    await server.signIn()
+    await server.signIn(OWNER)
   }
   outage = 'fails'
   const notes = { file_path: join(folder, 'notes.txt'), old_string: '', new_string: 'Noted' }
@@ -410,7 +461,7 @@ test('a code that was switched off opens nothing, and a service that was stopped
   await server.json('POST', '/api/email/stop')
   await server.stop()
   server = await server.restart()
-  await server.signIn()
+  await server.signIn(OWNER)
   expect(await server.json('GET', '/api/email/status')).toMatchObject({
     isRunning: false,
     inboundEnabled: true,

@@ -21,7 +21,7 @@ import {
 } from './providerRequest.ts'
 import { createProviderSecrets } from './providerSecrets.ts'
 import { createSettingsRoutes, type SettingsRoutesNeeds } from './routes.ts'
-import { createFileSecretStore, type SecretStore } from './secretStores.ts'
+import { createFileSecretStore, createKeychainSecretStore, type SecretStore } from './secretStores.ts'
 import { createSettingsDocument } from './settingsDocument.ts'
 
 export type { ResolvedAiConfig } from './aiConfiguration.ts'
@@ -65,6 +65,8 @@ export interface Settings {
 
   /** For neighbours that keep secrets in places of their own. */
   createFileSecretStore(path: string): SecretStore
+  /** Only macOS has one. */
+  createKeychainSecretStore(): SecretStore
 }
 
 export function createSettings(env: Environment, needs: SettingsNeeds): Settings {
@@ -109,5 +111,6 @@ export function createSettings(env: Environment, needs: SettingsNeeds): Settings
     getRuntime30FlagSnapshot,
 
     createFileSecretStore: (path) => createFileSecretStore(env, path),
+    createKeychainSecretStore: () => createKeychainSecretStore(env),
   }
 }

@@ -24,6 +24,7 @@ import { createRememberFiles, type RememberFilesNeeds } from './sending/remember
 import { createRetries } from './sending/retries.ts'
 import { createSendHeldMail, type SendingNeeds } from './sending/sendHeldMail.ts'
 import { createSendMessage, type SendMessage } from './sending/sendMessage.ts'
+import { createWriteForRest } from './sending/writeForRest.ts'
 import type { AttachmentNeeds } from './writing/attachments.ts'
 import { createDrafts, type DraftsNeeds } from './writing/drafts.ts'
 import { createWriteMail } from './writing/writeMail.ts'
@@ -94,13 +95,18 @@ export function createMail(env: Environment, needs: MailNeeds, now = () => new D
 
   const parts = { store, files, ownMailbox, tell, now }
   const rememberFiles = createRememberFiles(env, needs, parts)
-  const { sendHeldMail, onTheirWay } = createSendHeldMail(env, needs, { ...parts, rememberFiles })
+  const writeForRest = createWriteForRest(env, parts)
+  const { sendHeldMail, onTheirWay } = createSendHeldMail(env, needs, {
+    ...parts,
+    writeForRest,
+    rememberFiles,
+  })
   const retries = createRetries(env, {
     ...parts,
     sendHeldMail,
     sendMessage: (...message) => sendMessage(...message),
   })
-  const outbox = createOutbox(env, { ...parts, onTheirWay, retries, rememberFiles })
+  const outbox = createOutbox(env, { ...parts, onTheirWay, retries, writeForRest, rememberFiles })
   const writeMail = createWriteMail(needs, parts)
   const sending = { ...parts, ...outbox, writeMail, sendHeldMail }
   const resolveTrialRuns = createResolveTrialRuns(needs)

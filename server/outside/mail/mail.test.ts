@@ -4,7 +4,7 @@ import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { simpleParser } from 'mailparser'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { startMailServer, type TestMailServer } from '../../../test/kit/mailServer.ts'
-import { IN_MEMORY } from '../../base/data/databases.ts'
+import { type Database, IN_MEMORY } from '../../base/data/databases.ts'
 import { createTestEnvironment, type TestEnvironment } from '../../base/testEnvironment.ts'
 import { asNeighbours } from '../../base/testNeighbours.ts'
 import type { Mailbox } from '../connectors/index.ts'
@@ -19,26 +19,30 @@ const DAY_MS = 86_400_000
 
 let env: TestEnvironment
 let mail: Mail
+let database: Database
 let store: OutboxStore
 let now: Date
 let mailbox: Mailbox
 let password: string | null
+/** When a mail has moved on. */
+let onNews: () => void
 /** The mails of which the ledger has the files, each with those. */
 let noted: string[]
 
 beforeEach(() => {
   noted = []
+  onNews = () => {}
   env = createTestEnvironment()
   now = new Date('2027-01-01T12:00:00Z')
   password = null
   const config = normalizeEmailConfig({ kind: 'personal', address: 'li@corp.com' })
   mailbox = { id: 'own', connectorType: 'email', status: 'connected', secretRef: 's', config } as Mailbox
-  const db = env.databases.open(IN_MEMORY)
+  database = env.databases.open(IN_MEMORY)
   const unused = () => {
     throw new Error('Not in this test')
   }
   const needs = asNeighbours<MailNeeds>({
-    accounts: { db, userDb: { getLocalAccount: () => ({ id: OWNER }) as never } },
+    accounts: { db: database, userDb: { getLocalAccount: () => ({ id: OWNER }) as never } },
     cloud: {
       isKavroOAuthConfigured: () => false,
       isMemberRefused: async () => false,
@@ -70,7 +74,7 @@ beforeEach(() => {
       recordMailDelivery() {},
       resolveRoutineApprovalPreset: () => 'full_access',
     },
-    sockets: { broadcastToAll() {} },
+    sockets: { broadcastToAll: () => onNews() },
     versions: {
       lookupAttachmentIdentities: ({ attachments }) => [...attachments],
       recordFileSent({ outboxId, attachments }) {
@@ -117,6 +121,7 @@ const row = (id: string, more: Partial<MailRow>): MailRow => ({
   sent_at: now.toISOString(),
   retry_at: null,
   retries_left: null,
+  deferred: null,
   ...more,
 })
 
@@ -190,14 +195,19 @@ async function connectMailServer(): Promise<TestMailServer> {
   return server
 }
 
-it('brings a mail later to those alone whom the server would not serve just then', async () => {
+it('brings a mail later to those alone whom the server would not serve just then, also after a kill', async () => {
   const server = await connectMailServer()
   server.refused = ['gone@corp.com']
   server.deferred = ['wu@corp.com', 'sun@corp.com']
   const workspacePath = join(env.root, 'sales')
   mkdirSync(workspacePath)
   writeFileSync(join(workspacePath, 'offer.txt'), 'as it was')
-  await mail.sendMessage(
+  const inState = (state: string) => store.list(OWNER, { state, limit: 9 }).map(describeMail)
+  // Nothing follows the note that it was sent.
+  onNews = () => {
+    if (inState('sent').length > 0) throw new Error('Killed')
+  }
+  const sending = mail.sendMessage(
     {
       to: ['zhang@corp.com', 'gone@corp.com', 'sun@corp.com'],
       cc: ['wu@corp.com'],
@@ -208,11 +218,13 @@ it('brings a mail later to those alone whom the server would not serve just then
     },
     { source: 'reply', approvalSource: 'system' },
   )
+  await expect(sending).rejects.toThrow('Killed')
+  onNews = () => {}
   const later = async (minutes: number) => {
     now = new Date(now.getTime() + minutes * 60_000)
     await mail.startMailOutbox()
   }
-  const inState = (state: string) => store.list(OWNER, { state, limit: 9 }).map(describeMail)
+  await later(0)
   expect(inState('sent')).toMatchObject([{ rejected: ['gone@corp.com', 'sun@corp.com', 'wu@corp.com'] }])
   expect(inState('failed')).toMatchObject([
     { to: ['sun@corp.com', 'wu@corp.com'], retryAt: expect.any(String) },
@@ -283,6 +295,16 @@ it('tries mails again that a server would not take just then, and tells their ow
   const notice = await simpleParser(text)
   expect(notice.subject).toBe('有 2 封邮件没有发出去')
   expect(notice.text).toMatch(/gone@corp.com.+没有接受.+sun@corp.com.+可能已发出/s)
+
+  // Full just then: nobody would know later that it may have left.
+  database.exec(`CREATE TRIGGER full BEFORE UPDATE ON mail_outbox
+    WHEN new.state = 'sending' AND new.error_code IS NOT NULL BEGIN SELECT raise(ABORT, 'full'); END`)
+  const unnoted = await reply('he@corp.com')
+  database.exec('DROP TRIGGER full')
+  expect(store.get(unnoted)).toMatchObject({ state: 'failed', retry_at: expect.any(String) })
+  expect(sentTo()).not.toContain('he@corp.com')
+  await later(5)
+  await expect.poll(sentTo).toContain('he@corp.com')
 
   // Its password expired while the answer was being written.
   password = null

@@ -47,6 +47,12 @@ export function computeWeek({ prepare }: Pick<CompanionStore, 'prepare'>, window
       inFlight: count(`tp_items WHERE owner_user_id = ? AND phase <> 'closed'`, ownerUserId),
       asked: saidWith('asksProgress'),
     },
+    /** What has ended without a notice on any device, and waited for its owner at the workbench. */
+    brief: count(
+      `tp_items WHERE owner_user_id = ? AND closed_at >= ? AND closed_at < ? AND NOT EXISTS (
+         SELECT 1 FROM tp_deliveries AS told WHERE told.item_id = tp_items.item_id AND purpose = 'primary')`,
+      ...bounds,
+    ),
     said: {
       ...Object.fromEntries(said.map(({ route, count }) => [route, count])),
       failedTasks: saidWith('attempted'),

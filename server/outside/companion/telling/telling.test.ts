@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { insertRow } from '../../../base/data/preparedStatements.ts'
 import { createTestEnvironment, type TestEnvironment } from '../../../base/testEnvironment.ts'
 import { clampDeclaration, type OwnersBody, UNREGISTERED_BODIES } from '../bodies/kinds.ts'
+import { computeWeek } from '../metrics/weekFigures.ts'
 import {
   type AttentionRow,
   type CompanionStore,
@@ -247,6 +248,8 @@ test('what was promised comes although its owner is there, and is settled with i
   // Nothing was promised about another one.
   addItem('turn:2', { ...closed, closed_at: new Date(nowMs).toISOString() })
   expect(notify.consider('turn:2')).toEqual({ reason: 'no_attention' })
+  const week = { ownerUserId: '1', fromMs: nowMs - HOUR, toMs: nowMs + HOUR }
+  expect(computeWeek(store, week).brief).toBe(1)
 })
 
 test('an owed notice that never arrived goes to the next device', async () => {

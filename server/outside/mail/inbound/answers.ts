@@ -18,6 +18,12 @@ export interface Answered {
   mailbox: { id: string; address: string }
 }
 
+/** A mail in plain text that answers none. */
+export interface Letter {
+  subject: string
+  content: string
+}
+
 export interface AnswerResult {
   /** With which a reply to the answer finds its thread; null when it hasn't left and won't. */
   messageId: string | null
@@ -84,6 +90,9 @@ export function createAnswers({ log }: Pick<Environment, 'log'>, { sendMessage, 
         log.warn('[Mail] Nobody was told that a mail has arrived:', messageOf(error)),
       )
     },
+
+    sendLetter: (to: string, { subject, content }: Letter, mailbox: Answered['mailbox']) =>
+      sendReply({ from: to, subject, messageId: null, references: [], mailbox }, content),
 
     sendSuccessReply(mail: Answered, task: MailTask, openFolder: string) {
       const { workspace, id, threadId, conversationId } = task

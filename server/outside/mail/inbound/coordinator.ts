@@ -8,7 +8,7 @@ import { codeOf, messageOf } from '../../../base/errors.ts'
 import type { InboundMailbox } from '../../connectors/index.ts'
 import type { Arrival, Arrivals } from './fetching/arrivals.ts'
 import { type ImapMailbox, openImapMailbox, type WaitingMail } from './fetching/imapMailbox.ts'
-import { LARGEST_MAIL } from './fetching/readArrival.ts'
+import { bytesToFetch } from './fetching/readArrival.ts'
 import type { HandleMail, TaskCounts } from './handleMail.ts'
 import type { Tidy } from './tidying.ts'
 
@@ -32,7 +32,6 @@ const SHORTEST_INTERVAL_MS = 1000
 const LONGEST_INTERVAL_MS = DAY_MS
 /** The others have their turn at the next look: a mailbox may be full when it is connected. */
 const MAILS_AT_ONCE = 10
-const HEADER_BYTES = 256 * 1024
 /** Before a mail is handled again that has failed on our side; each pause is twice as long as the one before. */
 const FIRST_PAUSE_MS = 60_000
 const LONGEST_PAUSE_MS = 3_600_000
@@ -102,7 +101,7 @@ export function createCoordinator(
     const folder = handleMail.folderOf(id)
     await mkdir(folder, { recursive: true, mode: 0o700 })
     try {
-      await inbox.download(uid, join(folder, 'mail'), size > LARGEST_MAIL ? HEADER_BYTES : LARGEST_MAIL)
+      await inbox.download(uid, join(folder, 'mail'), bytesToFetch(size))
     } catch (error) {
       stubborn.add(uid)
       await rm(folder, { recursive: true, force: true })

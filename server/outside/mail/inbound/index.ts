@@ -44,7 +44,7 @@ export interface Inbound
 
 export function createInbound(env: Environment, needs: InboundNeeds): Inbound {
   const { log, variables, arrivals, departures } = env
-  const settings = createMailboxSettings(needs)
+  const settings = createMailboxSettings(env, needs)
   const contacts = createContacts(env, needs)
   const findWorkspace = createFindWorkspace(needs)
   let isMade = false
@@ -56,6 +56,7 @@ export function createInbound(env: Environment, needs: InboundNeeds): Inbound {
     return createInboundRoad(env, needs, {
       contacts,
       findWorkspace,
+      settings,
       mail: needs.mail,
       outbox: createOutboxStore(needs, () => new Date()),
     })
@@ -97,6 +98,7 @@ export function createInbound(env: Environment, needs: InboundNeeds): Inbound {
     contacts.forgetWorkspace({ workspaceId, projectName })
     ;(await loadRoad()).locations.forgetWorkspace(workspaceId)
   })
+  departures.owner.add(settings.forgetLegacy)
   departures.owner.add(async () => {
     const { codes, locations, arrivals: arrived, handleMail, coordinator } = await loadRoad()
     await codes.forgetCodes()

@@ -6,6 +6,7 @@ import { contentDispositionFor } from '../../../base/http/contentDisposition.ts'
 import { answerErrors } from '../../../base/http/errorAnswers.ts'
 import { parseInput } from '../../../base/http/parseInput.ts'
 import type { Identity } from '../../../host/identity/index.ts'
+import type { Routines } from '../../../office/routines/index.ts'
 import { workspaceTitle } from '../../../office/work/reports/workNames.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import { refusal } from '../errors.ts'
@@ -18,6 +19,7 @@ import type { MailboxSettings } from './mailboxSettings.ts'
 export interface MailRoutesNeeds {
   catalogue: Pick<Catalogue, 'listProjectsMetadata'>
   identity: Pick<Identity, 'isOwner'>
+  routines: Pick<Routines, 'isRoutineHostingAvailable'>
 }
 
 interface Parts {
@@ -139,7 +141,8 @@ export function createMailRoutes(
     const PATH = '/api/email/workspace/:workspaceId'
     const open = async ({ params }: FastifyRequest<OfWorkspace>) => {
       const workspace = await findWorkspace(params.workspaceId)
-      return { workspace, path: workspace.fullPath, codes: (await loadRoad()).codes }
+      const { codes, codeMails } = await loadRoad()
+      return { title: workspaceTitle(workspace), path: workspace.fullPath, codes, codeMails }
     }
 
     routes.get<OfWorkspace>(`${PATH}/config`, inbound, async (request) => {
@@ -159,8 +162,13 @@ export function createMailRoutes(
       }
     })
     routes.post<OfWorkspace>(`${PATH}/enable`, inbound, async (request) => {
-      const { path, codes } = await open(request)
+      const { title, path, codes, codeMails } = await open(request)
+      const wasEnabled = (await codes.loadServiceConfig(path)).services.email.enabled === true
       const success = await codes.enableEmailService(path)
+      if (success && !wasEnabled) {
+        const automation = needs.routines.isRoutineHostingAvailable()
+        await codeMails.sendWorkspaceIntroEmail(title, request.user.username, { automation })
+      }
       return { success, ...(success && { message: 'Email service enabled' }) }
     })
     routes.post<OfWorkspace>(`${PATH}/disable`, inbound, async (request) => {
@@ -174,10 +182,13 @@ export function createMailRoutes(
       return { success: true, authCodes: await codes.getAuthCodes(path) }
     })
     routes.post<OfWorkspace>(`${PATH}/auth-code`, inbound, async (request) => {
-      const { path, codes } = await open(request)
+      const { title, path, codes, codeMails } = await open(request)
       const { description, expiresAt } = parseInput(newCode, request.body)
       const createdBy = String(request.user.id)
       const authCode = await codes.createAuthCode(path, { createdBy, description, expiresAt })
+      const isFirst = (await codes.getAuthCodes(path)).length === 1
+      const send = isFirst ? codeMails.sendWelcomeEmail : codeMails.sendAuthCodeEmail
+      await send(title, authCode.code, request.user.username)
       return { success: true, authCode }
     })
     routes.post<OfWorkspace>(`${PATH}/auth-code/:code/disable`, inbound, async (request) => {
@@ -298,7 +309,9 @@ export function createMailRoutes(
       const ids = idsIn(body)
       const { workspaceId } = Object(body)
       if (!workspaceId) throw badRequest('workspaceId is required')
-      const results = await (await loadRoad()).locations.bulkMoveEmails(ids, String(workspaceId))
+      const { locations, restoreThread } = await loadRoad()
+      for (const id of ids) await restoreThread(id)
+      const results = await locations.bulkMoveEmails(ids, String(workspaceId))
       const message = `Successfully assigned ${results.success} of ${ids.length} emails to ${workspaceId}`
       return { success: results.success > 0, message, results }
     })
@@ -309,7 +322,9 @@ export function createMailRoutes(
       return { success: results.success > 0, message, results }
     })
     routes.get<OfThread>(`${PATH}/email/:threadId`, inbound, async ({ params }) => {
-      const { items } = await (await loadRoad()).locations.searchEmails({ threadIds: [params.threadId] })
+      const { locations, restoreThread } = await loadRoad()
+      await restoreThread(params.threadId)
+      const { items } = await locations.searchEmails({ threadIds: [params.threadId] })
       const [record] = items
       if (!record) throw new AppError('MAIL_NOT_FOUND', 'Email not found', { statusCode: 404 })
       const first = record.content?.emails[0] ?? null

@@ -1,6 +1,6 @@
 import { isJsonObject, recordOf, textOf } from '../../../base/data/jsonValues.ts'
+import type { Environment } from '../../../base/environment.ts'
 import { AppError } from '../../../base/errors.ts'
-import type { Identity } from '../../../host/identity/index.ts'
 import type { Connectors, InboundMailbox, Mailbox } from '../../connectors/index.ts'
 import {
   isMailbox,
@@ -8,8 +8,9 @@ import {
   preferredMailbox,
 } from '../../connectors/store/connectorInstance.ts'
 import { type EmailConfig, normalizeEmailConfig } from '../../connectors/store/emailConfig.ts'
+import { createLegacyMailbox, type LegacyMailboxNeeds } from './legacyMailbox.ts'
 
-export interface MailboxSettingsNeeds {
+export interface MailboxSettingsNeeds extends LegacyMailboxNeeds {
   connectors: Pick<
     Connectors,
     | 'createEmailInstance'
@@ -20,7 +21,6 @@ export interface MailboxSettingsNeeds {
     | 'testEmailConnection'
     | 'updateEmailInstance'
   >
-  identity: Pick<Identity, 'isMigrationPending'>
 }
 
 const SETTINGS_VERSION = 1
@@ -43,7 +43,16 @@ export type MailboxSettings = ReturnType<typeof createMailboxSettings>
  * The mailbox to which people write, as the settings page shows and changes it. It is a connector like others, and the one
  * that is shown is the one that is looked into.
  */
-export function createMailboxSettings({ connectors, identity }: MailboxSettingsNeeds) {
+export function createMailboxSettings(
+  env: Pick<Environment, 'log' | 'paths' | 'stateFiles'>,
+  needs: MailboxSettingsNeeds,
+) {
+  const { connectors, identity } = needs
+  const { migrateLegacyEmailSettingsToConnector: migrateLegacy, forgetLegacy } = createLegacyMailbox(
+    env,
+    needs,
+  )
+
   async function getPrimaryEmailConnector(): Promise<Mailbox | null> {
     if (identity.isMigrationPending()) return null
     return preferredMailbox(await connectors.listInstances(), ({ capabilities }) => capabilities.read)
@@ -51,11 +60,13 @@ export function createMailboxSettings({ connectors, identity }: MailboxSettingsN
 
   /** Whole, or nothing: a part of it is of no use to anybody. */
   async function resolveEffectiveEmailConfig(): Promise<InboundMailbox | null> {
+    await migrateLegacy()
     const found = await connectors.resolveEmailConnectorConfig()
     return found?.configured ? found : null
   }
 
   async function serializeEmailSettingsForClient() {
+    const migratedLegacySettings = await migrateLegacy()
     const connector = await getPrimaryEmailConnector()
     const effective = await connectors.resolveEmailConnectorConfig()
     const { configured = false, secretConfigured = false } = effective ?? {}
@@ -86,7 +97,7 @@ export function createMailboxSettings({ connectors, identity }: MailboxSettingsN
       connectorCount: mailboxes.length,
       meta: {
         connectorOnly: true,
-        migratedLegacySettings: false,
+        migratedLegacySettings,
         configSource: configured ? 'connector' : 'none',
         envImportAvailable: false,
         effectiveRuntime: shown,
@@ -95,6 +106,7 @@ export function createMailboxSettings({ connectors, identity }: MailboxSettingsN
   }
 
   async function save(payload: unknown): Promise<void> {
+    await migrateLegacy()
     const given = recordOf(payload)
     const config = isJsonObject(given.config) ? given.config : given
     const id = textOf(given.connectorInstanceId) || textOf(config.connectorInstanceId)
@@ -126,6 +138,7 @@ export function createMailboxSettings({ connectors, identity }: MailboxSettingsN
   const isPlainTest = (payload: Record<string, unknown>) => Object.keys(payload).length === 0
 
   return {
+    forgetLegacy,
     resolveEffectiveEmailConfig,
     serializeEmailSettingsForClient,
 
@@ -139,6 +152,7 @@ export function createMailboxSettings({ connectors, identity }: MailboxSettingsN
 
     /** Whether the test would look into a mailbox, and not only try to send. */
     async emailConnectionTestReadsMail(payload: unknown): Promise<boolean> {
+      await migrateLegacy()
       const given = recordOf(payload)
       const id = textOf(given.connectorInstanceId)
       if (!id && !isPlainTest(given)) return testedConfig(given).capabilities.read
@@ -147,6 +161,7 @@ export function createMailboxSettings({ connectors, identity }: MailboxSettingsN
     },
 
     async testEmailConnection(payload: unknown) {
+      await migrateLegacy()
       const given = recordOf(payload)
       const id = textOf(given.connectorInstanceId)
       const saved = id || (isPlainTest(given) && ((await getPrimaryEmailConnector())?.id ?? null))

@@ -79,10 +79,12 @@ export interface MailRow {
   retry_at: string | null
   /** How often that may still happen. Null for what only people send, and once they know that it has failed. */
   retries_left: number | null
+  /** Whom its server would not serve just then, in JSON, until a mail for them alone is written. */
+  deferred: string | null
 }
 
 /** What a mail from an earlier release lacks. */
-export const MAIL_COLUMNS = { retry_at: 'TEXT', retries_left: 'INTEGER' }
+export const MAIL_COLUMNS = { retry_at: 'TEXT', retries_left: 'INTEGER', deferred: 'TEXT' }
 
 export const MAIL_SCHEMA = `
   CREATE TABLE IF NOT EXISTS mail_outbox (

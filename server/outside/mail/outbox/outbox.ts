@@ -4,9 +4,10 @@ import { refusal } from '../errors.ts'
 import { MOST_RETRIES } from '../sending/nextTry.ts'
 import type { RememberFiles } from '../sending/rememberFiles.ts'
 import type { Retries } from '../sending/retries.ts'
+import type { WriteForRest } from '../sending/writeForRest.ts'
 import type { FrozenFiles } from './frozenFiles.ts'
 import { type MailRow, OUTCOME_UNKNOWN } from './mailRow.ts'
-import { mailOf, type OutboxStore } from './outboxStore.ts'
+import { type MailsOf, mailOf, type OutboxStore } from './outboxStore.ts'
 
 /** Earlier versions don't say so of their answers. */
 const goesByItself = ({ retries_left, source, approval_source, run_id }: MailRow) =>
@@ -18,6 +19,7 @@ interface Parts {
   /** Being sent by this process. */
   onTheirWay: ReadonlyMap<string, unknown>
   retries: Retries
+  writeForRest: WriteForRest
   rememberFiles: RememberFiles
   tell(id: string): void
   now(): Date
@@ -32,7 +34,7 @@ const PATIENCE_MS = 3000
 /** What ends the waiting of mails that are not sent. */
 export function createOutbox(
   { closing, log }: Pick<Environment, 'closing' | 'log'>,
-  { store, files, onTheirWay, retries, rememberFiles, tell, now }: Parts,
+  { store, files, onTheirWay, retries, writeForRest, rememberFiles, tell, now }: Parts,
 ) {
   function expire({ id }: MailRow): boolean {
     const isOver = store.move(id, ['held'], { state: 'expired' })
@@ -69,8 +71,8 @@ export function createOutbox(
     const lost = store.listByState('sending').filter(({ id }) => !onTheirWay.has(id))
     for (const row of lost) {
       const { id, error_code: leaving } = row
-      // What goes by itself, and has not left when the last process ended, goes now.
-      if (isStart && goesByItself(row) && !leaving) {
+      // What goes by itself, and had not left when its process ended or the disk was full, goes now.
+      if (goesByItself(row) && !leaving) {
         sendAgain(id, 'sending', row.retries_left ?? MOST_RETRIES)
         continue
       }
@@ -78,6 +80,7 @@ export function createOutbox(
       store.move(id, ['sending'], { state: 'failed', error_code: OUTCOME_UNKNOWN })
       tell(id)
     }
+    for (const { id } of store.listDeferred()) if (!onTheirWay.has(id)) await writeForRest(id)
     const oldest = new Date(now().getTime() - RETENTION_DAYS * DAY_MS)
     for (const row of store.listOlderThan(oldest)) await erase(row)
     // A server may take its time, and nobody waits for it here.
@@ -96,7 +99,8 @@ export function createOutbox(
     },
 
     /** Nothing of it goes out any more, and none of its words stay. */
-    async forgetUnsent(of?: Parameters<OutboxStore['listUnsent']>[0]): Promise<void> {
+    async forgetUnsent(of?: MailsOf): Promise<void> {
+      store.forgetDeferred(of)
       const rows = store.listUnsent(of)
       for (const { id } of rows) if (store.move(id, ['held', 'failed'], { state: 'discarded' })) tell(id)
       for (const row of rows) if (!onTheirWay.has(row.id)) await erase(row)
@@ -113,9 +117,10 @@ export function createOutbox(
         const patience = new Promise((resolve) => setTimeout(resolve, PATIENCE_MS).unref())
         await Promise.race([Promise.allSettled(onTheirWay.values()), patience])
       })
+      // First: soon there may be files again whose mail is still being written.
+      await files.removeOrphans((id) => store.get(id) !== null)
       for (const row of store.listUnnoted()) await rememberFiles(row.id, mailOf(row)!)
       await sweepMailOutbox({ isStart: true })
-      await files.removeOrphans((id) => store.get(id) !== null)
     },
   }
 }

@@ -15,6 +15,12 @@ export interface OutboxStoreNeeds {
   accounts: Pick<Accounts, 'db'>
 }
 
+/** Of a conversation or a workspace; without either, all. */
+export interface MailsOf {
+  workspaceId?: string | null
+  conversationId?: string | null
+}
+
 export type OutboxStore = ReturnType<typeof createOutboxStore>
 
 /** Every mail that was to go out, and what has become of it. */
@@ -52,6 +58,9 @@ export function createOutboxStore(needs: OutboxStoreNeeds, now: () => Date) {
 
   const removeUncounted = () =>
     prepare("DELETE FROM mail_outbox WHERE mail IS NULL AND (state <> 'sent' OR definition IS NULL)").run()
+
+  const ofOrigin = `coalesce(workspace_id, '') = coalesce(?, workspace_id, '')
+    AND coalesce(conversation_id, '') = coalesce(?, conversation_id, '')`
 
   const isPaused = (ownerId: number) =>
     prepare('SELECT 1 FROM mail_pauses WHERE owner_id = ?').get(ownerId) !== undefined
@@ -108,13 +117,23 @@ export function createOutboxStore(needs: OutboxStoreNeeds, now: () => Date) {
         conversationId,
       )[0] ?? null,
 
-    /** What has certainly not gone out: of a conversation, of a workspace, or at all. */
-    listUnsent(of: { workspaceId?: string; conversationId?: string } = {}): MailRow[] {
-      const { workspaceId = null, conversationId = null } = of
-      return select(
-        `sent_at IS NULL
-         AND coalesce(workspace_id, '') = coalesce(?, workspace_id, '')
-         AND coalesce(conversation_id, '') = coalesce(?, conversation_id, '')`,
+    /** What has certainly not gone out. */
+    listUnsent({ workspaceId = null, conversationId = null }: MailsOf = {}): MailRow[] {
+      return select(`sent_at IS NULL AND ${ofOrigin}`, workspaceId, conversationId)
+    },
+
+    listDeferred: () => select('deferred IS NOT NULL'),
+    /** In place of the note whom it still has to reach: false when that is gone, since nobody wants it any more. */
+    insertForDeferred: (sentId: string, row: MailRow): boolean =>
+      needs.accounts.db.transaction(() => {
+        const isOwed = prepare(
+          'UPDATE mail_outbox SET deferred = NULL WHERE id = ? AND deferred IS NOT NULL',
+        ).run(sentId).changes
+        if (isOwed) insertRow(prepare, 'mail_outbox', row)
+        return isOwed > 0
+      })(),
+    forgetDeferred({ workspaceId = null, conversationId = null }: MailsOf = {}): void {
+      prepare(`UPDATE mail_outbox SET deferred = NULL WHERE deferred IS NOT NULL AND ${ofOrigin}`).run(
         workspaceId,
         conversationId,
       )
@@ -157,7 +176,9 @@ export function createOutboxStore(needs: OutboxStoreNeeds, now: () => Date) {
 
     /** Takes the words out of a mail; its row stays only while it counts for something. */
     erase(id: string): void {
-      prepare('UPDATE mail_outbox SET mail = NULL, files = NULL, rejected = NULL WHERE id = ?').run(id)
+      prepare(
+        'UPDATE mail_outbox SET mail = NULL, files = NULL, rejected = NULL, deferred = NULL WHERE id = ?',
+      ).run(id)
       removeUncounted()
     },
 

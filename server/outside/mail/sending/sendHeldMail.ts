@@ -12,7 +12,7 @@ import { hasBlockedRecipient, readMailPolicy } from '../writing/mailPolicy.ts'
 import { MOST_RETRIES, nextTry } from './nextTry.ts'
 import type { RememberFiles } from './rememberFiles.ts'
 import { sendOverSmtp } from './sendOverSmtp.ts'
-import { createWriteForRest } from './writeForRest.ts'
+import type { WriteForRest } from './writeForRest.ts'
 
 export interface SendingNeeds {
   cloud: Pick<Cloud, 'isMemberRefused'>
@@ -24,6 +24,7 @@ interface Parts {
   files: FrozenFiles
   ownMailbox: Pick<OwnMailbox, 'findMailbox' | 'ownerId' | 'requireMailbox'>
   rememberFiles: RememberFiles
+  writeForRest: WriteForRest
   /** Tells everybody who follows the mail that it has moved on. */
   tell(id: string): void
   now(): Date
@@ -44,8 +45,7 @@ export type SendHeldMail = (
 const OF_THE_PASSWORD = ['auth_failed', 'smtp_disabled']
 
 export function createSendHeldMail({ log }: Pick<Environment, 'log'>, needs: SendingNeeds, parts: Parts) {
-  const { store, files, ownMailbox, rememberFiles, tell, now } = parts
-  const writeForRest = createWriteForRest({ log }, parts)
+  const { store, files, ownMailbox, rememberFiles, writeForRest, tell, now } = parts
   /** Whatever else stands there as being sent was left by a process that is gone. */
   const onTheirWay = new Map<string, Promise<MailRow>>()
 
@@ -78,27 +78,23 @@ export function createSendHeldMail({ log }: Pick<Environment, 'log'>, needs: Sen
 
   async function handOver(row: MailRow, mail: FrozenMail, mailbox: Mailbox, password: string): Promise<void> {
     // For a process that ends before it knows more.
-    const noteLeaving = () => {
-      try {
-        store.move(row.id, ['sending'], { error_code: OUTCOME_UNKNOWN })
-      } catch (error) {
-        log.warn('[Mail] It is not noted that a mail is leaving:', row.id, messageOf(error))
-      }
-    }
+    const noteLeaving = () => void store.move(row.id, ['sending'], { error_code: OUTCOME_UNKNOWN })
     const outcome = await sendOverSmtp(files, { row, mail, mailbox, password }, noteLeaving)
     const rejected = JSON.stringify(outcome.rejected)
     const present = store.get(row.id) ?? row
     const { retries_left: retriesLeft, approval_source: approval } = present
     if (outcome.isSent) {
+      const isOnlyForNow = retriesLeft === null && approval !== 'user'
+      const isOwed = outcome.deferred.length > 0 && !isOnlyForNow
       store.move(row.id, ['sending'], {
         state: 'sent',
         sent_at: now().toISOString(),
         error_code: null,
         rejected,
+        deferred: isOwed ? JSON.stringify(outcome.deferred) : null,
       })
       tell(row.id)
-      const isOnlyForNow = retriesLeft === null && approval !== 'user'
-      if (outcome.deferred.length > 0 && !isOnlyForNow) await writeForRest(present, mail, outcome.deferred)
+      if (isOwed) await writeForRest(row.id)
       return rememberFiles(row.id, mail)
     }
     const { errorCode, words, isTemporary } = outcome

@@ -1,4 +1,5 @@
 import type { FileHandle } from 'node:fs/promises'
+import { Readable } from 'node:stream'
 import type { SendMailOptions } from 'nodemailer'
 import { listOf } from '../../../base/data/jsonValues.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
@@ -36,19 +37,21 @@ const NO_LINE = ['ECONNECTION', 'EDNS', 'EPROTOCOL', 'ESOCKET', 'ETIMEDOUT', 'ET
 export async function sendOverSmtp(
   files: Pick<FrozenFiles, 'open'>,
   { row, mail, mailbox, password }: { row: MailRow; mail: FrozenMail; mailbox: Mailbox; password: string },
-  /** Until then it certainly has not arrived. */
+  /** Until then it certainly has not arrived; where this fails, it doesn't leave. */
   noteLeaving: () => void,
 ): Promise<SmtpOutcome> {
   const handles: FileHandle[] = []
   const transport = await openSmtp(mailbox.config, password, { answerMs: ANSWER_MS })
-  let hasLeft = false
+  let [isAtEnd, hasLeft] = [false, false]
   // With the end of this stream the last word is on its way; before, no server can have taken the mail.
-  const noteEnd = () => {
-    hasLeft = true
+  async function* noteEnd(content: Readable) {
+    yield* content
+    isAtEnd = true
     noteLeaving()
+    hasLeft = true
   }
   transport.use('stream', (message, done) => {
-    message.message.processFunc((content) => content.once('end', noteEnd))
+    message.message.processFunc((content) => Readable.from(noteEnd(content)))
     done()
   })
   try {
@@ -70,7 +73,7 @@ export async function sendOverSmtp(
       errorCode: isUnknown ? OUTCOME_UNKNOWN : classifyMailError(error),
       isTemporary: isAnswered
         ? isForTheMoment(responseCode)
-        : !isUnknown && NO_LINE.includes(codeOf(error) ?? ''),
+        : !isUnknown && (isAtEnd || NO_LINE.includes(codeOf(error) ?? '')),
       words: messageOf(error),
       rejected: listOf(rejected).map(String),
     }

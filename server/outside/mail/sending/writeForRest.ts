@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
+import { createComplaints } from '../../../base/complaints.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { FrozenFiles } from '../outbox/frozenFiles.ts'
-import type { FrozenMail, MailRow } from '../outbox/mailRow.ts'
-import type { OutboxStore } from '../outbox/outboxStore.ts'
+import type { FrozenMail } from '../outbox/mailRow.ts'
+import { mailOf, type OutboxStore } from '../outbox/outboxStore.ts'
 import { MOST_RETRIES, nextTry } from './nextTry.ts'
 
 interface Parts {
@@ -15,14 +16,17 @@ interface Parts {
 
 /**
  * Writes a mail that has gone out once more, for those alone whom its server would not serve just then. From there it goes
- * the way of any mail that failed for the moment, and nobody gets it twice.
+ * the way of any mail that failed for the moment, and nobody gets it twice. Until it is written, the mail says whom it
+ * still has to reach: what a kill or a full disk prevents, the outbox makes up for.
  */
-export type WriteForRest = (row: MailRow, mail: FrozenMail, rest: readonly string[]) => Promise<void>
+export type WriteForRest = (sentId: string) => Promise<void>
 
 export function createWriteForRest(
   { log }: Pick<Environment, 'log'>,
   { store, files, tell, now }: Parts,
 ): WriteForRest {
+  const complaints = createComplaints()
+
   async function copyFiles(from: string, to: string, { attachments }: FrozenMail): Promise<void> {
     for (const { sha256, size } of attachments) {
       const handle = await files.open(from, sha256)
@@ -30,14 +34,17 @@ export function createWriteForRest(
     }
   }
 
-  return async (row, mail, rest) => {
+  return async (sentId) => {
+    const row = store.get(sentId)
+    const mail = row && mailOf(row)
+    if (!mail || !row.deferred) return
     const id = randomUUID()
-    const { to, cc } = mail
-    const forRest: FrozenMail = { ...mail, to: [...rest], cc: [], addressed: mail.addressed ?? { to, cc } }
+    const { to, cc, addressed = { to, cc } } = mail
+    const forRest: FrozenMail = { ...mail, to: JSON.parse(row.deferred), cc: [], addressed }
     try {
-      await files.making(id, async () => {
-        await copyFiles(row.id, id, mail)
-        store.insert({
+      const isWritten = await files.making(id, async () => {
+        await copyFiles(sentId, id, mail)
+        return store.insertForDeferred(sentId, {
           ...row,
           id,
           mail: JSON.stringify(forRest),
@@ -51,15 +58,21 @@ export function createWriteForRest(
           definition: null,
           files: null,
           rejected: null,
-          created_at: now().toISOString(),
+          deferred: null,
+          // After a long stop it is too old to go by itself.
+          created_at: row.sent_at ?? now().toISOString(),
           sent_at: null,
           ...nextTry(row.retries_left ?? MOST_RETRIES, now()),
         })
       })
-      tell(id)
+      if (isWritten) tell(id)
+      else await files.remove(id)
+      complaints.settle(sentId)
     } catch (error) {
-      // They stand with the mail as refused.
-      log.warn('[Mail] Some will not get a mail that others have:', row.id, messageOf(error))
+      // Meanwhile they stand with the mail as refused.
+      if (complaints.isNew(sentId, error)) {
+        log.warn('[Mail] Some do not get a mail yet that others have:', sentId, messageOf(error))
+      }
     }
   }
 }

@@ -125,6 +125,7 @@ export function createWriteMail(needs: AttachmentNeeds, { store, files, tell, no
         sent_at: null,
         retry_at: null,
         retries_left: null,
+        deferred: null,
       }
       store.insert(row)
       tell(id)

@@ -1,4 +1,5 @@
 import { open } from 'node:fs/promises'
+import type { SearchObject } from 'imapflow'
 import type { Environment } from '../../../../base/environment.ts'
 import { AppError, messageOf } from '../../../../base/errors.ts'
 import type { InboundMailbox } from '../../../connectors/index.ts'
@@ -6,6 +7,7 @@ import type { InboundMailbox } from '../../../connectors/index.ts'
 const CONNECT_MS = 30_000
 /** A line on which nothing moves for so long while something is asked is dead. */
 const SILENCE_MS = 30_000
+const MOST_OF_THREAD = 50
 const PIECE_BYTES = 1024 * 1024
 
 export interface WaitingMail {
@@ -18,6 +20,8 @@ export interface ImapMailbox {
   readonly isOpen: boolean
   /** The latest of the mails that nobody has read, the oldest first. The ids hold as long as `uidValidity` does. */
   listUnread(limit: number): Promise<{ uidValidity: string; mails: WaitingMail[] }>
+  /** The earliest of the mails that have this Message-ID, or one like it, or refer to it. */
+  listThread(messageId: string): Promise<{ uidValidity: string; mails: WaitingMail[] }>
   /** Writes the first bytes of a mail, so that a power cut doesn't lose them. */
   download(uid: number, file: string, mostBytes: number): Promise<void>
   markAsRead(uid: number): Promise<void>
@@ -57,21 +61,28 @@ export async function openImapMailbox(
     throw error
   }
   const byUid = { uid: true }
+  const search = async (query: SearchObject) =>
+    ((await client.search(query, byUid)) || []).sort((one, other) => one - other)
+
+  async function measure(uids: readonly number[]) {
+    const { uidValidity } = client.mailbox || {}
+    const mails =
+      uids.length > 0 ? await client.fetchAll(uids.join(','), { uid: true, size: true }, byUid) : []
+    return {
+      uidValidity: String(uidValidity),
+      mails: mails.map(({ uid, size = 0 }) => ({ uid, size })).sort((one, other) => one.uid - other.uid),
+    }
+  }
 
   return {
     get isOpen() {
       return client.usable
     },
-    async listUnread(limit) {
-      const uids = (await client.search({ seen: false }, byUid)) || []
-      const latest = uids.sort((one, other) => one - other).slice(-limit)
-      const { uidValidity } = client.mailbox || {}
-      const mails =
-        latest.length > 0 ? await client.fetchAll(latest.join(','), { uid: true, size: true }, byUid) : []
-      return {
-        uidValidity: String(uidValidity),
-        mails: mails.map(({ uid, size = 0 }) => ({ uid, size })).sort((one, other) => one.uid - other.uid),
-      }
+    listUnread: async (limit) => measure((await search({ seen: false })).slice(-limit)),
+    async listThread(messageId) {
+      const own = await search({ header: { 'message-id': messageId } })
+      const others = await search({ header: { references: messageId } })
+      return measure([...new Set([...own, ...others])].slice(0, MOST_OF_THREAD))
     },
     async download(uid, file, mostBytes) {
       const handle = await open(file, 'w', 0o600)

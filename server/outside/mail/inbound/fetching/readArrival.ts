@@ -9,14 +9,18 @@ import type { MailOrder } from './parseMail.ts'
 
 /** A mail that is larger is not fetched; its headers are. */
 export const LARGEST_MAIL = 50 * 1024 * 1024
+const HEADER_BYTES = 256 * 1024
+export const bytesToFetch = (size: number) => (size > LARGEST_MAIL ? HEADER_BYTES : LARGEST_MAIL)
 
 const LIMIT_MS = 60_000
 const MAX_HEAP_MB = 512
 
+type Fetched = Pick<Arrival, 'arrived_at' | 'id' | 'mailbox' | 'size' | 'tries' | 'uid' | 'uid_validity'>
+
 /** Reads a mail that was fetched into this folder. Of one whose parts can't be read there are still its headers. */
 export async function readArrival(
   env: Pick<Environment, 'closing' | 'log' | 'variables'>,
-  { id, mailbox, uid_validity: validity, uid, size, tries, arrived_at: arrivedAt }: Arrival,
+  { id, mailbox, uid_validity: validity, uid, size, tries, arrived_at: arrivedAt }: Fetched,
   folder: string,
 ): Promise<{ mail: InboundMail; isWhole: boolean }> {
   const parse = (onlyHeaders: boolean) =>

@@ -337,6 +337,12 @@ export function createMailLocations(
     cleanupOldIndex,
     recordEmailLocation,
     list: () => [...records.values()],
+    /** A mail of the system inbox whose file is gone; null for any other one. */
+    async findLost(threadId: string): Promise<MailLocation | null> {
+      const record = records.get(threadId)
+      const isLost = record?.workspaceId === SYSTEM_INBOX && !(await pathExists(storedMail(threadId)))
+      return isLost ? record : null
+    },
 
     async searchEmails({ threadIds, status, subjectContains = '', limit = 50, offset = 0 }: Search) {
       const subject = subjectContains.toLowerCase()

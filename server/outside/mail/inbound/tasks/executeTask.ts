@@ -11,7 +11,7 @@ import { getRetryableUpstreamFailure } from '../../../../office/routines/executi
 import type { Catalogue } from '../../../../workspaces/catalogue/index.ts'
 import type { Contacts } from '../../contacts/contacts.ts'
 import type { MailLocations } from '../locations/mailLocations.ts'
-import type { MailThreads } from '../threads/threads.ts'
+import { type MailThreads, threadFolderOf } from '../threads/threads.ts'
 import { createWriteDocumentText, type DocumentTextsNeeds } from './documentTexts.ts'
 import type { MailTask, TaskAudit, TaskResult } from './mailTask.ts'
 import { filterSensitiveOutput, readTaskOutput } from './mailText.ts'
@@ -126,15 +126,18 @@ export function createMailTasks(
     // A workspace that was deleted meanwhile must not come back with it.
     if (needs.runs.isBarred(projectName, '') || !(await pathExists(workspacePath))) return
     const threads = threadsOf(workspacePath)
-    await saveResult(task)
-    await threads.saveEmailRecord(email.from, threadId, task.emailId, recordOf(task))
-    await threads.updateThreadMetadata(email.from, threadId, {
-      status,
-      autoSend: true,
-      sentBy: 'ai',
-      lastAudit: audit,
-      ...(completedAt && { lastMessageAt: completedAt }),
-    })
+    // Neither must a thread that people have deleted.
+    if (await pathExists(threadFolderOf(workspacePath, email.from, threadId))) {
+      await saveResult(task)
+      await threads.saveEmailRecord(email.from, threadId, task.emailId, recordOf(task))
+      await threads.updateThreadMetadata(email.from, threadId, {
+        status,
+        autoSend: true,
+        sentBy: 'ai',
+        lastAudit: audit,
+        ...(completedAt && { lastMessageAt: completedAt }),
+      })
+    }
     const line = {
       timestamp: new Date().toISOString(),
       taskId: task.id,
