@@ -30,6 +30,7 @@ const FOUNDATION: Step[] = [
 
 /** Then these, in this order; one that fails is logged and the next one runs. */
 const START: Step[] = [
+  ['log as much as people have set', ({ settings }) => settings.loadGlobalSettings()],
   ['leave the conversations with whoever had them', ({ cloud }) => cloud.passAccountNumber()],
   [
     'write down now and then how much memory is used',

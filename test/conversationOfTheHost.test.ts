@@ -100,6 +100,16 @@ test('a session of which the agent has kept nothing begins anew', async () => {
   })
 })
 
+test('an agent writes down what it does while people look for a fault, and no key', async () => {
+  const look = (debug: boolean) => system.settings.saveSettingsFromClient({ agent: { runtime: { debug } } })
+  await look(true)
+  const { providerConversationRef: sessionId } = await run({ command: 'run `true`' })
+  await look(false)
+  const notes = readFileSync(join(env.paths.getUserClaudeDir(), 'debug', `${sessionId}.txt`), 'utf8')
+  expect(notes).toContain('tool=Bash')
+  expect(notes).not.toContain('any key')
+})
+
 test('an agent from which nothing is heard any more is ended, and the conversation goes on', async () => {
   const timers = vi.spyOn(globalThis, 'setTimeout')
   const hanging = run({ command: 'slowly tell me', conversationId: 'hanging' })

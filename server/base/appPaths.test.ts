@@ -2,6 +2,7 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { basename, isAbsolute, join, resolve } from 'node:path'
 import { expect, test } from 'vitest'
 import { createAppPaths, sanitizeSystemPathSegment } from './appPaths.ts'
+import { resolveUnpackedResourcePath } from './files/resolveUnpackedResourcePath.ts'
 import { createTestEnvironment } from './testEnvironment.ts'
 
 test('any key becomes one plain folder name, and the same one again', () => {
@@ -23,6 +24,15 @@ test('any key becomes one plain folder name, and the same one again', () => {
     expect(name).toMatch(/^(?!\.+$)[\w.-]{1,120}$/)
     expect(sanitizeSystemPathSegment(name)).toBe(name)
   }
+})
+
+test.each([
+  ['/opt/App/resources/app.asar/server/lessons', '/opt/App/resources/app.asar.unpacked/server/lessons'],
+  ['C:\\App\\app.asar\\lessons', 'C:\\App\\app.asar.unpacked\\lessons'],
+  ['/opt/App/app.asar.unpacked/lessons', '/opt/App/app.asar.unpacked/lessons'],
+  ['/srv/server/lessons', '/srv/server/lessons'],
+])('others find the files of %s at %s', (path, place) => {
+  expect(resolveUnpackedResourcePath(path)).toBe(place)
 })
 
 test('no two workspaces share a state folder', () => {

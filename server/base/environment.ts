@@ -14,6 +14,10 @@ export interface Environment {
   variables: Variables
   paths: AppPaths
   log: Log
+  /** Writes a line that only helps to find a fault. People switch these on in the settings. */
+  debug: Log['info']
+  /** The least that the log takes from now on: "debug", "info", "warn" or "error". */
+  setLogLevel(name: string): void
   metrics: Metrics
   databases: Databases
   stateFiles: StateFiles
@@ -34,6 +38,8 @@ export function createEnvironment(
     variables,
     paths: createAppPaths(variables),
     log,
+    debug: log.debug,
+    setLogLevel: log.setLevel,
     metrics: createMetrics(),
     databases: createDatabases(closing),
     stateFiles: createStateFiles(log),

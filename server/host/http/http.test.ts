@@ -47,6 +47,15 @@ test('each group of routes stands behind its own guards', async () => {
   }
 })
 
+test('whoever looks for a fault sees each request, and nothing that opens something', async () => {
+  const { app, env } = await start()
+  await app.inject({ url: '/api/health' })
+  expect(env.logged.join()).not.toContain('[HTTP]')
+  env.setLogLevel('debug')
+  await app.inject({ url: '/api/own?token=stolen' })
+  expect(env.logged.at(-1)).toMatch(/^debug \[HTTP\] GET \/api\/own\?token=REDACTED 404 \d+ ms$/)
+})
+
 test('a refused origin is told so, and its secrets stay out of the log', async () => {
   const { app, env } = await start({ ALLOWED_ORIGINS: ' https://page.test , ' })
   const refused = await app.inject({

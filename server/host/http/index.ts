@@ -81,6 +81,10 @@ export function createHttp(env: Environment, needs: HttpNeeds): Http {
     })
     app.server.headersTimeout = timeout.headers
     answerErrors(app, 'plain', log)
+    app.addHook('onResponse', ({ method, originalUrl }, { statusCode, elapsedTime }, done) => {
+      env.debug('[HTTP]', method, originalUrl, statusCode, `${Math.round(elapsedTime)} ms`)
+      done()
+    })
     tellFullDisk(app, env)
     acceptBodies(app)
     if (isProduction) {

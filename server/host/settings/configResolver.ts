@@ -137,6 +137,8 @@ export function createConfigResolver(
         if (value === undefined) delete env[name]
         else env[name] = value
       }
+      // Unlike the plain `DEBUG`, this one means nothing to the programs that the agent starts.
+      if ((await parts.document.loadGlobalSettings()).agent.runtime.debug) env.DEBUG_SDK = '1'
       return { env, resolved, hostModelMayServe: !hasProvider }
     },
   }

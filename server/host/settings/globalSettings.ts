@@ -18,6 +18,7 @@ export interface GlobalSettings {
     runtime: AgentRuntimeSettings
   }
   desktop: DesktopSettings
+  /** The least that the log takes: "debug", "info", "warn" or "error". */
   diagnostics: { logLevel: string }
   /** Belongs to the web page, which alone knows its members. */
   ui: JsonRecord
@@ -28,6 +29,7 @@ export interface GlobalSettings {
 export interface AgentRuntimeSettings {
   /** Used when the active provider names no model. */
   defaultModel: string
+  /** Agents write down all that they do, below `.claude/debug` in their home. */
   debug: boolean
   /** How long a run may go on without a word from the agent program. */
   livenessTimeoutMs: number

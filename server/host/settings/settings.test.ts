@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { afterEach, describe, expect, test } from 'vitest'
 import type { Variables } from '../../base/processes/processes.ts'
+import type { TestEnvironment } from '../../base/testEnvironment.ts'
 import { desktopSettingsPaths } from './desktopSettings.ts'
 import type { GlobalSettings } from './globalSettings.ts'
 import { createSettings } from './index.ts'
@@ -162,6 +163,29 @@ describe('saving from the page', () => {
       ui: { theme: 'dark' },
     })
   })
+})
+
+test('the log takes as much as people want, also after a restart', async () => {
+  const wroteAtEachLevel = ({ debug, log, logged }: TestEnvironment) => {
+    logged.length = 0
+    debug('a')
+    for (const level of ['info', 'warn', 'error'] as const) log[level]('a')
+    return logged.join()
+  }
+  const settings = begin()
+  await settings.saveSettingsFromClient({ diagnostics: { logLevel: 'Debug' } })
+  expect(wroteAtEachLevel(t.env)).toBe('debug a,info a,warn a,error a')
+  await settings.saveSettingsFromClient({ diagnostics: { logLevel: 'loud' } })
+  expect(wroteAtEachLevel(t.env)).toBe('info a,warn a,error a')
+  await settings.saveSettingsFromClient({ diagnostics: { logLevel: 'warn' } })
+
+  const later = createTestSettings({ WORKSPACE_PATH: t.env.root })
+  try {
+    await later.settings.loadGlobalSettings()
+    expect(wroteAtEachLevel(later.env)).toBe('warn a,error a')
+  } finally {
+    await later.env.end()
+  }
 })
 
 describe('a key goes to nobody but the service for which it was entered', () => {

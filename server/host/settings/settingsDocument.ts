@@ -36,10 +36,19 @@ export function createSettingsDocument(env: Environment, desktopFile: DesktopSet
     return { ...(await desktopFile.load()), effectiveWorkspaceRootPath }
   }
 
+  /** The log follows at once; what else people set is read by whoever needs it. */
+  function apply(settings: GlobalSettings): GlobalSettings {
+    env.setLogLevel(settings.diagnostics.logLevel)
+    return settings
+  }
+
   async function read(): Promise<LoadedSettings> {
     const desktop = await desktopState()
     try {
-      return { settings: ensureSettingsShape(await env.stateFiles.read(path()), desktop), intact: true }
+      return {
+        settings: apply(ensureSettingsShape(await env.stateFiles.read(path()), desktop)),
+        intact: true,
+      }
     } catch (error) {
       env.log.warn('[Settings] The defaults apply, because the settings could not be read:', messageOf(error))
       return { settings: ensureSettingsShape({}, desktop), intact: false }
@@ -67,13 +76,13 @@ export function createSettingsDocument(env: Environment, desktopFile: DesktopSet
      * Changes the document from what it holds now, one change at a time, and answers the new settings. A
      * document that can't be read fails the change; one that holds no JSON is set aside or refused.
      */
-    async change(apply: Change, damaged: 'refuse' | 'setAside' = 'setAside'): Promise<GlobalSettings> {
+    async change(edit: Change, damaged: 'refuse' | 'setAside' = 'setAside'): Promise<GlobalSettings> {
       let settings: GlobalSettings | undefined
       await env.stateFiles.update(
         path(),
         async (stored) => {
           const current = ensureSettingsShape(stored, await desktopState())
-          const next = await apply(current)
+          const next = await edit(current)
           settings = next
             ? ensureSettingsShape({ ...next, updatedAt: new Date().toISOString() }, await desktopState())
             : current
@@ -83,7 +92,7 @@ export function createSettingsDocument(env: Environment, desktopFile: DesktopSet
         { damaged, known: (stored) => ensureSettingsShape(stored, null) },
       )
       cached = null
-      return settings!
+      return apply(settings!)
     },
 
     async saveDesktopBootstrapSettings(input: JsonRecord) {

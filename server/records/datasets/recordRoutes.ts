@@ -1,7 +1,9 @@
 import type { FastifyPluginAsync } from 'fastify'
 import { isRecord } from '../../../contracts/isRecord.ts'
+import { recordOf, textOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import type { AppError } from '../../base/errors.ts'
+import type { Accounts } from '../../host/accounts/index.ts'
 import { normalizeDatasetId } from '../ledger/cites.ts'
 import { readLimit, textOrNull } from '../ledger/facts/normalise.ts'
 import type { Ledger } from '../ledger/index.ts'
@@ -19,6 +21,7 @@ import type { ActiveRecords } from './reads/activeRecords.ts'
 import type { DatasetRecord } from './writes/record.ts'
 
 export interface RecordRoutesNeeds {
+  accounts: Pick<Accounts, 'adminTokenAuth'>
   ledger: Pick<Ledger, 'createActorNameResolver' | 'readOrgId' | 'isLedgerEnabled'>
 }
 
@@ -34,7 +37,7 @@ interface OfRecord {
 
 const MAX_REFS = 50
 
-/** The organisation's records. The only thing that is written here is a person's confirmation of one. */
+/** The organisation's records. People only confirm them here, and say which tables are in use. */
 export function createRecordRoutes(
   env: Environment,
   needs: RecordRoutesNeeds,
@@ -96,7 +99,7 @@ const ROUTER = {
   internal: { code: 'RECORDS_INTERNAL_ERROR', message: '业务记录层内部错误，请稍后重试或联系管理员。' },
 }
 
-type DatasetParts = Pick<DatasetCatalogue, 'getDataset' | 'listDatasets'> &
+type DatasetParts = Pick<DatasetCatalogue, 'getDataset' | 'listDatasets' | 'setDatasetStatus'> &
   Pick<CandidateReads, 'getCandidateSummary' | 'listCandidateRecords'> &
   Pick<DatasetAccess, 'checkDatasetAccess'> &
   ActiveRecords
@@ -111,7 +114,7 @@ const USUAL_MAX_ROWS = 5000
 
 /** The tables of the organisation, and what waits in them. */
 function createDatasetRoutes(
-  { variables }: Environment,
+  { log, variables }: Environment,
   needs: RecordRoutesNeeds,
   store: DatasetParts,
 ): FastifyPluginAsync {
@@ -173,6 +176,20 @@ function createDatasetRoutes(
       },
     )
 
+    // It holds for the whole organisation, so it is for whoever runs the server.
+    app.put<OfDataset & { Body: unknown }>(
+      '/api/records/datasets/:datasetId/status',
+      { onRequest: needs.accounts.adminTokenAuth, config: { failure: 'set dataset status failed' } },
+      async ({ params, body, user }) => {
+        const { id } = findReadable(params.datasetId)
+        const changed = store.setDatasetStatus(id, textOf(recordOf(body).status))
+        if (!changed.ok) throw refusedFor(changed.reason)
+        const { label, status } = changed.dataset
+        log.info(`${ROUTER.tag} ${id} is ${status} now`, { userId: user.id })
+        return { ok: true, dataset: { id, label, status } }
+      },
+    )
+
     app.get<OfDataset>(
       '/api/records/datasets/:datasetId/candidates',
       { config: { failure: 'list candidates failed' } },
@@ -230,6 +247,7 @@ const REFUSALS = {
   ledger_disabled: [503, 'RECORDS_DISABLED', '业务记录没有开启（LEDGER_ENABLED=false）。'],
   invalid_dataset_id: [400, 'RECORDS_INVALID_DATASET_ID', '表 id 不合法（只接受小写字母数字与 . _ -）。'],
   invalid_ref: [400, 'RECORDS_INVALID_REF', '表 id 或业务键不合法。'],
+  invalid_status: [400, 'RECORDS_INVALID_STATUS', '表的状态只能是 active 或 deprecated。'],
   dataset_not_found: [404, 'RECORDS_DATASET_NOT_FOUND', '没有这张表。'],
   record_not_found: [404, 'RECORDS_RECORD_NOT_FOUND', '这张表里没有这条记录。'],
 } as const

@@ -159,6 +159,31 @@ test('tables are listed with what they hold and where it is from, but with no pa
   expect(await post('records/datasets/roster/candidates')).toMatchObject({ http: 404 })
 })
 
+test('whoever runs the server closes a table for new records, and opens it again', async () => {
+  const setStatus = async (status: string, token?: string, id = 'roster') => {
+    const headers = token ? { 'x-admin-token': token } : {}
+    const url = `/api/records/datasets/${id}/status`
+    const response = await app.inject({ method: 'PUT', url, headers, payload: { status } })
+    return { http: response.statusCode, ...response.json() }
+  }
+  it.save('a', 'E-1')
+  expect(await setStatus('deprecated', 'guessed')).toMatchObject({ http: 503 })
+  it.env.variables.ADMIN_TOKEN = 'right'
+  expect(await setStatus('deprecated')).toMatchObject({ http: 401 })
+  expect(await setStatus('closed', 'right')).toMatchObject({ http: 400, code: 'RECORDS_INVALID_STATUS' })
+  expect(await setStatus('deprecated', 'right', 'foreign')).toMatchObject({ http: 403 })
+  expect(it.save('b', 'E-1')).toMatchObject({ ok: true })
+
+  const dataset = { id: 'roster', label: '花名册', status: 'deprecated' }
+  expect(await setStatus('deprecated', 'right')).toEqual({ http: 200, ok: true, dataset })
+  // The skill says again at each start what it has declared.
+  register(it.datasets, 'roster', { ownerOrgId: 'org-1' })
+  expect(it.save('c', 'E-1')).toMatchObject({ ok: false, reason: 'dataset_not_active' })
+  expect(await get('records/datasets/roster/rows')).toMatchObject({ rows: [{ name: 'b-E-1' }] })
+  await setStatus('active', 'right')
+  expect(it.save('c', 'E-1')).toMatchObject({ ok: true })
+})
+
 test('the rows of a table come by their keys, in the declared columns, and never too many', async () => {
   register(it.datasets, 'assets', {
     businessKey: 'no',

@@ -52,6 +52,7 @@ test('a page starts a turn as its user, and never with what only the host decide
       sessionId: 's1',
       clientSessionId: null,
       projectPath: '/work',
+      cwd: '/work',
       command: 'hello',
       userId: 1,
       clientRequestId: 'r1',
@@ -320,6 +321,14 @@ test('JSON-RPC clients speak the same way, and get everything as notifications',
   expect(it.ofName('run')).toMatchObject([{ command: 'hi' }, { command: buildCompactCommand('the numbers') }])
   expect(buildCompactCommand('the numbers').split('\n')[0]).toMatch(/指引：the numbers$/)
   expect(tab.frames[0]).toMatchObject({ method: 'claude.event', params: { type: 'claude-status' } })
+
+  const compactHere = (id: number) => call(id, 'claude.compact', { options: { projectName: 'sales' } })
+  expect((await compactHere(11)).error.data.code).toBe('NO_SESSION_TO_COMPACT')
+  it.held.lastSessions['/work tab'] = 's7'
+  expect((await compactHere(12)).result).toBeTruthy()
+  expect(it.ofName('run').at(-1)).toMatchObject({ sessionId: 's7', command: buildCompactCommand() })
+  it.held.deleted.push('s7')
+  expect((await compactHere(13)).error.data.code).toBe('NO_SESSION_TO_COMPACT')
 
   it.env.variables.RPC_ENABLED = 'false'
   expect((await call(5, 'claude.execute', { command: 'hi' })).error).toBeTruthy()

@@ -6,7 +6,7 @@ import { AppError, messageOf } from '../../../base/errors.ts'
 import type { ChatSocket } from '../endpoint.ts'
 import type { Sockets } from '../index.ts'
 import { isRpcMessage, sendWsPayload, type WsMessage } from '../wsPayload.ts'
-import { handleRpcMessage } from './jsonRpc.ts'
+import { handleRpcMessage, type RpcNeeds } from './jsonRpc.ts'
 import * as messages from './pageMessages.ts'
 import { parseMessage } from './pageMessages.ts'
 import { createPageTurns, type PageTurnsNeeds } from './pageTurns.ts'
@@ -55,6 +55,7 @@ export type ChatNeeds = AnswerNeeds &
   PageTurnsNeeds &
   PresenceNeeds &
   PrewarmNeeds &
+  RpcNeeds &
   RunCountNeeds &
   StartTurnNeeds &
   SteerTurnNeeds &
@@ -116,7 +117,7 @@ export function createChat(env: Environment, needs: ChatNeeds): Chat {
     const { userId } = user
     const answer = (payload: object) => void sendWsPayload(socket, payload)
     if (isRpcMessage(message)) {
-      return handleRpcMessage(startTurn, socket, message, variables.RPC_ENABLED === 'true')
+      return handleRpcMessage(needs, startTurn, socket, message, variables.RPC_ENABLED === 'true')
     }
     switch (message.type) {
       case 'claude-command':

@@ -1,3 +1,4 @@
+import type { Runs } from '../../../agent/runs/index.ts'
 import { AppError } from '../../../base/errors.ts'
 import type { ChatSocket } from '../endpoint.ts'
 import {
@@ -7,13 +8,22 @@ import {
   sendWsPayload,
   type WsMessage,
 } from '../wsPayload.ts'
-import { Command, Compaction, parseMessage } from './pageMessages.ts'
+import { Command, Compaction, type PageOptions, parseMessage } from './pageMessages.ts'
 import type { StartTurn } from './startTurn.ts'
+
+export interface RpcNeeds {
+  runs: Pick<Runs, 'sanitizeCommandSessionOptions'>
+  sessions: {
+    /** In which session a window has spoken last. */
+    getLastSessionId(folder: string | undefined, clientInstanceId: string): Promise<string | null>
+  }
+}
 
 const METHOD_NOT_FOUND = -32601
 
 /** Answers a client that speaks JSON-RPC. From its first request on it gets everything as notifications. */
 export async function handleRpcMessage(
+  needs: RpcNeeds,
   startTurn: StartTurn,
   socket: ChatSocket,
   { id, method, params }: WsMessage,
@@ -23,7 +33,7 @@ export async function handleRpcMessage(
     throw new AppError('RPC_SWITCHED_OFF', 'JSON-RPC is switched off on this server', { statusCode: 404 })
   }
   markRpcEnabled(socket)
-  const command = commandOf(method, params)
+  const command = await commandOf(needs, socket, method, params)
   if (!command) {
     const error = { code: METHOD_NOT_FOUND, message: `There is no method ${String(method)}` }
     return void sendWsPayload(socket, createRpcError(id, error))
@@ -37,17 +47,41 @@ export async function handleRpcMessage(
   sendWsPayload(socket, createRpcResponse(id, { status, conversationId, sessionId }))
 }
 
-function commandOf(method: unknown, params: unknown): Command | null {
+async function commandOf(
+  needs: RpcNeeds,
+  socket: ChatSocket,
+  method: unknown,
+  params: unknown,
+): Promise<Command | null> {
   switch (method) {
     case 'claude.execute':
       return parseMessage(Command, params)
     case 'claude.compact': {
-      const { instructions, ...rest } = parseMessage(Compaction, params)
-      return { ...rest, command: buildCompactCommand(instructions) }
+      const { instructions, options, ...rest } = parseMessage(Compaction, params)
+      const isNamed = options.sessionId || options.clientSessionId
+      const sessionId = isNamed ? options.sessionId : await findPresentSession(needs, socket, options)
+      return { ...rest, options: { ...options, sessionId }, command: buildCompactCommand(instructions) }
     }
     default:
       return null
   }
+}
+
+/** The one in which this window has spoken last: there would be nothing to sum up in a new one. */
+async function findPresentSession(
+  { runs, sessions }: RpcNeeds,
+  { user: { userId }, clientInstanceId }: ChatSocket,
+  given: PageOptions,
+): Promise<string> {
+  const context = { source: 'rpc:claude.compact', userId, rejectInvalid: true }
+  const { options } = await runs.sanitizeCommandSessionOptions({ ...given, sessionId: null }, context)
+  // What has no name of its own isn't told from routines and other clients.
+  const sessionId = clientInstanceId && (await sessions.getLastSessionId(options.cwd, clientInstanceId))
+  // Meanwhile it may have been deleted, or somebody else has signed in.
+  const isOwn =
+    sessionId && !(await runs.sanitizeCommandSessionOptions({ ...given, sessionId }, context)).rejected
+  if (isOwn) return sessionId
+  throw new AppError('NO_SESSION_TO_COMPACT', '这里还没有可以压缩的会话。', { statusCode: 409 })
 }
 
 /** Asks the agent to sum up the conversation, in words that it follows in any engine. */

@@ -26,6 +26,8 @@ export async function createTestChat(variables: Variables = {}) {
     /** What the check of a message waits for. */
     check: Promise.resolve(),
     owners: { s1: '1', s2: '2' } as Record<string, string>,
+    /** In which session a window has spoken last, by workspace and window. */
+    lastSessions: {} as Record<string, string>,
     credentials: null as object | null,
     isCloud: false,
   }
@@ -52,7 +54,7 @@ export async function createTestChat(variables: Variables = {}) {
           'guard',
           { ...options, source: context.source },
           {
-            options: { ...options, projectPath: '/work' },
+            options: { ...options, projectPath: '/work', cwd: '/work' },
             rejected: held.deleted.includes(options.sessionId),
             droppedSessionId: null,
           },
@@ -108,6 +110,9 @@ export async function createTestChat(variables: Variables = {}) {
       },
     },
     rooms: { handleRoomMessage: never },
+    sessions: {
+      getLastSessionId: async (path, window) => held.lastSessions[`${path} ${window}`] ?? null,
+    },
     accounts: {
       jwtSecret: 'secret',
       userDb: {

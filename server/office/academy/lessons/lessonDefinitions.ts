@@ -6,9 +6,12 @@ import { z } from 'zod'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
 import { readSmallFile } from '../../../base/files/readSmallFile.ts'
+import { resolveUnpackedResourcePath } from '../../../base/files/resolveUnpackedResourcePath.ts'
 
 /** Each in a folder of its own, which is named after it. */
-export const BUILTIN_LESSONS_DIR = fileURLToPath(new URL('./builtin', import.meta.url))
+export const BUILTIN_LESSONS_DIR = resolveUnpackedResourcePath(
+  fileURLToPath(new URL('./builtin', import.meta.url)),
+)
 
 const PLATFORMS = ['desktop_local', 'container_managed'] as const
 const Key = z.string().regex(/^[a-z0-9][a-z0-9-]{0,63}$/)

@@ -1,5 +1,6 @@
 import type { Variables } from '../../../base/processes/processes.ts'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
+import { createKeyGuards } from '../../../host/accounts/keyGuards.ts'
 import { createLedger, type Ledger, type LedgerNeeds } from '../../ledger/index.ts'
 import { createDatasets, type Datasets, type DatasetsNeeds } from '../index.ts'
 import { actor, people, register } from '../testDatasets.ts'
@@ -24,6 +25,7 @@ export function createTestConfirmation(variables: Variables = {}) {
   }
   const neighbours = {
     accounts: {
+      ...createKeyGuards(env.variables),
       userDb: {
         getUserById(id: number) {
           const username = known.users.get(id)

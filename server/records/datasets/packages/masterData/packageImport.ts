@@ -83,6 +83,7 @@ export function createPackageImport(log: Log, store: Store): ImportDatasetFromPa
     if (!dataset.businessKey) return 'business_key_missing'
     if (!dataset.schema) return 'schema_missing'
     if (dataset.importedSourceFingerprint === manifestSha256) return 'already_imported'
+    if (dataset.status !== 'active') return 'dataset_not_active'
     const file = files.get(declaration.file)
     return file ? { file, rowsKey: declaration.rows } : 'package_file_not_in_manifest'
   }
