@@ -108,6 +108,12 @@ test('a command stays one, whatever is remembered', async () => {
   await turn.ended
   expect(model.requests.some(({ said }) => said.includes('/context'))).toBe(false)
   expect(await injectedIn(talk)).toEqual([])
+
+  // What is cleared has forgotten that, too.
+  await talk.say('王总几点来？').ended
+  await talk.say('/clear').ended
+  await talk.say('王总到了').ended
+  for (const words of ['王总几点来？', '王总到了']) expect(promptsWith(words)[0]).toContain(HEADER)
 })
 
 test('asked what it remembers, the employee counts all of it, and begins with what was of use here', async () => {

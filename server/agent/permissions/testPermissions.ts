@@ -57,6 +57,7 @@ export function createTestPermissions(needs: Partial<TestNeighbours<PermissionsN
         return true
       },
       putConfirmationExecution: (fact) => void held.executions.push(fact),
+      confirmationExecutions: (id) => held.executions.filter(({ runId }) => runId === id),
     },
     ...needs,
   })

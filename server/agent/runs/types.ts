@@ -5,6 +5,7 @@ import type { SessionBridges } from '../live/index.ts'
 import type { ApprovalPreset, PolicyMode, RunPreflightResult } from '../permissions/index.ts'
 import type { ProgressRuntime } from '../progress/index.ts'
 import type { RuntimeToolProjection } from '../tools/index.ts'
+import type { StructuredTaskError } from './options/structuredOutput.ts'
 import type { RunChannel } from './request/runChannel.ts'
 import type { EventMeta, RunEventSink } from './request/runEvents.ts'
 import type { InteractionPolicy, RunRequest, ToolPolicy } from './request/runRequest.ts'
@@ -36,6 +37,7 @@ export interface RuntimeContext {
   degradedEvents?: object[]
   structuredOutput?: unknown
   structuredOutputValid?: boolean
+  structuredTaskError?: StructuredTaskError | null
 }
 
 /** Filled by the options builder, read by whoever decides about a tool call. */

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { resolveUnpackedResourcePath } from '../../../base/files/resolveUnpackedResourcePath.ts'
 import type { Variables } from '../../../base/processes/processes.ts'
 
 /** Finds the script runtime for the agent program, where that is a script, and for its tool servers. */
@@ -23,9 +24,6 @@ interface Executable {
 const BARE_RUNTIME = 'node'
 const RUN_AS_RUNTIME = 'ELECTRON_RUN_AS_NODE'
 
-/** The packed archive of the desktop application, into which only the application's own executable can look. */
-const insideArchive = /([\\/][^\\/]+\.asar)(?=[\\/])/
-
 const ownExecutable = (): Executable => ({
   path: process.execPath,
   isDesktopApplication: 'electron' in process.versions,
@@ -36,7 +34,7 @@ export function createAgentRuntime(variables: Variables, own: Executable = ownEx
     resolveAgentRuntimeCommand(requested = BARE_RUNTIME) {
       const isBare = requested === BARE_RUNTIME
       const candidates = [
-        isBare || requested === own.path ? undefined : unpackedTwinOf(requested),
+        isBare || requested === own.path ? undefined : resolveUnpackedResourcePath(requested),
         ...(isBare || own.isDesktopApplication
           ? [
               ...[variables.KAVRO_NODE_PATH, variables.CLAUDE_CODE_NODE_PATH, variables.ORIGINAL_NODE_PATH],
@@ -50,7 +48,7 @@ export function createAgentRuntime(variables: Variables, own: Executable = ownEx
     },
 
     resolveExecutableScriptPath(script, runtimeCommand) {
-      const unpacked = unpackedTwinOf(script)
+      const unpacked = resolveUnpackedResourcePath(script)
       return runtimeCommand !== own.path && existsSync(unpacked) ? unpacked : script
     },
 
@@ -60,6 +58,3 @@ export function createAgentRuntime(variables: Variables, own: Executable = ownEx
     },
   }
 }
-
-/** The same path in the folder beside the archive, where files lie that others have to read. */
-export const unpackedTwinOf = (path: string) => path.replace(insideArchive, '$1.unpacked')

@@ -4,11 +4,12 @@ import { existsSync } from 'node:fs'
 import { delimiter, isAbsolute } from 'node:path'
 import type { Readable } from 'node:stream'
 import type { Environment } from '../../../base/environment.ts'
+import { resolveUnpackedResourcePath } from '../../../base/files/resolveUnpackedResourcePath.ts'
 import { AGENT_MARK } from '../../../base/processes/agentMark.ts'
 import type { SpawnOptions } from '../agentSdk.ts'
 import type { AgentVariables } from '../environment/agentVariables.ts'
 import type { AgentReaper } from './agentReaper.ts'
-import { type AgentRuntime, unpackedTwinOf } from './agentRuntime.ts'
+import type { AgentRuntime } from './agentRuntime.ts'
 import { createHandOverKeys } from './handOverKeys.ts'
 import { isAbortLikeError } from './isAbortLikeError.ts'
 import { signalWholeGroup, type Wall } from './wall.ts'
@@ -118,7 +119,7 @@ export function createSpawnAgentProcess(
 function resolveProgram(runtime: AgentRuntime, { command: requested, args }: AgentSpawnRequest) {
   const [first, ...rest] = args
   if (first === undefined || !/\.[cm]?[jt]sx?$/.test(first)) {
-    return { command: unpackedTwinOf(requested), args, script: null }
+    return { command: resolveUnpackedResourcePath(requested), args, script: null }
   }
   const command = runtime.resolveAgentRuntimeCommand(requested)
   const script = runtime.resolveExecutableScriptPath(first, command)

@@ -26,10 +26,23 @@ export interface ConfirmationExecution {
   executedAt: number
 }
 
+/** What a run has carried out so far of what needs an approval. */
+export interface ExecutionSummary {
+  executed: number
+  /** Those of them that nobody was asked about. */
+  automatic: number
+  failed: number
+  facts: readonly ConfirmationExecution[]
+}
+
 export interface ConfirmationPlanNeeds {
   progress: Pick<
     Progress,
-    'putConfirmationPlan' | 'confirmationPlan' | 'transitionConfirmationPlan' | 'putConfirmationExecution'
+    | 'putConfirmationPlan'
+    | 'confirmationPlan'
+    | 'transitionConfirmationPlan'
+    | 'putConfirmationExecution'
+    | 'confirmationExecutions'
   >
 }
 
@@ -53,6 +66,7 @@ export interface ConfirmationPlans {
   approveConfirmationPlan(
     call: PlannedCall & { approvedBy: ApprovalSource; toolUseId?: string | null },
   ): Record<string, unknown>
+  executionSummary(context: Pick<ConfirmationContext, 'runId'>): ExecutionSummary
 }
 
 export function createConfirmationPlans(
@@ -131,6 +145,17 @@ export function createConfirmationPlans(
       }
       const input = omit(toolInputOf(toolName, call.input), ['confirmationPreviewReason'])
       return tokens.buildProductConfirmedInput({ toolName, input, conversationId: context.conversationId })
+    },
+
+    executionSummary({ runId }) {
+      const facts = needs.progress.confirmationExecutions(runId)
+      const executed = facts.filter(({ outcome }) => outcome === 'executed')
+      return {
+        executed: executed.length,
+        automatic: executed.filter(({ approvedBy }) => approvedBy !== 'user').length,
+        failed: facts.length - executed.length,
+        facts,
+      }
     },
   }
 }

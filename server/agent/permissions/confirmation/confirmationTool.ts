@@ -99,7 +99,7 @@ export function createConfirmationToolFactory(
 
 interface GatedCallParts {
   log: Log
-  plans: Pick<ConfirmationPlans, 'createConfirmationPlan' | 'readConfirmationPlan'>
+  plans: Pick<ConfirmationPlans, 'createConfirmationPlan' | 'executionSummary' | 'readConfirmationPlan'>
   tokens: Pick<ConfirmationTokens, 'validateProductConfirmationToken'>
   progress(): Pick<
     ConfirmationPlanNeeds['progress'],
@@ -188,18 +188,19 @@ function createGatedCall({ log, plans, tokens, progress }: GatedCallParts, tool:
     if (!progress().transitionConfirmationPlan(plan.confirmationPlanId, 'authorized', 'executing')) {
       throw planError()
     }
-    let isExecuted = false
+    let answer: ToolAnswer
     try {
       if (!tokenOnly) await assertUnchanged(plan, input, extra)
-      const answer = await run(input, extra)
-      const payload = payloadOf(answer)
-      isExecuted =
-        !answer.isError && payload.ok !== false && payload.executed !== false && payload.stage !== 'preview'
-      const outcome = isExecuted ? 'executed' : 'failed'
-      return withPayload(answer, { ...payload, executed: isExecuted, execution: { outcome } })
-    } finally {
-      settle(plan, isExecuted ? 'executed' : 'failed')
+      answer = await run(input, extra)
+    } catch (error) {
+      settle(plan, 'failed')
+      throw error
     }
+    const payload = payloadOf(answer)
+    const executed =
+      !answer.isError && payload.ok !== false && payload.executed !== false && payload.stage !== 'preview'
+    const outcome = executed ? 'executed' : 'failed'
+    return withPayload(answer, { ...payload, executed, execution: { outcome, ...settle(plan, outcome) } })
   }
 
   /** The card may have been open for minutes: what was approved has to be what is there now. */
@@ -213,20 +214,26 @@ function createGatedCall({ log, plans, tokens, progress }: GatedCallParts, tool:
     )
   }
 
-  /** What the tool has done is done: a record that can't be written must not make it look undone. */
-  function settle(plan: ConfirmationPlan, outcome: 'executed' | 'failed'): void {
+  /**
+   * What the tool has done is done: a record that can't be written must not make it look undone. Answers how many such
+   * calls the turn has made by now, so that the agent can tell the user also of those that no card was shown for.
+   */
+  function settle(plan: ConfirmationPlan, outcome: 'executed' | 'failed'): { thisTurn?: object } {
     const { confirmationPlanId, conversationId, runId, approvedBy = null } = plan
     const executedAt = Date.now()
     const fact = { confirmationPlanId, toolName, conversationId, runId, outcome, approvedBy, executedAt }
     try {
       progress().transitionConfirmationPlan(confirmationPlanId, 'executing', outcome)
       progress().putConfirmationExecution(fact)
+      const { facts: _, ...thisTurn } = plans.executionSummary(plan)
+      return { thisTurn }
     } catch (error) {
       log.error('[ConfirmationPlan] The outcome of an approved call could not be stored:', {
         toolName,
         outcome,
         error: messageOf(error),
       })
+      return {}
     }
   }
 }

@@ -110,12 +110,20 @@ describe('a gated call', () => {
       ok: true,
       executed: true,
       data: { saved: 'new' },
-      execution: { outcome: 'executed' },
+      execution: { outcome: 'executed', thisTurn: { executed: 1, automatic: 0, failed: 0 } },
     })
     expect(await call('save_record', approved)).not.toMatchObject({ executed: true })
     expect(() => approve(input)).toThrow(expect.objectContaining({ code: 'PLAN_STALE' }))
     expect(record.writes).toBe(1)
-    expect(given.held.executions).toMatchObject([{ outcome: 'executed', approvedBy: 'user' }])
+    const [fact] = given.held.executions
+    expect(fact).toMatchObject({ outcome: 'executed', approvedBy: 'user' })
+    given.held.executions.push(
+      { ...fact!, approvedBy: 'preset-policy' },
+      { ...fact!, outcome: 'failed' },
+      { ...fact!, runId: 'r2' },
+    )
+    const summary = given.permissions.executionSummary(context)
+    expect(summary).toMatchObject({ executed: 2, automatic: 1, failed: 1, facts: { length: 3 } })
   })
 
   it('writes nothing on a made-up token, and says when a brought plan was of no use', async () => {

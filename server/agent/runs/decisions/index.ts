@@ -26,6 +26,7 @@ import {
   type PermissionRequests,
   type PermissionRequestsNeeds,
 } from './toolUse/permissionRequests.ts'
+import { createSubagentPolicy } from './toolUse/subagentPolicy.ts'
 
 export type DecisionsNeeds = BridgeShellNeeds &
   CallbackNeeds &
@@ -54,7 +55,7 @@ export interface Decisions
   submitToolResult(answer: ToolResultPayload): Promise<void>
   installSessionBridgeShells(options: Options, bridges: SessionBridges, turnRef: SessionTurnRef): Options
   /** What a turn binds into the bridges before it begins. */
-  createBridgeImplementations(run: RunState): Omit<BridgeImplementations, 'evaluate'>
+  createBridgeImplementations(run: RunState): BridgeImplementations
 }
 
 export function createDecisions(env: Environment, needs: DecisionsNeeds, parts: DecisionsParts): Decisions {
@@ -84,6 +85,10 @@ export function createDecisions(env: Environment, needs: DecisionsNeeds, parts: 
     ...grants,
     installSessionBridgeShells: (options, bridges, turnRef) =>
       installSessionBridgeShells(needs, options, bridges, turnRef),
-    createBridgeImplementations: (run) => ({ canUseTool: createCanUseTool(run), ...createQuestions(run) }),
+    createBridgeImplementations: (run) => ({
+      canUseTool: createCanUseTool(run),
+      evaluate: createSubagentPolicy(run),
+      ...createQuestions(run),
+    }),
   }
 }

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { OutputFormat, SettingSource } from '../../live/agentSdk.ts'
+import type { NativeSdkErrorKind } from './sdkErrorKind.ts'
 
 /** A run whose answer has to have a given form. */
 export interface StructuredTask {
@@ -83,6 +84,29 @@ function findErrors(value: unknown, schema: unknown): string[] {
   if (Array.isArray(schema.enum) && !schema.enum.includes(value)) errors.push('value is not in enum')
   return errors
 }
+
+/** Why a task has got no answer in the form that it asked for. */
+export interface StructuredTaskError {
+  code: NativeSdkErrorKind
+  specId: string | null
+  errors: string[]
+}
+
+const MOST_ERRORS = 20
+
+export const buildStructuredTaskError = ({
+  specId,
+  errorKind,
+  errors = [],
+}: {
+  specId?: string | null
+  errorKind?: NativeSdkErrorKind | null
+  errors?: readonly string[]
+}): StructuredTaskError => ({
+  code: errorKind ?? 'structured_output_invalid',
+  specId: specId ?? null,
+  errors: errors.slice(0, MOST_ERRORS),
+})
 
 const TYPE_TESTS: Readonly<Record<string, (value: unknown) => boolean>> = {
   object: isJsonObject,

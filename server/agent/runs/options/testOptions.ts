@@ -76,6 +76,7 @@ export function createTestOptions(variables: Variables = {}, given: Partial<Opti
       confirmationPlan: () => null,
       transitionConfirmationPlan: () => false,
       putConfirmationExecution: unused,
+      confirmationExecutions: unused,
     },
     versions: { hasRegisteredFiles: () => false },
     ledger: { countConfirmedFacts: () => ({ totalConfirmed: 0 }) },

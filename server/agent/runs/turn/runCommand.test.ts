@@ -2,7 +2,9 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createRunEventSink } from '../request/runEvents.ts'
 import type { RunPayload } from '../request/runRequest.ts'
 import { createTestPage, createTestRuns } from '../request/testRuns.ts'
+import { createTakeResult } from './messages/agentMessages.ts'
 import { createRunCommand, type DispatchedRequest } from './runCommand.ts'
+import { createTestTurn, resultOf } from './testTurn.ts'
 
 let given: ReturnType<typeof createTestRuns>
 beforeEach(() => {
@@ -43,6 +45,33 @@ it('gives the body the request as it came, holds the organisation and measures t
   expect(metrics).toMatchObject({ runId: dispatched!.runId, workspaceId: 'sales', runtimeMode: '3.0' })
   expect(Object.keys(metrics.stages)).toEqual(['request_normalized', 'first_text', 'completed'])
   expect(given.held.organisation).toEqual([])
+})
+
+it('hands over what a structured task has brought, or why it has brought nothing', async () => {
+  const outputFormat = { type: 'json_schema', schema: { type: 'object', required: ['total'] } }
+  const task = { ...request, structuredTask: { id: 'sum', outputFormat } }
+  const answer = async (result: object) => {
+    const { ended } = start(({ __runtime30 }) => {
+      const { turn } = createTestTurn(task)
+      const needs = {
+        progress: { telemetry: { recordSdkSessionCost: () => null } },
+        models: { rememberGatewayModels() {} },
+      }
+      const reports = { dropLiveStatus() {}, emitStatus() {} }
+      createTakeResult(given.env.log, needs as never, reports as never)(turn, resultOf(result))
+      Object.assign(__runtime30, turn.runtime30, { telemetry: __runtime30.telemetry })
+    }, task)
+    return (await ended).structured
+  }
+  const structured_output = { total: 3 }
+  expect(await answer({ structured_output })).toEqual({ output: structured_output, error: null })
+  expect(await answer({ structured_output: {} })).toEqual({
+    output: {},
+    error: { code: 'structured_output_invalid', specId: 'sum', errors: ['missing total'] },
+  })
+  expect(await answer({ subtype: 'error_max_turns' })).toMatchObject({
+    error: { code: 'max_turns_exceeded' },
+  })
 })
 
 const failure = (fields: object) => Object.assign(new Error('over'), fields)

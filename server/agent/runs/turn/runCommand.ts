@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { codeOf } from '../../../base/errors.ts'
 import type { Settings } from '../../../host/settings/index.ts'
+import type { StructuredTaskError } from '../options/structuredOutput.ts'
 import type { RunChannel } from '../request/runChannel.ts'
 import {
   createRunEventSink,
@@ -53,6 +54,8 @@ export interface RunResult {
   conversationId: string | null
   providerConversationRef: string | null
   metrics: RunMetrics
+  /** What a structured task has brought; an answer in another form counts for nothing. */
+  structured?: { output: unknown; error: StructuredTaskError | null }
 }
 
 /** What its caller does with a turn until it is found among those that run. */
@@ -128,7 +131,11 @@ export function createRunCommand(needs: RunCommandNeeds, parts: Parts): RunComma
     try {
       leave = needs.playbooks.enterOrganizationRun([workspaceId, projectName, cwd, projectPath])
       await parts.executeTurn({ ...request, runId, __runtime30: context, channel }, sink)
-      return finish(context.outcome ?? 'completed')
+      const { structuredOutput: output, structuredTaskError: error } = context
+      return {
+        ...finish(context.outcome ?? 'completed'),
+        ...(error !== undefined && { structured: { output, error } }),
+      }
     } catch (error) {
       finish(isAborted(error) ? 'aborted' : 'failed', error)
       throw error

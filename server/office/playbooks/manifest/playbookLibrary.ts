@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
 import { readSmallFile } from '../../../base/files/readSmallFile.ts'
+import { resolveUnpackedResourcePath } from '../../../base/files/resolveUnpackedResourcePath.ts'
 import { CLOUD_MANIFEST_FILE } from '../../../base/files/systemPaths.ts'
 import { readMarker } from '../../skills/copies/markers.ts'
 import { fingerprintManifest, validatePlaybookManifest } from './manifest.ts'
@@ -16,7 +17,9 @@ import type {
 } from './playbookRecords.ts'
 
 /** Those that come with this release. */
-export const BUILTIN_PLAYBOOKS_DIR = fileURLToPath(new URL('../starters', import.meta.url))
+export const BUILTIN_PLAYBOOKS_DIR = resolveUnpackedResourcePath(
+  fileURLToPath(new URL('../starters', import.meta.url)),
+)
 
 /**
  * Of several with the same id the last of these counts: what the organisation provides is the same for everybody, and

@@ -79,6 +79,16 @@ test('where nobody is ever asked, only what was allowed ahead of time runs', asy
   expect(await use(turn, 'Bash', push)).toMatchObject({ behavior: 'deny' })
 })
 
+test('helpers work on after a stop of the reply, and not after one of everything', async () => {
+  const { run, evaluate } = it.startTurn({ approvalPreset: 'full_access' })
+  const judge = async () => (await evaluate({ tool_name: 'Bash', tool_input: push } as never))?.behavior
+  expect(await judge()).toBeUndefined()
+  run.handle.markReplyAborted()
+  expect(await judge()).toBeUndefined()
+  run.handle.markAborted()
+  expect(await judge()).toBe('deny')
+})
+
 test('a delegated work says how it went, also where its user is asked about everything', async () => {
   const { runs } = it
   const revoke = runs.registerWorkRun('run-1', { workId: 'w1' } as never)

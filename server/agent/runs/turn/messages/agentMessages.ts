@@ -23,8 +23,10 @@ import {
 } from '../../agentErrors.ts'
 import type { Decisions } from '../../decisions/index.ts'
 import { isContextOverflowError } from '../../options/compaction.ts'
+import { resolveSdkTerminalErrorKind } from '../../options/sdkErrorKind.ts'
 import { TASK_PROGRESS_TOOLS } from '../../options/startupContract.ts'
 import {
+  buildStructuredTaskError,
   extractStructuredOutput,
   normalizeStructuredTaskSpec,
   validateStructuredOutput,
@@ -359,8 +361,12 @@ export function createTakeResult(log: Log, needs: ResultNeeds, reports: RunRepor
     turn.marks.structuredOutputStatus = { present: output !== undefined, valid, errors }
     turn.runtime30.structuredOutput = output
     turn.runtime30.structuredOutputValid = valid
-    if (!valid)
-      log.warn('[AgentDiag] A structured answer is not as it was asked for:', { task: task.id, errors })
+    turn.runtime30.structuredTaskError = null
+    if (valid) return
+    const errorKind = resolveSdkTerminalErrorKind(message)
+    const error = buildStructuredTaskError({ specId: task.id, errorKind, errors })
+    turn.runtime30.structuredTaskError = error
+    log.warn('[AgentDiag] A structured answer is not as it was asked for:', error)
   }
 
   return (turn, message) => {

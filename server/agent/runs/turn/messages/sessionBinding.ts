@@ -100,12 +100,14 @@ export function createSessionBinding(
     turn.sessionNamed.resolve()
     const memorySession = parts.getOpenVikingSessionRef(conversationId)
     if (memorySession) parts.setOpenVikingSessionRef(sessionId, memorySession)
-    parts.aliasMemoryInjected(conversationId, sessionId)
-    if (turn.memoryContext?.memoryInjected) {
-      needs.memory.aliasInjectionConversation(conversationId, sessionId)
-    }
     // A cleared conversation goes on under a new name, and knows nothing any more.
-    if (original === null) parts.aliasStandingContext(conversationId, sessionId)
+    if (original === null) {
+      parts.aliasMemoryInjected(conversationId, sessionId)
+      if (turn.memoryContext?.memoryInjected) {
+        needs.memory.aliasInjectionConversation(conversationId, sessionId)
+      }
+      parts.aliasStandingContext(conversationId, sessionId)
+    }
     parts.aliasTriageScriptDecision(conversationId, sessionId)
     keepOpening(turn, sessionId)
     const { clientInstanceId } = request
