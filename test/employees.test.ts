@@ -12,6 +12,7 @@ let server: RunningServer
 
 beforeAll(async () => {
   model = await startScriptedModel((request) => {
+    if (request.body.model === 'gone') return { error: { status: 404, message: 'model: gone' } }
     const [, skill] = /^use (\S+)$/m.exec(request.said) ?? []
     const isAgent = request.body.tools?.length && request.toolResults.length === 0
     return skill && isAgent ? { toolCalls: [{ name: 'Skill', input: { skill } }] } : obedientModel(request)
@@ -54,8 +55,10 @@ test('an employee works by its rules and with its skills, and only where it is a
     role: '销售助理',
     personaPrompt: '说话干脆。',
     skills: ['weekly-report'],
+    model: 'tea-9',
   })
-  const rules = join(server.workspaceRoot, 'mivo', 'employees', id, 'directives.md')
+  const about = join(server.workspaceRoot, 'mivo', 'employees', id)
+  const rules = join(about, 'directives.md')
   const marker = '<!-- directive:id=ask-first v=1 origin=manual -->'
   writeFileSync(rules, `${readFileSync(rules, 'utf8')}\n${marker}\n报价前先问数量。\n`)
   writeFileSync(join(folder, 'CLAUDE.md'), '这里只卖茶叶。')
@@ -77,6 +80,17 @@ test('an employee works by its rules and with its skills, and only where it is a
   await bring('先列退货')
   await talk.say('use weekly-report').ended
   expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('先列退货')
+
+  // It has a model of its own, but for a user who wants another one, and for a provider that doesn't have it.
+  const modelFor = (words: string) => JSON.parse(givenFor(words)).model
+  expect(modelFor('while')).toBe('tea-9')
+  await talk.say('chosen', { model: 'coffee-1' }).ended
+  expect(modelFor('chosen')).toBe('coffee-1')
+  const profile = join(about, 'employee.yaml')
+  writeFileSync(profile, readFileSync(profile, 'utf8').replace('tea-9', 'gone'))
+  const turn = talk.say('moved')
+  await turn.ended
+  expect(turn.reply()).toContain('moved')
 
   await server.json('POST', `${STAFF}/${id}/unassign`, { workspaceId })
   await talk.say('after').ended

@@ -202,8 +202,18 @@ test('the assistant opens one conversation as the user has chosen, and knows the
   await first.say('接着说').ended
   expect(hasScript('接着说')).toBe(true)
 
-  const choice = `mcp__academy__record_triage_choice ${JSON.stringify({ choice: 'direct' })}`
-  await first.say(choice, { approvalPreset: 'auto' }).ended
+  const record = (input: object) =>
+    first.say(`mcp__academy__record_triage_choice ${JSON.stringify(input)}`, { approvalPreset: 'auto' }).ended
+  const before = readState().triage
+  await record({ role: '店长' })
+  await record({ primaryGoal: '把账理清' })
+  expect(readState().triage).toEqual(before)
+  const { completed, personalization } = (await ask('GET', '/api/onboarding/status')).data
+  expect([completed, personalization]).toMatchObject([
+    true,
+    { configured: true, role: '店长', primaryGoal: '把账理清', startMode: 'chat' },
+  ])
+  await record({ choice: 'direct' })
   expect(readState().triage).toMatchObject({ choice: 'direct', scriptPlayed: false })
   // In a conversation that goes on, too, nothing is left of what was chosen before.
   await first.say('先看看').ended

@@ -196,6 +196,9 @@ test('whoever takes it back hears which memories are gone for good', async () =>
     return uri.endsWith('silent.md') ? 'hang' : undefined
   }
   const restored = await server.json('POST', `${M}/governance/restore`, { uris })
+  const { audit } = await server.json('GET', `${M}/governance/audit?limit=1`)
+  expect(audit).toMatchObject([{ action: 'restore', uri: uris.at(-1) }])
+  expect(await server.json('GET', `${M}/governance/equivalence`)).toEqual({ success: true, clusters: [] })
   memory.mood = () => undefined
   expect(restored).toMatchObject({ uris, restored: uris, missing: [uris[0]] })
 })

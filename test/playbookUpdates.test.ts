@@ -301,7 +301,7 @@ test('a workspace that has proved itself becomes a playbook, and the same office
   release('1.4.0', { others: archive })
   const next = { workspaceId, basePlaybookId: playbookId, version: '2.0.0' }
   expect(await use('distill_org_playbook', next, 'yes')).toMatchObject({
-    data: { playbookId, replaced: true },
+    data: { playbookId, replaced: true, baseCatalogId: null },
   })
   const revised = JSON.parse(read(home(), playbookId, 'playbook.json'))
   expect(revised).toMatchObject({

@@ -62,6 +62,12 @@ test('an update reaches the pool and the workspaces, also after a restart', asyn
   expect(await refresh()).toMatchObject({ status: 503, code: 'MARKETPLACE_SYNC_FAILED' })
   const installed = await post('skills/install', { skillName: 'report' })
   expect(installed).toMatchObject({ status: 200, data: { name: 'report', version: '1.0.0' } })
+  const several = await post('skills/install', { skillNames: ['nothing', 'report'], force: true })
+  const results = [
+    { name: 'nothing', success: false },
+    { name: 'report', success: true },
+  ]
+  expect(several).toMatchObject({ status: 200, data: { success: false, results } })
   marketplace.setReachable(true)
 
   const { folder } = await server.addWorkspace('sales')
@@ -265,6 +271,14 @@ test('a skill that is mounted during a conversation is there in its next message
   expect(await isKnown('还没有技能')).toBe(false)
   await mount(folder, 'tax')
   expect(await isKnown('现在有了技能')).toBe(true)
+
+  const { sessionId } = talk
+  const loading = { workspace: folder, command: '/skill tax', sessionId }
+  expect(await post('workspace-skills/load', loading)).toMatchObject({ type: 'skill_loaded', name: 'tax' })
+  const loadedIn = (id: string) =>
+    server.request('GET', `/api/workspace-skills/loaded?${ofWorkspace(folder)}&sessionId=${id}`)
+  expect(await (await loadedIn(sessionId!)).json()).toEqual({ skills: ['tax'] })
+  expect((await loadedIn('somebody-elses')).status).toBe(403)
 
   // One of the user's own stays in its folder, and nobody is offered it any more.
   writeFiles(folder, { '.claude/skills/own/SKILL.md': markdown('description: 自己写的技能') })

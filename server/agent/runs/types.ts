@@ -62,6 +62,8 @@ export interface EmployeeContext {
   name: string
   /** The names of the skills in the backpack. */
   skills: readonly string[]
+  /** Its own model; none for that of the conversation. */
+  model?: string | null
   directiveVersion: number
 }
 

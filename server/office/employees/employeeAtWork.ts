@@ -16,6 +16,8 @@ export interface EmployeeAtWork {
   name: string
   /** The names of what is in the backpack. */
   skills: string[]
+  /** Null for that of the conversation. */
+  model: string | null
   /** Agents are started anew when it changes. */
   directiveVersion: number
   promptBlock: string
@@ -82,7 +84,9 @@ export function createEmployeesAtWork(
       const directives = await folders.readDirectives(employeeId)
       const promptBlock = renderPromptBlock(profile, directives, classroomRules)
       const directiveVersion = await versionOf(employee, [promptBlock, ...skills].join('\n'))
-      return { employeeId, name, skills, directiveVersion, promptBlock }
+      const named = textOf(profile.model)
+      const model = named === 'inherit' ? null : named || null
+      return { employeeId, name, skills, model, directiveVersion, promptBlock }
     },
   }
 }

@@ -17,6 +17,7 @@ export interface Onboarding
     | 'isCeremonyOwed'
     | 'loadOnboardingState'
     | 'resolveAiReadiness'
+    | 'saveOnboardingPersonalization'
     | 'setOnboardingCeremonyStatus'
   > {
   /** Installs what office files take, one installation at a time. */
@@ -42,6 +43,8 @@ export function createOnboarding(env: Environment, needs: OnboardingNeeds): Onbo
     isCeremonyOwed: async (userKey) => (await load()).isCeremonyOwed(userKey),
     loadOnboardingState: async (userKey) => (await load()).loadOnboardingState(userKey),
     resolveAiReadiness: async (user) => (await load()).resolveAiReadiness(user),
+    saveOnboardingPersonalization: async (said, user) =>
+      (await load()).saveOnboardingPersonalization(said, user),
     setOnboardingCeremonyStatus: async (ceremony, user) =>
       (await load()).setOnboardingCeremonyStatus(ceremony, user),
     runtimeInstallManager: {

@@ -1,3 +1,4 @@
+import { textOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, messageOf } from '../../base/errors.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
@@ -19,6 +20,7 @@ import {
   createOnboardingStates,
   isCeremonyPending,
   type OnboardingState,
+  type Personalization,
   userKeyOf,
 } from './onboardingState.ts'
 import {
@@ -142,6 +144,23 @@ export function createOnboardingService(env: Environment, needs: OnboardingServi
       return { ceremony }
     },
 
+    /** What users tell of themselves once they are in. What isn't said stays as it is, and they stay in. */
+    async saveOnboardingPersonalization(
+      { defer = false, ...said }: PersonalizationInput,
+      user: { id: unknown },
+    ) {
+      const texts = Object.entries(said).map(([name, text]) => [name, textOf(text)] as const)
+      const told = Object.fromEntries(texts.filter(([, text]) => text !== ''))
+      const state = await states.saveOnboardingState(
+        ({ personalization }) => ({
+          personalization: { ...personalization, ...told, completed: !defer },
+          personalizationDeferred: defer,
+        }),
+        userKeyOf(user),
+      )
+      return summarizePersonalization(state)
+    },
+
     /** Whether the user still has to be welcomed: until then nobody else takes the word. */
     isCeremonyOwed: async (userKey: string) =>
       isWelcomeOwed(await states.loadOnboardingState(userKey), await readAcademy()),
@@ -244,6 +263,10 @@ export function createOnboardingService(env: Environment, needs: OnboardingServi
       return { completed: true, completedAt, ...facts, starterKit }
     },
   }
+}
+
+type PersonalizationInput = { defer?: boolean } & {
+  [Field in Exclude<keyof Personalization, 'completed'>]?: string | undefined
 }
 
 export interface ProviderInput {

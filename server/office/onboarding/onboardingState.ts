@@ -68,7 +68,11 @@ export const isCeremonyPending = ({ completed, ceremony }: OnboardingState) =>
 /** Kept in the data folder, for each of its users. */
 export interface OnboardingStates {
   loadOnboardingState(userKey: string): Promise<OnboardingState>
-  saveOnboardingState(patch: Partial<OnboardingState>, userKey: string): Promise<OnboardingState>
+  /** A function makes the changes out of what is there by then. */
+  saveOnboardingState(
+    patch: Partial<OnboardingState> | ((state: OnboardingState) => Partial<OnboardingState>),
+    userKey: string,
+  ): Promise<OnboardingState>
   /** For a folder on which the next server works: whoever signs in there first has come in already. */
   markOnboardingCompletedForWorkspace(root: string, patch: Partial<OnboardingState>): Promise<void>
   /** A new workspace in its place begins with nothing of it. */
@@ -115,7 +119,8 @@ export function createOnboardingStates({
 
     async saveOnboardingState(patch, userKey) {
       const saved = await change(path(), (document) => {
-        document.users[userKey] = { ...stateOf(document, userKey), ...patch }
+        const before = stateOf(document, userKey)
+        document.users[userKey] = { ...before, ...(typeof patch === 'function' ? patch(before) : patch) }
       })
       return stateOf(saved, userKey)
     },

@@ -137,6 +137,9 @@ export function createSkills(env: Environment, needs: SkillsNeeds): Skills {
   const mounts = createSkillMounts(env, configs, registry, connectors)
   const context = createSkillContext(log, needs, configs, registry)
 
+  const command = createSkillCommand(registry, context)
+  env.departures.conversation.add(({ sessionIds }) => sessionIds.forEach(command.clearSessionCache))
+
   const personal = createPersonalSkills(env, needs)
   const refreshManagedWorkspaceSkillCopies = createRefreshWorkspaceCopies(env, needs, mounts)
   const outdated = createOutdatedCopies(env, needs, { ...personal, ...mounts })
@@ -165,7 +168,7 @@ export function createSkills(env: Environment, needs: SkillsNeeds): Skills {
     ...configs,
     ...mounts,
     ...context,
-    ...createSkillCommand(registry, context),
+    ...command,
     ...personal,
     ...createSkillInstaller(pool, skillMarketplace, registry),
     ...createWorkspaceInstallation(env, pool, mounts),

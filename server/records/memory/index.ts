@@ -165,7 +165,7 @@ export function createMemory(env: Environment, needs: MemoryNeeds): Memory {
             if (access.isOfMemoryOwner(request.user.id)) return
             return reply.code(503).send(memoryOff('memory-disabled'))
           })
-          addSuppressionRoutes(routes, { suppressions, resolveMemoryGovernanceState })
+          addSuppressionRoutes(routes, { suppressions, clusters, resolveMemoryGovernanceState })
           await routes.register(async (own) => experiences.addRoutes(own))
           await routes.register(async (own) =>
             addBrowseRoutes(own, log, { suppressions, traces, resolveMemoryGovernanceState }),

@@ -14,7 +14,7 @@ import {
   watchdogLimits,
 } from './policies.ts'
 import { askRooms, buildRunPrompt, workspaceIdOf } from './prompt.ts'
-import { buildAgentEnvironment } from './run/agentEnvironment.ts'
+import { buildAgentEnvironment, withModelOf } from './run/agentEnvironment.ts'
 import { prepareFolderConfig } from './run/folderConfig.ts'
 import { logRunOptions } from './run/logRunOptions.ts'
 import { createPolicyCircumstances } from './run/policyCircumstances.ts'
@@ -44,7 +44,7 @@ export function createOptions(
     const { workingDir } = place
     const { fullPath } = place.actor.matchedProject ?? {}
     // The user waits for all of it.
-    const [settings, agent, material, folderConfig, saidByRooms] = await Promise.all([
+    const [settings, environment, material, folderConfig, saidByRooms] = await Promise.all([
       needs.settings.loadGlobalSettings(),
       buildAgentEnvironment(env, needs, request, place),
       gatherWorkspaceMaterial(env, needs, request, place),
@@ -54,6 +54,7 @@ export function createOptions(
       fullPath && ensureWorkspaceStateStructure(fullPath),
     ])
     const approval = needs.permissions.projectApprovalPolicyToClaude(request)
+    const agent = withModelOf(material.employee, request, environment)
     const toolSettings = buildToolSettings(request, approval)
     const interactionSettings = buildInteractionSettings(request, env.variables)
     const policyMode = needs.permissions.resolveWorkspaceRuntimePolicyMode(request)

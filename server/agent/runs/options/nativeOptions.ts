@@ -76,7 +76,11 @@ export function buildNativeOptions(input: NativeOptionsInput): Options {
     mcpServers: startServersIn(place.workingDir, input.mcpServers, agent.toolEnv),
     // The servers of the folder's own `.mcp.json` stay out. Those that the user has set up come from the host.
     strictMcpConfig: true,
-    settings: { ...START_SETTINGS, ...flagSettings },
+    settings: {
+      ...START_SETTINGS,
+      ...flagSettings,
+      ...(agent.fallbackModel && { fallbackModel: [agent.fallbackModel] }),
+    },
     // Every user of the computer can read a command line.
     settingsDelivery: 'initialize',
     // Skills name tools that they may use unasked. That is for the host to say, although it costs a process 80 ms

@@ -13,7 +13,7 @@ import {
   type DistillNeeds,
   type DistillRequest,
 } from './distillWorkspace.ts'
-import { createRevising, type RevisingNeeds } from './revisePlaybook.ts'
+import { createRevising, type RevisedPlaybook, type RevisingNeeds } from './revisePlaybook.ts'
 import { createWritePlaybook, type WrittenPlaybook } from './writePlaybook.ts'
 
 export type { DistillNeeds } from './distillWorkspace.ts'
@@ -25,7 +25,10 @@ export interface DistillationRequest extends DistillRequest {
   overwrite?: boolean | undefined
 }
 
-export interface DistillationPreview {
+/** The entry of the cloud's catalogue that it renews: whoever publishes it names these. Null for a new one. */
+type CatalogueEntry = Pick<RevisedPlaybook, 'baseCatalogId' | 'baseOwnerCompanyId'>
+
+export interface DistillationPreview extends CatalogueEntry {
   playbook: DistilledPlaybook['manifest']['meta']
   manifestHash: string
   /** Of all that would be written: a yes is one to exactly this. */
@@ -44,7 +47,7 @@ export interface Distilling {
   previewDistillation(request: DistillationRequest): Promise<DistillationPreview>
   distillPlaybook(
     request: DistillationRequest,
-  ): Promise<WrittenPlaybook & { release: PackagedRelease; warnings: string[] }>
+  ): Promise<WrittenPlaybook & CatalogueEntry & { release: PackagedRelease; warnings: string[] }>
 }
 
 export function createDistilling(
@@ -60,10 +63,12 @@ export function createDistilling(
   const { assertPrivatePracticeSource, revisePlaybookFromPractice } = createRevising(needs, parts)
   const { assertWritable, withDraft, writeDistilledPlaybook, packagePlaybookZip } = createWritePlaybook(env)
 
-  async function assemble({ basePlaybookId, ...request }: DistillationRequest): Promise<DistilledPlaybook> {
+  async function assemble({ basePlaybookId, ...request }: DistillationRequest): Promise<RevisedPlaybook> {
     const { fullPath } = await resolveProject(request.workspaceId, request.userId)
     await assertPrivatePracticeSource(fullPath)
-    if (!basePlaybookId) return distill(request)
+    if (!basePlaybookId) {
+      return { ...(await distill(request)), baseCatalogId: null, baseOwnerCompanyId: null }
+    }
     const base = await parts.library.loadPlaybook(basePlaybookId)
     const { name, description, version: before } = base.manifest.meta
     const version = nextVersion(before, 'minor') ?? undefined
@@ -80,7 +85,7 @@ export function createDistilling(
   return {
     async previewDistillation(request) {
       const distilled = await assemble(request)
-      const { manifest, manifestHash, warnings, readiness } = distilled
+      const { manifest, manifestHash, warnings, readiness, baseCatalogId, baseOwnerCompanyId } = distilled
       const replaces = await assertWritable(distilled, mayReplace(request))
       const { release, draftHash } = await withDraft(distilled, async (dir) => ({
         release: await assertPlaybookRelease(
@@ -95,6 +100,8 @@ export function createDistilling(
         manifestHash,
         contentHash: draftHash!,
         replaces,
+        baseCatalogId,
+        baseOwnerCompanyId,
         readiness,
         warnings,
         toolServers: manifest.workspaces.flatMap(({ mcpServers = [] }) =>
@@ -106,8 +113,10 @@ export function createDistilling(
 
     async distillPlaybook(request) {
       const distilled = await assemble(request)
+      const { warnings, baseCatalogId, baseOwnerCompanyId } = distilled
       const written = await writeDistilledPlaybook(distilled, { overwrite: mayReplace(request) })
-      return { ...written, release: await packagePlaybookZip(written), warnings: distilled.warnings }
+      const release = await packagePlaybookZip(written)
+      return { ...written, baseCatalogId, baseOwnerCompanyId, release, warnings }
     },
   }
 }

@@ -16,7 +16,8 @@ test('a new version keeps what has never come to the workspace, and drops what p
   const connectors = [{ key: 'erp' }, { key: 'mail' }, { key: 'calendar' }]
   const always = { instanceId: 'calendar', metadata: { activation: 'always' } }
   const manifest = manifestOf('1.0.0', { mcpServers: [crm, clock], connectors })
-  const base = { id: 'shop', source: 'local', dir: '/nowhere', manifest } as PlaybookRecord
+  const cloud = { catalog_id: 'c-1', owner_company_id: 'acme', orgId: 'org' }
+  const base = { id: 'shop', source: 'cloud', dir: '/nowhere', manifest, cloud } as PlaybookRecord
   const skipped = { status: 'skipped' }
   const state = {
     workspaces: { front: { projectName: 'front-1' } },
@@ -30,7 +31,7 @@ test('a new version keeps what has never come to the workspace, and drops what p
   const { revisePlaybookFromPractice } = createRevising(
     {
       connectors: { listConnectorAvailability: async () => [always] as never },
-      identity: { resolveBoundIdentity: () => null },
+      identity: { resolveBoundIdentity: () => ({ orgId: 'org' }) as never },
     },
     { library: {} as never, markers: {} as never, states: { loadState: async () => state as never } },
   )
@@ -43,4 +44,5 @@ test('a new version keeps what has never come to the workspace, and drops what p
   expect(revised.manifest.workspaces).toMatchObject([
     { mcpServers: [crm], connectors: [{ key: 'erp' }, { key: 'calendar' }] },
   ])
+  expect(revised).toMatchObject({ baseCatalogId: 'c-1', baseOwnerCompanyId: 'acme' })
 })

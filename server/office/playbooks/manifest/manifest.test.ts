@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
+import { exportPlaybookManifest } from './exportSchema.ts'
 import { fingerprintManifest, validatePlaybookManifest } from './manifest.ts'
 import { createPlaybookLibrary } from './playbookLibrary.ts'
 import { describePlaybookScale, summarizePlaybook } from './summary.ts'
@@ -24,6 +25,10 @@ test('a manifest has the hash by which the cloud knows it, whatever else stands 
   expect(hashOf(desk)).toBe('63981f1d81cb9f44')
   const more = { ...desk, meta: { ...desk.meta, mood: 'good' }, employees: [], assignments: [], extra: 1 }
   expect(hashOf(more)).toBe('63981f1d81cb9f44')
+})
+
+test('the exported schema is current', async () => {
+  expect(await exportPlaybookManifest({ check: true })).toBe(true)
 })
 
 test.each([

@@ -123,6 +123,13 @@ export function validatePlaybookManifest(raw: unknown): PlaybookManifest {
   return manifest
 }
 
+/** The shape alone: what its parts demand of one another can't be said in it. */
+export function buildPlaybookManifestJsonSchema(): Record<string, unknown> {
+  const { $schema, ...shape } = z.toJSONSchema(manifestSchema, { io: 'input' })
+  const $id = 'https://schemas.kavro.example/schemas/playbook-manifest.json'
+  return { $schema, $id, title: 'Kavro 组织蓝图（playbook.json）', ...shape }
+}
+
 /** By this the content of a playbook is known, here and in the cloud. */
 export function fingerprintManifest(manifest: PlaybookManifest): string {
   return contentHash(manifest).slice(0, HASH_DIGITS)

@@ -33,6 +33,17 @@ test('the command lists what is mounted for all workspaces, and loads one of it'
   expect(await command('/skill audit ')).toEqual({ type: 'skill_loaded', ...loaded })
 })
 
+test('a conversation knows what was loaded in it, until it is deleted', async () => {
+  register(mounted)
+  for (const name of ['audit', 'report', 'audit', 'own']) {
+    await skills.handleSkillCommand(`/skill ${name}`, workspace, 'talk')
+  }
+  const loadedIn = (sessionId: string) => [...skills.getSessionLoadedSkills(sessionId)]
+  expect([loadedIn('talk'), loadedIn('other')]).toEqual([['audit', 'report'], []])
+  await env.departures.conversation.tell({ projectName: 'sales-key', sessionIds: ['talk'], userId: 1 })
+  expect(loadedIn('talk')).toEqual([])
+})
+
 test('what can’t be loaded is answered in words', async () => {
   register(mounted)
   const error = (message: string) => ({ type: 'error', message })

@@ -22,13 +22,18 @@ type SkillCommandAnswer =
 /** The command `/skill`, by which people see the mounted skills of a workspace, and load one of them. */
 export interface SkillCommand {
   /** "/skill" lists, "/skill name" loads. Why a skill can't be loaded is an answer, too. */
-  handleSkillCommand(command: string, workspacePath: string): Promise<SkillCommandAnswer>
+  handleSkillCommand(command: string, workspacePath: string, sessionId?: string): Promise<SkillCommandAnswer>
+  /** The names of those that were loaded in a conversation since the server has started. */
+  getSessionLoadedSkills(sessionId: string): ReadonlySet<string>
+  clearSessionCache(sessionId: string): void
 }
 
 export function createSkillCommand(
   { getSkill }: Pick<SkillRegistry, 'getSkill'>,
   { getEffectiveSkills }: Pick<SkillContext, 'getEffectiveSkills'>,
 ): SkillCommand {
+  const loadedIn = new Map<string, Set<string>>()
+
   async function loadSkill(skillName: string, workspacePath: string): Promise<LoadedSkill> {
     if (!(await getEffectiveSkills(workspacePath)).includes(skillName)) {
       throw new AppError('SKILL_NOT_MOUNTED', `技能 "${skillName}" 未挂载到当前工作空间`)
@@ -56,11 +61,16 @@ export function createSkillCommand(
   }
 
   return {
-    async handleSkillCommand(command, workspacePath) {
+    getSessionLoadedSkills: (sessionId) => loadedIn.get(sessionId) ?? new Set(),
+    clearSessionCache: (sessionId) => void loadedIn.delete(sessionId),
+
+    async handleSkillCommand(command, workspacePath, sessionId = '') {
       const name = /^\/skill\s*(.+)$/.exec(command)?.[1]?.trim()
       if (!name) return listMountedSkills(workspacePath)
       try {
-        return { type: 'skill_loaded', ...(await loadSkill(name, workspacePath)) }
+        const skill = await loadSkill(name, workspacePath)
+        if (sessionId) loadedIn.set(sessionId, new Set(loadedIn.get(sessionId)).add(name))
+        return { type: 'skill_loaded', ...skill }
       } catch (error) {
         return { type: 'error', message: messageOf(error) }
       }

@@ -113,6 +113,37 @@ test('only copies of the platform’s follow their source, and only when it has 
   expect(await refresh(true)).toEqual([1, 0, 1, 0])
 })
 
+test('what somebody else gives under the name of a skill is no new version of it', async () => {
+  const copied = () => read(places.workspace, 'report', 'SKILL.md')
+  const give = async (text: string, orgId?: string) => {
+    const source = writeFiles(join(env.root, 'from'), { 'SKILL.md': text })
+    const delivery = orgId && ({ managedBy: 'kavro-cloud', locked: false, orgId } as const)
+    await skills.installFolder('report', source, { force: true, ...(delivery && { delivery }) })
+  }
+  await give('ours')
+  await skills.mountSkill(workspace, 'report')
+  await skills.uninstall('report')
+  await give('of acme', 'acme')
+  expect(copied()).toBe('ours')
+
+  await skills.unmountSkill(workspace, 'report')
+  await skills.mountSkill(workspace, 'report')
+  await give('of acme, again', 'acme')
+  expect(copied()).toBe('of acme, again')
+  for (const next of ['other', undefined]) {
+    await skills.uninstall('report', { allowCloudManaged: true })
+    await give('another one', next)
+    expect(copied(), next).toBe('of acme, again')
+  }
+  // Taken away for a while.
+  await skills.uninstall('report')
+  await give('of acme, later', 'acme')
+  expect(copied()).toBe('of acme, later')
+  // Whoever puts their own into its place means all of them.
+  await give('ours now')
+  expect(copied()).toBe('ours now')
+})
+
 test('a workspace gets a skill of the pool, and back what it had before', async () => {
   writeFiles(places.pool, { 'report/SKILL.md': markdown('version: 2') })
   const place = { projectPath: workspace }

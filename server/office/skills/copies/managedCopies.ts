@@ -12,7 +12,8 @@ import { MANAGED_COPY_MARKER, type ManagedCopy, readManagedCopyMarker, readMarke
 import { replaceSkillFolder, type SkillCopy } from './replaceSkillFolder.ts'
 
 /**
- * "skipped": nothing of the platform's, or copied from elsewhere. "current": its source hasn't changed.
+ * "skipped": nothing of the platform's, or copied from elsewhere, or from another's skill of that name. "current": its
+ * source hasn't changed.
  */
 type Refreshed =
   { outcome: 'missing' | 'skipped' | 'current' | 'refreshed' } | { outcome: 'failed'; error: string }
@@ -67,22 +68,28 @@ async function fingerprintOfText(source: string): Promise<string | null> {
   return text === null ? null : `skill-md:${createHash('sha256').update(text, 'latin1').digest('hex')}`
 }
 
-/** Renews the platform's copy of a skill; `hasChanged` spares the look at the fingerprint. */
+/**
+ * Renews the platform's copy of a skill. `hasChanged` spares the look at the fingerprint, `isSuccessor` the one at who
+ * has given the skill: it has just taken the place of the one that was copied.
+ */
 export async function refreshManagedSkillCopy(
   env: Environment,
   target: string,
   source: string,
   {
     hasChanged = false,
+    isSuccessor = false,
     fingerprintOf = resolveManagedCopySourceFingerprint,
-  }: { hasChanged?: boolean; fingerprintOf?: FingerprintOf } = {},
+  }: { hasChanged?: boolean; isSuccessor?: boolean; fingerprintOf?: FingerprintOf } = {},
 ): Promise<Refreshed> {
   let outcome: 'missing' | 'skipped' | 'current' | 'refreshed' = 'refreshed'
   try {
     await replaceSkillFolder(env, target, async () => {
       const present = await entryAt(target)
       const marker = present?.isDirectory() ? await readManagedCopyMarker(target) : null
-      if (!marker || (await realFolder(sourceOf(env, marker))) !== (await realFolder(source))) {
+      const isFromThere =
+        marker !== null && (await realFolder(sourceOf(env, marker))) === (await realFolder(source))
+      if (!isFromThere || !(isSuccessor || (await isOfSameGiver(target, source)))) {
         outcome = present ? 'skipped' : 'missing'
         return null
       }
@@ -113,6 +120,16 @@ export async function originOf(env: Pick<Environment, 'paths'>, folder: string):
   const source = link === null ? marker && sourceOf(env, marker) : resolve(dirname(folder), link)
   const isOfPool = source && dirname(source) === resolve(env.paths.getSystemSkillsDir())
   return isOfPool && (await pathExists(join(source, 'SKILL.md'))) ? source : folder
+}
+
+/**
+ * What an organisation gives under the name of a skill that people had here is no new version of theirs, nor the other
+ * way round, nor what the next organisation gives. Copies have the mark that their source had.
+ */
+async function isOfSameGiver(copy: string, source: string): Promise<boolean> {
+  const [before, now] = await Promise.all([copy, source].map((each) => readMarker(each, CLOUD_MANIFEST_FILE)))
+  if (!before || !now) return before === now
+  return !before.orgId || !now.orgId || before.orgId === now.orgId
 }
 
 async function realFolder(path: string): Promise<string> {

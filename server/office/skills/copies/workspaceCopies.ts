@@ -21,7 +21,7 @@ export interface RefreshedCopies {
 export type RefreshWorkspaceCopies = (
   skillName: string,
   sourceDir: string,
-  options?: { workspacePaths?: readonly string[]; hasChanged?: boolean },
+  options?: { workspacePaths?: readonly string[]; hasChanged?: boolean; isSuccessor?: boolean },
 ) => Promise<RefreshedCopies>
 
 export function createRefreshWorkspaceCopies(
@@ -29,13 +29,13 @@ export function createRefreshWorkspaceCopies(
   needs: WorkspacesNeeds,
   { syncWorkspaceSkillAgents }: Pick<SkillMounts, 'syncWorkspaceSkillAgents'>,
 ): RefreshWorkspaceCopies {
-  return async (skillName, sourceDir, { workspacePaths, hasChanged = false } = {}) => {
+  return async (skillName, sourceDir, { workspacePaths, hasChanged = false, isSuccessor = false } = {}) => {
     const result: RefreshedCopies = { scanned: 0, refreshed: 0, skipped: 0, failed: [] }
     const folders =
       workspacePaths ?? (await needs.catalogue.listProjectsMetadata()).map(({ fullPath }) => fullPath)
     for (const workspacePath of new Set(folders.map((folder) => resolve(folder)))) {
       const target = join(workspacePath, '.claude', 'skills', skillName)
-      const answer = await refreshManagedSkillCopy(env, target, sourceDir, { hasChanged })
+      const answer = await refreshManagedSkillCopy(env, target, sourceDir, { hasChanged, isSuccessor })
       if (answer.outcome === 'missing') continue
       result.scanned++
       if (answer.outcome === 'failed') result.failed.push({ workspacePath, error: answer.error })

@@ -109,7 +109,7 @@ export function createSkillUpdater(
     await refreshCatalogue()
     const path = await originOf(env, installed.baseDir)
     await marketplace.withSkill(skillName, (folder) => pool.takeIn(skillName, folder, { path, force: true }))
-    if (dirname(path) === paths.getSystemSkillsDir()) await pool.renewCopies(skillName)
+    if (dirname(path) === paths.getSystemSkillsDir()) await pool.renewCopies(skillName, true)
 
     const present = (await find()) ?? installed
     const changes: SkillChanges = {

@@ -42,8 +42,10 @@ export function createSkillInstaller(
 ): SkillInstaller {
   const install: SkillInstaller['install'] = async (skillName, options = {}) => {
     assertSkillName(skillName)
-    await marketplace.withSkill(skillName, (folder) => pool.takeIn(skillName, folder, options))
-    return pool.announce(skillName, options)
+    const isSuccessor = await marketplace.withSkill(skillName, (folder) =>
+      pool.takeIn(skillName, folder, options),
+    )
+    return pool.announce(skillName, options, isSuccessor)
   }
 
   async function installedIn({

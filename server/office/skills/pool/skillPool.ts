@@ -63,16 +63,19 @@ export interface SkillPool {
   getGlobalSkillInfo(skillName: string): PoolSkill
   /** Installs a skill that lies somewhere, as somebody has written or brought it. */
   installFolder(name: string, source: string, options?: PlaceOptions): Promise<PlacedSkill>
-  /** The first half of that: the copy, once all that the skill declares is in order. */
-  takeIn(name: string, source: string, options: PlaceOptions & Elsewhere): Promise<void>
+  /**
+   * The first half of that: the copy, once all that the skill declares is in order. Answers whether somebody has put it
+   * into the place of another one.
+   */
+  takeIn(name: string, source: string, options: PlaceOptions & Elsewhere): Promise<boolean>
   /** The second half: everybody who works with the skill gets the new one. */
-  announce(name: string, place: SkillPlace): Promise<PlacedSkill>
+  announce(name: string, place: SkillPlace, isSuccessor: boolean): Promise<PlacedSkill>
   uninstall(
     skillName: string,
     place?: SkillPlace & { allowCloudManaged?: boolean },
   ): Promise<{ name: string; removedFrom: string; removedAt: string }>
-  /** Brings all copies of a skill up to date with the pool. */
-  renewCopies(skillName: string): Promise<void>
+  /** Brings all copies of a skill up to date with the pool, where the new one is by now. */
+  renewCopies(skillName: string, isSuccessor: boolean): Promise<void>
 }
 
 /** The one rule for names, in words for the user. */
@@ -108,12 +111,13 @@ export function createSkillPool(
     throw new AppError('CLOUD_MANAGED_SKILL_LOCKED', message)
   }
 
-  async function renewCopies(skillName: string): Promise<void> {
+  async function renewCopies(skillName: string, isSuccessor: boolean): Promise<void> {
     const source = join(paths.getSystemSkillsDir(), skillName)
-    const { failed } = await refreshWorkspaceCopies(skillName, source, { hasChanged: true })
+    const news = { hasChanged: true, isSuccessor }
+    const { failed } = await refreshWorkspaceCopies(skillName, source, news)
     for (const userId of await personal.listSkillUsers()) {
       const target = join(paths.getUserClaudeSkillsDir(userId), skillName)
-      const answer = await refreshManagedSkillCopy(env, target, source, { hasChanged: true })
+      const answer = await refreshManagedSkillCopy(env, target, source, news)
       if (answer.outcome === 'failed') failed.push({ workspacePath: target, error: answer.error })
     }
     if (failed.length === 0) return
@@ -131,9 +135,11 @@ export function createSkillPool(
     const faults = complainAboutSkill(needs.deliveries, source, frontmatter)
     if (faults.length > 0) throw new AppError('INVALID_SKILL_DECLARATION', faults.join('\n'))
     const target = path ?? folderOf(name, place)
+    let isTaken = false
     await replaceSkillFolder(env, target, async () => {
+      isTaken = await pathExists(target)
       const isTheirs = delivery && (folders.readCloudBadge(target) || !(await entryAt(target)))
-      if (delivery ? !isTheirs : !force && (await pathExists(target))) {
+      if (delivery ? !isTheirs : !force && isTaken) {
         throw new AppError('SKILL_ALREADY_EXISTS', `技能 "${name}" 已存在`, { statusCode: 409 })
       }
       if (delivery) {
@@ -142,9 +148,11 @@ export function createSkillPool(
       if (!place.projectPath) assertUnlocked(target, name)
       return { source, isForeign: true, keepsMarks }
     })
+    // An organisation renews only what it has given itself, which its marks tell.
+    return isTaken && !delivery
   }
 
-  const announce: SkillPool['announce'] = async (name, place) => {
+  const announce: SkillPool['announce'] = async (name, place, isSuccessor) => {
     const { projectPath, userId } = place
     const path = folderOf(name, place)
     const version = resolveSkillVersion(folders.parseSkillMd(path)?.frontmatter ?? null)
@@ -152,7 +160,7 @@ export function createSkillPool(
       const mount = await mounts.ensureWorkspaceSkillMounted(projectPath, name)
       return { name, scope: 'project', path, version, ...mount }
     }
-    await renewCopies(name)
+    await renewCopies(name, isSuccessor)
     // Work that begins by itself has a home of its own, that of nobody.
     for (const owner of new Set([userId ?? 'default', 'default'])) {
       try {
@@ -170,8 +178,7 @@ export function createSkillPool(
     renewCopies,
 
     async installFolder(name, source, options = {}) {
-      await takeIn(name, source, options)
-      return announce(name, options)
+      return announce(name, options, await takeIn(name, source, options))
     },
 
     getGlobalSkillInfo(skillName) {

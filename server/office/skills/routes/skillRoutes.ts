@@ -36,6 +36,7 @@ const Place = z.object({
   projectPath: z.unknown().optional(),
   force: z.unknown().optional(),
 })
+const Several = z.object({ skillNames: z.array(z.string()).min(1).optional() })
 const Batch = z.object({ concurrent: z.boolean().default(false), skipErrors: z.boolean().default(false) })
 const Schedule = z.object({ schedule: z.string().nullish() })
 const Logs = z.object({
@@ -221,9 +222,12 @@ export function createSkillRoutes(
       return [skillName, await placeOf(request, place)]
     }
 
-    app.post(`${PATH}/install`, tellingCodes(log, 'Error installing skill'), async (request) =>
-      success(await skills.install(...(await requestOf(request)))),
-    )
+    app.post(`${PATH}/install`, tellingCodes(log, 'Error installing skill'), async (request) => {
+      const { skillNames } = parseInput(Several, request.body)
+      if (!skillNames) return success(await skills.install(...(await requestOf(request))))
+      const place = await placeOf(request, parseInput(Place, request.body))
+      return success(await skills.installBatch(skillNames, place))
+    })
 
     const uninstalling = tellingCodes(log, 'Error uninstalling skill', {
       statuses: { CLOUD_MANAGED_SKILL_LOCKED: 403 },

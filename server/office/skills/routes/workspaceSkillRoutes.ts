@@ -101,7 +101,21 @@ export function createWorkspaceSkillRoutes(
     app.post(`${PATH}/load`, telling('Error loading skill'), async (request) => {
       const message = 'Workspace path and command are required'
       const { fields, workspacePath } = await read(request, message, 'command')
-      return skills.handleSkillCommand(stringOf(fields.command), workspacePath)
+      const place = { workspacePath, userId: userOf(request), sessionId: fields.sessionId }
+      // One that has no words yet has nothing to remember them by.
+      const sessionId = await skills.resolveSkillInvocationSession(place).catch(() => '')
+      return skills.handleSkillCommand(stringOf(fields.command), workspacePath, sessionId)
+    })
+
+    app.get(`${PATH}/loaded`, telling('Error getting loaded skills'), async (request) => {
+      const { fields, workspacePath } = await read(
+        request,
+        'Workspace path and session are required',
+        'sessionId',
+      )
+      const place = { workspacePath, userId: userOf(request), sessionId: fields.sessionId }
+      const sessionId = await skills.resolveSkillInvocationSession(place)
+      return { skills: [...skills.getSessionLoadedSkills(sessionId)] }
     })
 
     app.get(`${PATH}/token-budget`, telling('Error calculating token budget'), async (request) =>

@@ -7,7 +7,7 @@ import { type ExperienceActions, experienceNotFound, governanceError, rowIdOf } 
 import type { ExperienceEntries, ExperienceEntry } from './experienceEntries.ts'
 import { deriveExperienceIndexFields } from './experienceHandle.ts'
 import { type Binding, type ExperienceRow, isComplete, isReadable } from './experienceRows.ts'
-import type { ExperienceTraces } from './experienceTraces.ts'
+import type { ExperienceHint, ExperienceTraces, ListedHints } from './experienceTraces.ts'
 import { type RunOutcomesNeeds, summarizeExperienceOutcomes } from './runOutcomes.ts'
 import { safetyKeywordsIn } from './safetyReview.ts'
 
@@ -21,6 +21,8 @@ export interface ExperienceGovernanceNeeds {
 /** What people see of experiences, and do about them. It works without the memory service: what does harm has to stop. */
 export interface ExperienceGovernance {
   listGovernedExperiences(): Promise<{ entries: object[]; pendingTotal: number }>
+  /** Of which ones runs were reminded when a tool failed. */
+  listExperienceHints(of: ListedHints): Promise<ExperienceHint[]>
   /** By the handle, with or without its `exp:`. */
   getGovernedExperience(handle: string): Promise<object>
   /** Answers the experience as it is afterwards. */
@@ -169,6 +171,11 @@ export function createExperienceGovernance(
           order.compare(one.title ?? '', other.title ?? ''),
       )
       return { entries, pendingTotal: entries.filter(({ pending }) => pending).length }
+    },
+
+    async listExperienceHints(of) {
+      const identity = parts.identity()
+      return isComplete(identity) ? parts.listExperienceHints(identity, of) : []
     },
 
     async applyExperienceAction(handle, action, body, actor) {

@@ -1,8 +1,10 @@
 import type { FastifyInstance } from 'fastify'
 import { recordOf } from '../../../base/data/jsonValues.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
+import { parseInput } from '../../../base/http/parseInput.ts'
 import type { Log } from '../../../base/log.ts'
 import type { ExperienceGovernance } from './experienceGovernance.ts'
+import { ListedHints } from './experienceTraces.ts'
 
 interface OfExperience {
   Params: { handle: string; action: string; pendingId: string }
@@ -12,7 +14,8 @@ const ACTIONS = ['suppress', 'restore', 'confirm', 'rollback']
 
 /** What routines have learnt, for the people who answer for it. */
 export function addExperienceRoutes(app: FastifyInstance, log: Log, governance: ExperienceGovernance): void {
-  const { applyExperienceAction, getGovernedExperience, listGovernedExperiences } = governance
+  const { applyExperienceAction, getGovernedExperience, listExperienceHints, listGovernedExperiences } =
+    governance
 
   app.setErrorHandler<Error>(async (error, request, reply) => {
     const { handle } = recordOf(request.params)
@@ -31,6 +34,11 @@ export function addExperienceRoutes(app: FastifyInstance, log: Log, governance: 
   })
 
   app.get('/governance/experiences', async () => ({ success: true, ...(await listGovernedExperiences()) }))
+
+  app.get('/governance/experience-hints', async ({ query }) => ({
+    success: true,
+    hints: await listExperienceHints(parseInput(ListedHints, query)),
+  }))
 
   app.get<OfExperience>('/governance/experiences/:handle', async ({ params }) => ({
     success: true,

@@ -111,7 +111,7 @@ export interface EntrySteps {
   note(action: string, entry: EntryKey, more: { by: string; at: number; reason: string }): void
 }
 
-export function createEntrySteps({ prepare }: GovernanceDatabase, now: () => number): EntrySteps {
+export function createEntrySteps({ owner, prepare }: GovernanceDatabase, now: () => number): EntrySteps {
   const keyOf = ({ entryUri, accountId, ovUserId }: EntryKey) => [entryUri, accountId, ovUserId]
   const firstOf = (condition: string, order: string) => (entry: EntryKey) =>
     prepare<ExperienceRow>(`
@@ -150,6 +150,7 @@ export function createEntrySteps({ prepare }: GovernanceDatabase, now: () => num
 
     note(action, { entryUri }, { by, at, reason }) {
       insertRow(prepare, 'memory_governance_audit', {
+        owner: owner(),
         action: `experience-${action}`,
         uri: entryUri,
         actor: by,

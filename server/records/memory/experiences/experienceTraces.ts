@@ -1,8 +1,10 @@
+import { z } from 'zod'
 import { insertRow } from '../../../base/data/preparedStatements.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { GovernanceDatabase } from '../governance/governanceDatabase.ts'
-import type { EntryKey, ExperienceRow } from './experienceRows.ts'
+import { atMost, Listed } from '../governance/listed.ts'
+import { type Binding, type EntryKey, type ExperienceRow, OF_BINDING } from './experienceRows.ts'
 import type { Scope } from './experienceVersions.ts'
 
 export interface ExperienceRead {
@@ -17,6 +19,23 @@ export interface ExperienceRead {
   /** Of the version that was read. */
   title: string | null
 }
+
+/** A tool has failed in a run, which was then reminded of this. */
+export interface ExperienceHint {
+  id: number
+  runId: string
+  workspaceId: string | null
+  routineId: string | null
+  handle: string
+  toolName: string | null
+  createdAt: number
+}
+
+export const ListedHints = Listed.extend({
+  runId: z.string().optional(),
+  since: z.coerce.number().optional(),
+})
+export type ListedHints = z.infer<typeof ListedHints>
 
 export interface IndexSummary {
   total: number
@@ -40,6 +59,8 @@ export interface ExperienceTraces {
   recordExperienceIndex(runId: string, scope: Scope, summary: IndexSummary): void
   /** Whether the run is reminded of it for the first time. */
   recordExperienceHint(runId: string, scope: Scope, hint: { handle: string; toolName: string }): boolean
+  /** The latest first. */
+  listExperienceHints(binding: Binding, of?: ListedHints): ExperienceHint[]
 }
 
 const MAX_OF_RUN = 200
@@ -140,6 +161,20 @@ export function createExperienceTraces(
           },
           'INSERT OR IGNORE',
         ),
+      ),
+
+    listExperienceHints: ({ accountId, ovUserId }, { runId = null, since = null, limit = 1000 } = {}) =>
+      orElse([], '经验提示留痕读取失败', () =>
+        exists()
+          ? prepare<ExperienceHint>(`
+              SELECT id, run_id AS runId, workspace_id AS workspaceId, routine_id AS routineId, handle,
+                tool_name AS toolName, created_at AS createdAt
+              FROM experience_hint_log
+              WHERE run_id = COALESCE(?, run_id) AND created_at >= COALESCE(?, created_at)
+                AND handle IN (SELECT handle FROM experience_versions WHERE ${OF_BINDING})
+              ORDER BY id DESC LIMIT ?
+            `).all(runId, since, accountId, ovUserId, atMost(limit, 5000))
+          : [],
       ),
   }
 }

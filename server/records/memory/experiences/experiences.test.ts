@@ -224,6 +224,12 @@ test('what has worked speaks against a text that forbids it', async () => {
   await publish()
   expect(experiences.buildRoutineExperienceErrorHint(hint)?.handles).toHaveLength(2)
   expect(experiences.buildRoutineExperienceErrorHint(hint)).toBeNull()
+  const hintsOf = async (query: string) =>
+    (await app.inject(`/governance/experience-hints?${query}`)).json().hints
+  expect(await hintsOf('runId=run-10&limit=1')).toMatchObject([{ runId: 'run-10', toolName: tool }])
+  expect(await hintsOf('runId=run-9')).toEqual([])
+  owner = { accountId: 'acc', ovUserId: 'somebody else' }
+  expect(await hintsOf('')).toEqual([])
 })
 
 test('without an answer of the model only telling texts wait', async () => {

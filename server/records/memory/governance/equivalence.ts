@@ -1,11 +1,21 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { GovernanceDatabase } from './governanceDatabase.ts'
+import { atMost, type Listed } from './listed.ts'
 import { normalizeUriList, uriOf } from './memoryUris.ts'
 
 interface Cluster {
   clusterId: string
   firstSeenAt: number | null
+}
+
+interface ListedCluster {
+  clusterId: string
+  decidedBy: string | null
+  decidedAt: number
+  members: { uri: string; suppressed: boolean }[]
+  /** Whether one of them is stopped. That stops none of the others. */
+  suppressedByPropagation: boolean
 }
 
 export type ClusterMap = ReadonlyMap<string, Cluster>
@@ -76,6 +86,30 @@ export function createEquivalenceClusters(
 
     /** Empty when it can't be read: then nothing is left out. */
     getEquivalenceClusterMap: () => orWarn<ClusterMap>(readClusters, new Map()),
+
+    /** For whoever wonders why a memory doesn't come up: what was decided last, first. `limit` counts the members. */
+    listEquivalenceClusters({ limit = 200 }: Listed = {}): ListedCluster[] {
+      try {
+        if (!exists()) return []
+        const rows = prepare<Omit<ListedCluster, 'members'> & { uri: string; suppressed: number }>(
+          `SELECT uri, cluster_id AS clusterId, decided_by AS decidedBy, decided_at AS decidedAt,
+             EXISTS (
+               SELECT 1 FROM memory_suppressions AS stopped
+               WHERE stopped.uri = members.uri AND stopped.owner = members.owner AND stopped.restored_at IS NULL
+             ) AS suppressed
+           FROM memory_equivalence AS members WHERE owner = ? ORDER BY decided_at DESC, cluster_id LIMIT ?`,
+        ).all(owner(), atMost(limit, 1000))
+        return [...Map.groupBy(rows, ({ clusterId }) => clusterId).values()].map((some) => {
+          const { clusterId, decidedBy, decidedAt } = some[0]!
+          const members = some.map(({ uri, suppressed }) => ({ uri, suppressed: suppressed === 1 }))
+          const suppressedByPropagation = members.some(({ suppressed }) => suppressed)
+          return { clusterId, decidedBy, decidedAt, members, suppressedByPropagation }
+        })
+      } catch (error) {
+        log.warn('[MemoryGovernance] 等价簇列表读取失败:', messageOf(error))
+        return []
+      }
+    },
   }
 }
 

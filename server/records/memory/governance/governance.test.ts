@@ -40,8 +40,12 @@ test('a memory is stopped for its owner alone, under whichever of its addresses'
   expect(suppressions.restoreMemories([PROFILE], by).restored).toEqual([])
   owner = 'anna'
   expect(suppressions.listSuppressions()).toHaveLength(2)
-  const audit = database.prepare<string>('SELECT action FROM memory_governance_audit WHERE uri = ?')
-  expect(audit.pluck().all(TEA)).toEqual(['suppress', 'restore', 'suppress'])
+  const actionsOn = (uri: string) =>
+    suppressions.listGovernanceAudit().flatMap((entry) => (entry.uri === uri ? entry.action : []))
+  expect(actionsOn(TEA)).toEqual(['suppress', 'restore', 'suppress'])
+  expect(suppressions.listGovernanceAudit({ limit: 0 })).toMatchObject([{ actor: 'anna', reason: null }])
+  owner = 'ben'
+  expect(suppressions.listGovernanceAudit()).toEqual([])
 })
 
 test('a file of an earlier release keeps what was stopped, for whoever has the key now', () => {
@@ -54,10 +58,16 @@ test('a file of an earlier release keeps what was stopped, for whoever has the k
       (uri TEXT PRIMARY KEY, cluster_id TEXT, decided_by TEXT, decided_at INTEGER);
     INSERT INTO memory_equivalence VALUES ('${TEA}', '${TEA}', 'm', 5);
     CREATE TABLE memory_injection_log (uri TEXT, conversation_id TEXT, injected_at INTEGER);
+    CREATE TABLE memory_governance_audit
+      (id INTEGER PRIMARY KEY AUTOINCREMENT, action TEXT NOT NULL, uri TEXT NOT NULL, actor TEXT, reason TEXT,
+       conversation_id TEXT, created_at INTEGER NOT NULL);
+    INSERT INTO memory_governance_audit VALUES (7, 'suppress', '${TEA}', 'anna', 'cold', NULL, 5);
   `)
   old.close()
   expect(suppressions.listSuppressions()).toMatchObject([{ uri: TEA, reason: 'cold', suppressedAt: 5 }])
   expect(clusters.getEquivalenceClusterMap().get(TEA)).toEqual({ clusterId: TEA, firstSeenAt: null })
+  suppressions.restoreMemories([TEA], by)
+  expect(suppressions.listGovernanceAudit()).toMatchObject([{ id: 8 }, { id: 7, reason: 'cold' }])
   traces.recordInjections([TEA, TEA], { conversationId: 'new', workspaceId: 'w', source: 'ask' })
   traces.aliasInjectionConversation('new', 'talk')
   expect(traces.getInjectionsForConversation('talk')).toMatchObject([{ uri: TEA, times: 2 }])
@@ -97,6 +107,20 @@ test('a model is asked once which memories record the same fact', async () => {
     { adjudicated: false, reason: 'in-flight' },
   ])
   expect(await ask()).toEqual({ adjudicated: false, reason: 'all-adjudicated' })
+  const [a, b, c] = items.map(({ uri }) => uri!)
+  suppressions.suppressMemories([b!], by)
+  expect(clusters.listEquivalenceClusters()).toMatchObject([
+    {
+      clusterId: a,
+      decidedBy: 'm',
+      members: [
+        { uri: a, suppressed: false },
+        { uri: b, suppressed: true },
+      ],
+      suppressedByPropagation: true,
+    },
+    { clusterId: c, members: [{ uri: c }], suppressedByPropagation: false },
+  ])
   // Nobody pays for an answer that can't be kept.
   const damaged = `${env.root}/damaged.db`
   writeFileSync(damaged, 'no database, '.repeat(100))

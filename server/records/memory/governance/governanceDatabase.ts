@@ -11,6 +11,8 @@ import { createGovernanceSchema } from './schema.ts'
  */
 export interface GovernanceDatabase {
   getMemoryGovernanceDbPath(): string
+  /** Whose memories those of the present key are. */
+  owner(): string
   /** For readers that must create nothing: nobody has stopped anything in a file that isn't there. */
   exists(): boolean
   /** Compiles a statement once for the present handle, which is opened at first use. */
@@ -21,7 +23,6 @@ export interface GovernanceDatabase {
   unlessDamaged(work: () => void): void
 }
 
-/** `owner` says whose memories those of the present key are. */
 export function createGovernanceDatabase(
   { variables, paths, databases, log }: Environment,
   owner: () => string,
@@ -33,6 +34,7 @@ export function createGovernanceDatabase(
 
   return {
     getMemoryGovernanceDbPath,
+    owner,
     exists: () => existsSync(getMemoryGovernanceDbPath()),
     prepare: prepareOnce(open),
     transaction: (work) => open().transaction(work).immediate(),

@@ -40,6 +40,15 @@ const OWNED_TABLES = {
     decided_at INTEGER NOT NULL,
     first_seen_at INTEGER,
     UNIQUE (uri, owner)`,
+  memory_governance_audit: `
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    owner TEXT NOT NULL DEFAULT '',
+    action TEXT NOT NULL,
+    uri TEXT NOT NULL,
+    actor TEXT,
+    reason TEXT,
+    conversation_id TEXT,
+    created_at INTEGER NOT NULL`,
 } as const
 
 const OTHER_TABLES = `
@@ -57,15 +66,6 @@ const OTHER_TABLES = `
     owner TEXT NOT NULL,
     address TEXT NOT NULL,
     since INTEGER NOT NULL
-  );
-  CREATE TABLE IF NOT EXISTS memory_governance_audit (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    action TEXT NOT NULL,
-    uri TEXT NOT NULL,
-    actor TEXT,
-    reason TEXT,
-    conversation_id TEXT,
-    created_at INTEGER NOT NULL
   );
   CREATE TABLE IF NOT EXISTS experience_versions (
     id INTEGER PRIMARY KEY AUTOINCREMENT,

@@ -1,20 +1,24 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { listOf, recordOf, textOf } from '../../../base/data/jsonValues.ts'
+import { parseInput } from '../../../base/http/parseInput.ts'
 import type { MemoryServices } from '../service/memoryServices.ts'
+import type { EquivalenceClusters } from './equivalence.ts'
+import { Listed } from './listed.ts'
 import { findMissingMemoryEntries } from './missingMemories.ts'
 import type { Suppressions } from './suppressions.ts'
 
 interface Parts extends Pick<MemoryServices, 'resolveMemoryGovernanceState'> {
-  suppressions: Pick<Suppressions, 'restoreMemories' | 'suppressMemories'>
+  suppressions: Pick<Suppressions, 'listGovernanceAudit' | 'restoreMemories' | 'suppressMemories'>
+  clusters: Pick<EquivalenceClusters, 'listEquivalenceClusters'>
 }
 
 const NO_URI = { success: false, error: 'uri 或 uris 必填' }
 const SOME_ARE_GONE = '停用已解除,但有的记忆已经不在记忆库里了(可能在之后的整理中被合并或删除),内容无法恢复。'
 
-/** People stop memories and take that back, whether or not the service is there. */
+/** People stop memories, take that back, and see what was decided so far, whether or not the service is there. */
 export function addSuppressionRoutes(
   app: FastifyInstance,
-  { resolveMemoryGovernanceState, suppressions }: Parts,
+  { resolveMemoryGovernanceState, suppressions, clusters }: Parts,
 ): void {
   const read = ({ body, user }: FastifyRequest) => {
     const { uri, uris, conversationId, reason } = recordOf(body)
@@ -40,4 +44,14 @@ export function addSuppressionRoutes(
     const note = missing.length > 0 && { note: SOME_ARE_GONE }
     return { success: true, uri: restored.uris[0], ...restored, missing, ...note }
   })
+
+  app.get('/governance/audit', async ({ query }) => ({
+    success: true,
+    audit: suppressions.listGovernanceAudit(parseInput(Listed, query)),
+  }))
+
+  app.get('/governance/equivalence', async ({ query }) => ({
+    success: true,
+    clusters: clusters.listEquivalenceClusters(parseInput(Listed, query)),
+  }))
 }

@@ -1,6 +1,7 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { GovernanceDatabase } from './governanceDatabase.ts'
+import { atMost, type Listed } from './listed.ts'
 import { normalizeUriList, uriOf } from './memoryUris.ts'
 
 export interface Suppression {
@@ -9,6 +10,17 @@ export interface Suppression {
   reason: string | null
   suppressedAt: number
   restoredAt: number | null
+}
+
+/** What somebody has decided about a memory, or about an experience of routines. */
+interface GovernanceAuditEntry {
+  id: number
+  action: string
+  uri: string
+  actor: string | null
+  reason: string | null
+  conversationId: string | null
+  createdAt: number
 }
 
 export interface GovernanceAct {
@@ -34,9 +46,9 @@ export function createSuppressions(
     reason: string | null,
   ): void {
     prepare(
-      `INSERT INTO memory_governance_audit (action, uri, actor, reason, conversation_id, created_at)
-       VALUES (?, ?, ?, ?, ?, ?)`,
-    ).run(action, uri, act.actor, reason, act.conversationId ?? null, at)
+      `INSERT INTO memory_governance_audit (owner, action, uri, actor, reason, conversation_id, created_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    ).run(owner(), action, uri, act.actor, reason, act.conversationId ?? null, at)
   }
 
   return {
@@ -102,6 +114,20 @@ export function createSuppressions(
         ).all(owner())
       } catch (error) {
         log.warn('[MemoryGovernance] 压制列表读取失败:', messageOf(error))
+        return []
+      }
+    },
+
+    /** The latest first. */
+    listGovernanceAudit({ limit = 100 }: Listed = {}): GovernanceAuditEntry[] {
+      try {
+        if (!exists()) return []
+        return prepare<GovernanceAuditEntry>(
+          `SELECT id, action, uri, actor, reason, conversation_id AS conversationId, created_at AS createdAt
+           FROM memory_governance_audit WHERE owner = ? ORDER BY created_at DESC, id DESC LIMIT ?`,
+        ).all(owner(), atMost(limit, 500))
+      } catch (error) {
+        log.warn('[MemoryGovernance] 审计读取失败:', messageOf(error))
         return []
       }
     },

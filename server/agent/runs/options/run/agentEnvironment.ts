@@ -5,6 +5,7 @@ import { hasOwnFilters } from '../../../../base/git/looks.ts'
 import type { AgentRuntimeEnv, Settings } from '../../../../host/settings/index.ts'
 import type { Live } from '../../../live/index.ts'
 import type { RunRequest } from '../../request/runRequest.ts'
+import type { EmployeeContext } from '../../types.ts'
 import { applyAutoCompactWindowDefault } from '../compaction.ts'
 import { applySessionStateEventEnv, applyTaskProgressToolEnv } from '../startupContract.ts'
 import { disarmHome } from './disarmHome.ts'
@@ -37,6 +38,8 @@ export interface AgentEnvironmentNeeds {
 export interface AgentEnvironment extends AgentRuntimeEnv {
   /** Null when neither the request nor the provider names one: the agent program's environment decides. */
   model: string | null
+  /** Takes the place of an employee's own model where the provider doesn't have it. */
+  fallbackModel: string | null
   /** The run's own temporary folder. */
   scratchDir: string | null
   /** What tool servers find around them. */
@@ -94,7 +97,17 @@ export async function buildAgentEnvironment(
 
   const hostModel = hostModelMayServe ? env.ANTHROPIC_MODEL : undefined
   const model = request.model?.trim() || resolved.runtime.defaultModel || hostModel || null
-  return { env, resolved, hostModelMayServe, model, scratchDir, toolEnv }
+  return { env, resolved, hostModelMayServe, model, fallbackModel: null, scratchDir, toolEnv }
+}
+
+/** An employee brings its own model, unless the user has chosen one for the conversation. */
+export function withModelOf(
+  employee: EmployeeContext | null,
+  request: RunRequest,
+  agent: AgentEnvironment,
+): AgentEnvironment {
+  if (!employee?.model || employee.model === agent.model || request.model?.trim()) return agent
+  return { ...agent, model: employee.model, fallbackModel: agent.model ?? 'default' }
 }
 
 /** They go before those of the repository in which the agent uses git, and join the operator's own. */

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { messageOf } from '../../../../base/errors.ts'
 import type { Academy } from '../../../../office/academy/index.ts'
 import type { MivoAuditLogger } from '../../../../office/assistant/index.ts'
+import type { Onboarding } from '../../../../office/onboarding/index.ts'
 import type { MakeTools, Runs } from '../../../runs/index.ts'
 import { type BuiltInTool, defineBuiltInTool, type ToolAnnotations, toolAnswer } from '../../builtInTool.ts'
 import { getSystemToolMetadata } from '../../registry/systemToolRegistry.ts'
@@ -10,6 +11,7 @@ import { READ_ONLY } from '../frame/toolCallLog.ts'
 
 export interface AcademyServerNeeds {
   academy: Pick<Academy, 'loadClassroom'>
+  onboarding: Pick<Onboarding, 'saveOnboardingPersonalization'>
   assistant: { mivoAuditLogger: Pick<MivoAuditLogger, 'note'> }
   runs: Pick<Runs, 'clearAllTriageScriptDecisions'>
 }
@@ -84,14 +86,30 @@ export function createAcademyServer(needs: AcademyServerNeeds): MakeTools {
     if (isAssistant) {
       const triage = declare(
         'record_triage_choice',
-        '记下用户想怎么开始：fresh 从零组建团队，direct 先自己看看。只按用户自己说的记。',
-        { choice: z.string().describe('fresh、diff 或 direct') },
-        async ({ choice }) => {
-          const classroom = await needs.academy.loadClassroom()
-          const triage = await classroom.recordTriage(choice, { via: 'model' })
-          // Of the former choice nothing is left in any conversation.
-          needs.runs.clearAllTriageScriptDecisions()
-          return { triage }
+        '记下用户想怎么开始：fresh 从零组建团队，direct 先自己看看；也记下用户说到的职务和眼下的目标。只按用户自己说的记。',
+        {
+          choice: z
+            .string()
+            .optional()
+            .describe('fresh、diff 或 direct；只记职务或目标时不填，否则开场会重来'),
+          role: z.string().optional().describe('用户做什么工作'),
+          primaryGoal: z.string().optional().describe('用户眼下最想做成的事'),
+        },
+        async ({ choice, role, primaryGoal }) => {
+          const isAboutUser = Boolean(role || primaryGoal)
+          const answer: { triage?: object; personalization?: object } = {}
+          if (choice !== undefined || !isAboutUser) {
+            const classroom = await needs.academy.loadClassroom()
+            answer.triage = await classroom.recordTriage(choice, { via: 'model' })
+            // Of the former choice nothing is left in any conversation.
+            needs.runs.clearAllTriageScriptDecisions()
+          }
+          if (isAboutUser) {
+            const user = { id: actor.userId }
+            const said = { role, primaryGoal }
+            answer.personalization = await needs.onboarding.saveOnboardingPersonalization(said, user)
+          }
+          return answer
         },
       )
       return [state, triage]
