@@ -1,4 +1,13 @@
-import { chmodSync, linkSync, lstatSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  chmodSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { SnapshotResult } from '../snapshots/takeSnapshot.ts'
@@ -69,6 +78,51 @@ test('files and folders are deleted, and the versions learn of it', async () => 
     'deleted',
     { workspaceId: it.name, items: [{ path: 'sub', isDirectory: true }] },
   ])
+})
+
+test.each([
+  ['DELETE', '/file', { filePath: 'sub/a.txt' }],
+  ['DELETE', '/directory', { dirPath: 'sub', recursive: true }],
+  ['DELETE', '/files/batch', { files: ['sub/a.txt'] }],
+  ['PUT', '/file-binary', { filePath: 'sub/a.txt', base64: 'aGk=' }],
+] as const)(
+  'what is saved between the protection point and its %s %s is in a point, too',
+  async (method, route, body) => {
+    it.write({ 'sub/a.txt': 'old' })
+    const saves = ['new', 'newer']
+    const held: string[] = []
+    it.needs.snapshots.createSnapshot = async () => {
+      held.push(it.read('sub/a.txt'))
+      const content = saves.shift()
+      if (content) await it.ask('PUT', '/file', { filePath: 'sub/a.txt', content })
+      return { committed: true, commitId: `${held.length}` } as SnapshotResult
+    }
+    const { body: answer } = await it.ask(method, route, body)
+    expect(answer).toMatchObject({ success: true, snapshot: { commitId: '3' } })
+    expect(held).toEqual(['old', 'new', 'newer'])
+    if (method === 'DELETE') expect(it.list()).not.toContain('sub/a.txt')
+  },
+)
+
+test('a file that is saved again and again stays, one that is only written on in goes', async () => {
+  it.write({ 'a.txt': '', 'b.txt': '', log: '' })
+  it.needs.snapshots.createSnapshot = async () => {
+    appendFileSync(join(it.folder, 'log'), 'line')
+    await it.ask('PUT', '/file', { filePath: 'a.txt', content: 'saved' })
+    return {} as SnapshotResult
+  }
+  const error = 'Somebody is saving files there right now. Please try again.'
+  expect(await it.ask('DELETE', '/file', { filePath: 'a.txt' })).toMatchObject({
+    status: 409,
+    body: { error },
+  })
+  const { body } = await it.ask('DELETE', '/files/batch', { files: ['a.txt', 'b.txt', 'log'] })
+  expect(body.results).toEqual([
+    { path: 'a.txt', success: false, error },
+    { path: 'b.txt', success: true },
+    { path: 'log', success: true },
+  ])
+  expect([it.list(), it.read('a.txt')]).toEqual([['a.txt'], 'saved'])
 })
 
 test('a folder in which there is another workspace stays', async () => {

@@ -1,11 +1,20 @@
-import { lstat, rm, rmdir, unlink } from 'node:fs/promises'
+import { lstat, rmdir } from 'node:fs/promises'
 import type { FastifyPluginAsync } from 'fastify'
 import { messageOf } from '../../base/errors.ts'
+import type { IsUntouched } from '../../base/files/rememberFiles.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import { refusal, tellingDiskErrors } from './errors.ts'
 import type { FileIdentities } from './fileIdentities.ts'
-import { assertHeldByWorkspace, exists, type FindItem, type FindItemNeeds, findItemIn } from './findItem.ts'
-import type { CreateAutoSnapshot } from './protectionPoints.ts'
+import {
+  assertHeldByWorkspace,
+  exists,
+  type FindItem,
+  type FindItemNeeds,
+  findItemIn,
+  type ItemPlace,
+} from './findItem.ts'
+import type { ChangeProtected } from './protectionPoints.ts'
+import { removeUntouched, removeUntouchedFile } from './removeUntouched.ts'
 import { bodyOf, callerOf, type OfProject, PROJECT_PATH } from './routeRequest.ts'
 import type { FileTreeScans } from './tree/fileTreeScans.ts'
 
@@ -13,7 +22,7 @@ interface Parts
   extends Pick<FileIdentities, 'trackDeletedItems'>,
     Pick<FileTreeScans, 'clearProjectFileCache'> {
   findItem: FindItem
-  createAutoSnapshot: CreateAutoSnapshot
+  changeProtected: ChangeProtected
 }
 
 export type DeletionNeeds = FindItemNeeds & { catalogue: Pick<Catalogue, 'holdsWorkspace'> }
@@ -24,14 +33,19 @@ type BatchResult = { path: unknown; success: true } | { path: unknown; success: 
 /** A link is removed as a link; what it leads to stays. */
 export function createDeletionRoutes(
   needs: DeletionNeeds,
-  { findItem, createAutoSnapshot, trackDeletedItems, clearProjectFileCache }: Parts,
+  { findItem, changeProtected, trackDeletedItems, clearProjectFileCache }: Parts,
 ): FastifyPluginAsync {
   /** Its routines, runs and skills are in no protection point of this one. */
   async function assertHoldsNoWorkspace(folder: string): Promise<void> {
     if (await needs.catalogue.holdsWorkspace(folder)) throw refusal('WORKSPACE_WITHIN')
   }
 
-  async function deleteBatchItem(workspacePath: string, itemPath: unknown): Promise<DeletedItem> {
+  /** Null when somebody has saved there since. */
+  async function deleteBatchItem(
+    workspacePath: string,
+    itemPath: unknown,
+    isUntouched: IsUntouched,
+  ): Promise<DeletedItem | null> {
     const item = await findItemIn(workspacePath, itemPath)
     if (item.path === item.root) throw refusal('WORKSPACE_ITSELF')
     await assertHeldByWorkspace(item)
@@ -39,8 +53,8 @@ export function createDeletionRoutes(
       throw refusal('FILE_NOT_FOUND', cause)
     })
     if (status.isDirectory()) await assertHoldsNoWorkspace(item.path)
-    await rm(item.path, { recursive: true })
-    return { absolutePath: item.path, isDirectory: status.isDirectory() }
+    const isGone = await removeUntouched(item.path, isUntouched)
+    return isGone ? { absolutePath: item.path, isDirectory: status.isDirectory() } : null
   }
 
   return async (app) => {
@@ -52,10 +66,10 @@ export function createDeletionRoutes(
         const item = await findItem(projectName, userId, bodyOf(request).filePath)
         if ((await lstat(item.path)).isDirectory()) throw refusal('FOLDER_IN_PLACE_OF_FILE')
         await assertHeldByWorkspace(item)
-        const snapshot = await createAutoSnapshot(projectName, actor, 'auto pre-delete file', [
-          item.relativePath,
-        ])
-        await unlink(item.path)
+        const snapshot = await changeProtected(
+          { projectName, actor, reason: 'auto pre-delete file', items: [item] },
+          (isUntouched) => removeUntouchedFile(item.path, isUntouched),
+        )
         trackDeletedItems(projectName, userId, [{ absolutePath: item.path, isDirectory: false }])
         clearProjectFileCache(projectName)
         return { success: true, path: item.path, message: 'File deleted successfully', snapshot }
@@ -73,15 +87,17 @@ export function createDeletionRoutes(
         if (!(await lstat(item.path)).isDirectory()) throw refusal('NOT_A_FOLDER')
         await assertHeldByWorkspace(item)
         await assertHoldsNoWorkspace(item.path)
-        const snapshot = await createAutoSnapshot(projectName, actor, 'auto pre-delete directory', [
-          item.relativePath,
-        ])
-        try {
-          await (recursive === true ? rm(item.path, { recursive: true }) : rmdir(item.path))
-        } finally {
+        const snapshot = await changeProtected(
+          { projectName, actor, reason: 'auto pre-delete directory', items: [item] },
+          async (isUntouched) => {
+            if (recursive === true) return removeUntouched(item.path, isUntouched)
+            await rmdir(item.path)
+            return true
+          },
+        ).finally(() => {
           // A removal that failed may have come half way.
           clearProjectFileCache(projectName)
-        }
+        })
         trackDeletedItems(projectName, userId, [{ absolutePath: item.path, isDirectory: true }])
         return { success: true, path: item.path, message: 'Directory deleted successfully', snapshot }
       },
@@ -93,25 +109,38 @@ export function createDeletionRoutes(
       if (!Array.isArray(files) || files.length === 0) throw refusal('FILES_REQUIRED')
       const { fullPath } = await needs.catalogue.getProjectByName(projectName, userId)
 
-      const existing: string[] = []
+      const existing: ItemPlace[] = []
       for (const itemPath of files) {
         const item = await findItemIn(fullPath, itemPath).catch(() => null)
-        if (item && (await exists(item.path).catch(() => false))) existing.push(item.relativePath)
+        if (item && (await exists(item.path).catch(() => false))) existing.push(item)
       }
-      const snapshot =
-        existing.length > 0
-          ? await createAutoSnapshot(projectName, actor, 'auto pre-batch-delete', existing)
-          : undefined
 
       const results: BatchResult[] = []
       const deleted: DeletedItem[] = []
-      for (const path of files) {
-        try {
-          deleted.push(await deleteBatchItem(fullPath, path))
-          results.push({ path, success: true })
-        } catch (error) {
-          results.push({ path, success: false, error: messageOf(error) })
+      let snapshot: object | undefined
+      const deleteRest = async (isUntouched: IsUntouched, point?: object) => {
+        snapshot = point
+        for (const [at, path] of files.entries()) {
+          if (results[at]) continue
+          try {
+            const item = await deleteBatchItem(fullPath, path, isUntouched)
+            if (!item) continue
+            deleted.push(item)
+            results[at] = { path, success: true }
+          } catch (error) {
+            results[at] = { path, success: false, error: messageOf(error) }
+          }
         }
+        return files.every((_, at) => results[at])
+      }
+      if (existing.length === 0) await deleteRest(() => true)
+      else {
+        const protection = { projectName, actor, reason: 'auto pre-batch-delete', items: existing }
+        await changeProtected(protection, deleteRest).catch((error) => {
+          for (const [at, path] of files.entries()) {
+            results[at] ??= { path, success: false, error: messageOf(error) }
+          }
+        })
       }
       const success = results.filter((result) => result.success).length
       const failures = results.length - success

@@ -6,7 +6,12 @@ import { type ArrangeNeeds, createArrangeRoutes } from './arrangeRoutes.ts'
 import { createDeletionRoutes, type DeletionNeeds } from './deletionRoutes.ts'
 import { createFileIdentities, type FileIdentities, type FileIdentitiesNeeds } from './fileIdentities.ts'
 import { createFindItem, createFindReadable } from './findItem.ts'
-import { createAutoSnapshots, createSecureItems, type ProtectionPointNeeds } from './protectionPoints.ts'
+import {
+  createAutoSnapshots,
+  createChangeProtected,
+  createSecureItems,
+  type ProtectionPointNeeds,
+} from './protectionPoints.ts'
 import { createReadRoutes, type ReadRoutesNeeds } from './readRoutes.ts'
 import { createSaveRoutes } from './saveRoutes.ts'
 import { createFileTreeScans, type FileTreeScans } from './tree/fileTreeScans.ts'
@@ -30,8 +35,9 @@ export function createFiles(env: Environment, needs: FilesNeeds): Files {
   const createAutoSnapshot = createAutoSnapshots(env, needs)
   const identities = createFileIdentities(env, needs)
   const trees = createFileTreeScans(env)
+  const changeProtected = createChangeProtected(createAutoSnapshot)
   const secureItems = createSecureItems(env, needs)
-  const parts = { findItem, createAutoSnapshot, secureItems, ...identities, ...trees }
+  const parts = { findItem, createAutoSnapshot, changeProtected, secureItems, ...identities, ...trees }
 
   return {
     trackEditedFile: identities.trackEditedFile,

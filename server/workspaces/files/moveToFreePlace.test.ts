@@ -22,7 +22,7 @@ test.runIf(existsSync('/dev/shm'))('a file gets to another disk, but never over 
 test.runIf(existsSync('/proc/version'))('a file that can’t leave its place gets no second one', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'workspace-test-'))
   try {
-    await expect(moveToFreePlace('/proc/version', join(folder, 'a'))).rejects.toThrow('unlink')
+    await expect(moveToFreePlace('/proc/version', join(folder, 'a'))).rejects.toThrow('/proc/version')
     expect(readdirSync(folder)).toEqual([])
   } finally {
     rmSync(folder, { recursive: true })

@@ -1,8 +1,10 @@
+import { lstatSync } from 'node:fs'
 import { constants, copyFile, link, lstat, readdir, rename, unlink } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { codeOf } from '../../base/errors.ts'
 import { refusal } from './errors.ts'
 import { exists } from './findItem.ts'
+import { removeUntouchedFile } from './removeUntouched.ts'
 
 /**
  * Moves a file or folder, and fails when something is at the new place already: a plain rename would replace it.
@@ -10,11 +12,13 @@ import { exists } from './findItem.ts'
  */
 export async function moveToFreePlace(from: string, to: string): Promise<void> {
   if ((await lstat(from)).isFile() && (await hasDuplicated(from, to))) {
-    return unlink(from).catch(async (error) => {
+    // What somebody has saved under the old name by now is a new file, and stays.
+    await removeUntouchedFile(from, (_, now = from) => isDuplicate(now, to)).catch(async (error) => {
       // An open file may be held fast. Under both names, whoever changes the one could change the other.
       await unlink(to).catch(() => {})
       throw error
     })
+    return
   }
   if (await isTaken(from, to)) throw refusal('NAME_TAKEN')
   await rename(from, to)
@@ -37,6 +41,12 @@ async function hasDuplicated(from: string, to: string): Promise<boolean> {
     }
     throw error
   }
+}
+
+/** A copy lies on another disk. */
+function isDuplicate(from: string | Buffer, to: string): boolean {
+  const [first, second] = [lstatSync(from, { bigint: true }), lstatSync(to, { bigint: true })]
+  return first.ino === second.ino || first.dev !== second.dev
 }
 
 /** Where case doesn't matter, an item's own name in other letters leads to the item itself: that is free. */

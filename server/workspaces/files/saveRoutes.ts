@@ -4,19 +4,19 @@ import { messageOf } from '../../base/errors.ts'
 import { refusal, tellingDiskErrors } from './errors.ts'
 import type { FileIdentities } from './fileIdentities.ts'
 import { exists, type FindItem, resolveInWorkspace } from './findItem.ts'
-import type { CreateAutoSnapshot } from './protectionPoints.ts'
+import type { ChangeProtected } from './protectionPoints.ts'
 import { replaceFile } from './replaceFile.ts'
 import { bodyOf, callerOf, type OfProject, PROJECT_PATH } from './routeRequest.ts'
 
 interface Parts extends Pick<FileIdentities, 'trackEditedFile'> {
   findItem: FindItem
-  createAutoSnapshot: CreateAutoSnapshot
+  changeProtected: ChangeProtected
 }
 
 /** What the editors of text, spreadsheets and pictures send back. */
 export function createSaveRoutes(
   env: Environment,
-  { findItem, createAutoSnapshot, trackEditedFile }: Parts,
+  { findItem, changeProtected, trackEditedFile }: Parts,
 ): FastifyPluginAsync {
   const telling = tellingDiskErrors({ ENOENT: 'SAVE_TARGET_NOT_FOUND' })
 
@@ -41,11 +41,17 @@ export function createSaveRoutes(
         env.log.warn('Auto snapshot preflight failed:', messageOf(error))
         return false
       })
-      const snapshot = isThere
-        ? await createAutoSnapshot(projectName, actor, 'auto pre-binary-save', [item.relativePath])
-        : undefined
       // A data URL names its type first, up to a comma.
-      await replaceFile(target, Buffer.from(base64.slice(base64.indexOf(',') + 1), 'base64'))
+      const bytes = Buffer.from(base64.slice(base64.indexOf(',') + 1), 'base64')
+      const reason = 'auto pre-binary-save'
+      const items = [{ path: target, relativePath: item.relativePath }]
+      let snapshot: object | undefined
+      if (!isThere) await replaceFile(target, bytes)
+      else {
+        snapshot = await changeProtected({ projectName, actor, reason, items }, (isUntouched) =>
+          replaceFile(target, bytes, isUntouched),
+        )
+      }
       trackEditedFile(projectName, userId, item.path)
       return { success: true, path: item.path, message: 'Binary file saved successfully', snapshot }
     })

@@ -50,6 +50,7 @@ export async function createTestGit() {
     folder,
     home,
     git,
+    needs,
     protectedBefore,
     refuseProtection() {
       isProtected = false

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import type { Stats } from 'node:fs'
+import { renameSync, type Stats } from 'node:fs'
 import {
   chmod,
   copyFile,
@@ -7,11 +7,9 @@ import {
   lstat,
   mkdir,
   readlink,
-  rename,
   rm,
   rmdir,
   symlink,
-  unlink,
   writeFile,
 } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -19,7 +17,10 @@ import { dirname as folderOf } from 'node:path/posix'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
+import { letGoAtOnce } from '../../base/files/letGoAtOnce.ts'
 import { pathExists } from '../../base/files/pathExists.ts'
+import { type IsUntouched, rememberFiles } from '../../base/files/rememberFiles.ts'
+import { removeUntouchedFile } from '../files/removeUntouched.ts'
 import { readSnapshotCaptureContext } from './captureContext.ts'
 import { ABSENT, type Change, isNestedRepository } from './changes.ts'
 import { foldersOf, onDisk } from './gitPaths.ts'
@@ -38,6 +39,7 @@ import { getIgnoredSnapshotPaths } from './workspacePaths.ts'
 const AT_ONCE = 16
 const LOOK_AGAIN_MS = 20
 const MOST_LOOKS = 50
+const CHANGED = 'it was changed in the meantime'
 
 export interface PutBackResult {
   /** How many paths the protection point has a say in. */
@@ -90,7 +92,8 @@ export async function putBack(
 
   return withFilesOf(repository, target, toWrite, async (source) => {
     const concerned = [...toRemove, ...toWrite.map(({ path }) => path)]
-    const stamps = await stampEach(workspacePath, concerned)
+    // What somebody changes from now on stays.
+    const isUntouched = await rememberFiles(concerned.map((path) => onDisk(workspacePath, path)))
     const changedSince = await findChangedSince(repository)
     const busy = concerned.filter((path) => changedSince.has(path))
     beforeFirstFile?.(busy)
@@ -101,7 +104,14 @@ export async function putBack(
       await settle()
       throw error
     }
-    const replacing = replaceFiles({ workspacePath, source, toRemove, toWrite, busy: new Set(busy), stamps })
+    const replacing = replaceFiles({
+      workspacePath,
+      source,
+      toRemove,
+      toWrite,
+      busy: new Set(busy),
+      isUntouched,
+    })
     const forget = env.closing.add('the files being put back', () => replacing.then(() => {}))
     const failures = await replacing.finally(forget)
     await noteFilesInPlace(stateDir).catch((error) =>
@@ -109,18 +119,6 @@ export async function putBack(
     )
     return { wanted: concerned.length, failures, settle }
   })
-}
-
-/** How each file looks: what somebody changes from now on stays. */
-async function stampEach(workspacePath: string, paths: string[]): Promise<Map<string, string>> {
-  const stamps = new Map<string, string>()
-  await forEach(paths, async (path) => void stamps.set(path, await stampOf(workspacePath, path)))
-  return stamps
-}
-
-async function stampOf(workspacePath: string, path: string): Promise<string> {
-  const status = await lstat(onDisk(workspacePath, path), { bigint: true }).catch(() => null)
-  return status?.isDirectory() === false ? [status.ino, status.size, status.mtimeNs].join(' ') : ''
 }
 
 /** Once the first file has gone, a full disk must not keep the others from their folders. */
@@ -152,7 +150,7 @@ interface Replacement {
   toRemove: string[]
   toWrite: Change[]
   busy: Set<string>
-  stamps: Map<string, string>
+  isUntouched: IsUntouched
 }
 
 async function replaceFiles({
@@ -161,13 +159,12 @@ async function replaceFiles({
   toRemove,
   toWrite,
   busy,
-  stamps,
+  isUntouched,
 }: Replacement): Promise<PutBackResult['failures']> {
   const failures: PutBackResult['failures'] = []
   const attempt = async (path: string, work: () => Promise<void>) => {
-    const stamp = await stampOf(workspacePath, path)
-    if (busy.has(path) || (stamp && stamp !== stamps.get(path))) {
-      failures.push({ path, reason: 'it was changed in the meantime' })
+    if (busy.has(path)) {
+      failures.push({ path, reason: CHANGED })
       return
     }
     // A disk may fail once, and half a rollback is hard to tell from a whole one.
@@ -184,10 +181,14 @@ async function replaceFiles({
   await forEach(toRemove, (path) =>
     attempt(path, async () => {
       if (!(await leadsTo(folderOf(path)))) return
-      await unlink(onDisk(workspacePath, path)).catch(async (error) => {
-        if (!(await pathExists(workspacePath))) throw error
-        ignoreMissing(error)
-      })
+      const isGone = await removeUntouchedFile(onDisk(workspacePath, path), isUntouched).catch(
+        async (error) => {
+          if (!(await pathExists(workspacePath))) throw error
+          ignoreMissing(error)
+          return true
+        },
+      )
+      if (!isGone) throw new Error(CHANGED)
       removed.push(path)
     }),
   )
@@ -198,7 +199,7 @@ async function replaceFiles({
   await forEach(toWrite, (change) =>
     attempt(change.path, async () => {
       if (!(await makeWay(folderOf(change.path)))) throw new Error('something else lies where its folder was')
-      await place(source, workspacePath, change)
+      await place(source, workspacePath, change, isUntouched)
     }),
   )
   return failures
@@ -210,7 +211,12 @@ async function untilThere(workspacePath: string): Promise<void> {
     await pause(LOOK_AGAIN_MS)
 }
 
-async function place(from: string, to: string, { path, before, after }: Change): Promise<void> {
+async function place(
+  from: string,
+  to: string,
+  { path, before, after }: Change,
+  isUntouched: IsUntouched,
+): Promise<void> {
   const source = onDisk(from, path)
   const target = onDisk(to, path)
   const present = await lstat(target).catch(() => null)
@@ -219,10 +225,15 @@ async function place(from: string, to: string, { path, before, after }: Change):
   else if (present && before === ABSENT) throw new Error('something else lies in its place')
   // Git knows only whether a file can be run; who may read it is the user's own choice.
   if (present?.isFile() && before === after) await chmod(source, present.mode & 0o777)
-  await rename(source, target).catch(async (error) => {
+  const replaceBy = (ready: string | Buffer) =>
+    letGoAtOnce(target, () => {
+      if (!isUntouched(target)) throw new Error(CHANGED)
+      renameSync(ready, target)
+    })
+  await replaceBy(source).catch(async (error) => {
     if (codeOf(error) !== 'EXDEV') throw error
     const beside = onDisk(to, join(folderOf(path), `.restored-${randomBytes(6).toString('hex')}`))
-    await copyThenRename(source, beside, target)
+    await copyThenMove(source, beside, replaceBy)
   })
   await handOver(target, present ?? (await lstat(onDisk(to, folderOf(path)))))
 }
@@ -233,15 +244,15 @@ async function handOver(path: string | Buffer, { uid, gid }: Pick<Stats, 'uid' |
 }
 
 /** For a workspace on another disk than the system's own folders. */
-async function copyThenRename(
+async function copyThenMove(
   source: string | Buffer,
   beside: string | Buffer,
-  target: string | Buffer,
+  move: (beside: string | Buffer) => Promise<void>,
 ): Promise<void> {
   try {
     const isLink = (await lstat(source)).isSymbolicLink()
     await (isLink ? symlink(await readlink(source), beside) : copyFile(source, beside))
-    await rename(beside, target)
+    await move(beside)
   } catch (error) {
     await rm(beside, { force: true })
     throw error

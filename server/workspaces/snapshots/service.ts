@@ -35,7 +35,6 @@ import {
 import type { SnapshotLock } from './snapshotLock.ts'
 import { readHead } from './staging.ts'
 import { type SnapshotInTime, type TimeToTake, takeInTime } from './takeInTime.ts'
-import { takeOfItems } from './takeOfItems.ts'
 import {
   createWorkspaceSnapshot,
   type SnapshotCause,
@@ -362,20 +361,12 @@ export function createSnapshotService(
   const service: WorkspaceSnapshotService = {
     getProjectByName,
 
-    async createSnapshot(projectName, { items, limitMs, ...options } = {}) {
-      const take = () =>
-        takeInTime(
-          ({ patienceMs, signal }) =>
-            afterUndo(projectName, () => takeSnapshot(projectName, { ...options, patienceMs }, signal)),
-          { items, limitMs, origin: options.origin },
-        )
-      if (!items) return take()
-      const { fullPath } = await getProjectByName(projectName)
-      return takeOfItems(
-        take,
-        items.map((item) => join(fullPath, item)),
-      )
-    },
+    createSnapshot: (projectName, { items, limitMs, ...options } = {}) =>
+      takeInTime(
+        ({ patienceMs, signal }) =>
+          afterUndo(projectName, () => takeSnapshot(projectName, { ...options, patienceMs }, signal)),
+        { items, limitMs, origin: options.origin },
+      ),
 
     async createRunSnapshot(projectName, { phase, ...options }) {
       const isEnd = phase === 'post'

@@ -2,9 +2,11 @@ import { copyFile, link, lstat, mkdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
+import { rememberFiles } from '../../../base/files/rememberFiles.ts'
 import { refusal } from '../errors.ts'
-import { assertHeldByWorkspace } from '../findItem.ts'
+import { assertHeldByWorkspace, exists } from '../findItem.ts'
 import { normalizeWorkspaceRelativePath, toRelativePath } from '../itemPath.ts'
+import { removeUntouched } from '../removeUntouched.ts'
 import { replaceByFile } from '../replaceFile.ts'
 import { temporaryUploadName } from '../temporaryFile.ts'
 import { moveToFreeName } from './moveToFreeName.ts'
@@ -32,8 +34,9 @@ export function createUploadMiddleware(env: Environment, projectRoot: string): U
   })
 }
 
-/** Answers which of the files can be had back from a protection point. */
-type Secure = (relativePaths: string[]) => Promise<Set<string>>
+/** Tells of each file, by its path in the workspace, whether it can be had back as it is at that moment. */
+export type IsSecured = (relativePath: string) => boolean
+type Secure = (relativePaths: string[]) => Promise<IsSecured>
 
 /**
  * Moves uploaded files to their places, into new folders where the form asks for them. A file that is there already is
@@ -51,7 +54,7 @@ export async function placeDocuments(
       relativePath: toUploadPath(filePaths[index] ?? lastName(file.fileName)),
     }))
     .filter(({ relativePath }) => !isFolderMetadata(lastName(relativePath)))
-  const replaceable = await findReplaceable(projectRoot, wanted, secure)
+  const isSecured = await secureReplaced(projectRoot, wanted, secure)
   const documents: UploadedDocument[] = []
   const undo: (() => Promise<unknown>)[] = []
   const replaced: string[] = []
@@ -61,18 +64,21 @@ export async function placeDocuments(
       await assertHeldByWorkspace({ root: projectRoot, path: place })
       const made = await mkdir(dirname(place), { recursive: true })
       if (made) undo.push(() => removeEmptyFolders(dirname(place), made))
-      // A second upload of that name is no older version of the first.
-      if (replaceable.delete(relativePath)) {
+      // A second upload of that name is no older version of the first: what has just come is in no point.
+      if (isSecured(relativePath) && (await exists(place))) {
         const former = join(projectRoot, temporaryUploadName(relativePath))
         replaced.push(former)
         await link(place, former).catch(() => copyFile(place, former))
-        await replaceByFile(place, temporaryPath)
-        undo.push(() => replaceByFile(place, former))
-        documents.push({ name: lastName(relativePath), path: relativePath, size, mimeType })
-        continue
+        if (await replaceByFile(place, temporaryPath, () => isSecured(relativePath))) {
+          const isOurs = await rememberFiles([place])
+          undo.push(() => replaceByFile(place, former, isOurs))
+          documents.push({ name: lastName(relativePath), path: relativePath, size, mimeType })
+          continue
+        }
       }
       const path = await moveToFreeName(projectRoot, relativePath, temporaryPath)
-      undo.push(() => rm(path))
+      const isOurs = await rememberFiles([path])
+      undo.push(() => removeUntouched(path, isOurs))
       const stored = toRelativePath(projectRoot, path)
       documents.push({ name: lastName(stored), path: stored, size, mimeType })
     }
@@ -85,18 +91,18 @@ export async function placeDocuments(
   }
 }
 
-/** The paths at which an older file lies that nobody loses. */
-async function findReplaceable(
+/** Of the files that lie in the places of new ones. */
+async function secureReplaced(
   projectRoot: string,
   wanted: { relativePath: string }[],
   secure: Secure,
-): Promise<Set<string>> {
+): Promise<IsSecured> {
   const present: string[] = []
   for (const { relativePath } of wanted) {
     const status = await lstat(join(projectRoot, relativePath)).catch(() => null)
     if (status?.isFile()) present.push(relativePath)
   }
-  return present.length > 0 ? secure(present) : new Set()
+  return present.length > 0 ? secure(present) : () => false
 }
 
 /** Browsers put a "/" in front of the paths in a dropped folder; they are relative all the same. */

@@ -3,6 +3,7 @@ import { request as httpRequest } from 'node:http'
 import { join } from 'node:path'
 import Fastify from 'fastify'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { SnapshotResult } from '../../snapshots/takeSnapshot.ts'
 import { createTestFiles, type TestFiles } from '../testFiles.ts'
 import { createUploadParser } from './receiveUploads.ts'
 
@@ -96,6 +97,17 @@ test('documents land where the form wants them, and replace what a protection po
   it.needs.snapshots.createSnapshot = () => Promise.reject(new Error('The disk is full'))
   await upload('/upload-files', ['files', 'three', 'notes.txt'])
   expect([it.read('notes.txt'), it.read('notes-2.txt')]).toEqual(['one', 'three'])
+})
+
+test('an upload doesn’t replace what is saved while its protection point is taken', async () => {
+  it.write({ 'a.txt': 'old' })
+  it.needs.snapshots.createSnapshot = async () => {
+    await it.ask('PUT', '/file', { filePath: 'a.txt', content: 'saved' })
+    return { committed: true, commitId: 'point' } as SnapshotResult
+  }
+  const { body } = await upload('/upload-files', ['files', 'uploaded', 'a.txt'])
+  expect(body.files).toMatchObject([{ path: 'a-1.txt' }])
+  expect(it.list().map(it.read)).toEqual(['uploaded', 'saved'])
 })
 
 test('uploads of one name at the same moment are all kept', async () => {

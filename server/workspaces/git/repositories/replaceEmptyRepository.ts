@@ -1,6 +1,9 @@
 import { cp, lstat, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { codeOf } from '../../../base/errors.ts'
+import { entryAt } from '../../../base/files/pathExists.ts'
+import type { IsUntouched } from '../../../base/files/rememberFiles.ts'
+import { removeUntouched } from '../../files/removeUntouched.ts'
 
 /** What the workspace already has under the name of something in the clone, and may not lose. */
 export async function findEntriesInTheWay(
@@ -20,17 +23,20 @@ export async function findEntriesInTheWay(
   return inTheWay
 }
 
-/** Moves a clone, with its repository, into a workspace whose own repository is still empty. */
+/**
+ * Moves a clone, with its repository, into a workspace whose own repository is still empty. What somebody has saved there
+ * since stays, as a change to what was cloned.
+ */
 export async function replaceEmptyRepository(
   projectPath: string,
   tempDir: string,
-  allowedFiles: readonly string[],
+  isUntouched: IsUntouched,
 ): Promise<void> {
   await rm(join(projectPath, '.git'), { recursive: true, force: true })
   for (const name of await readdir(tempDir)) {
     const target = join(projectPath, name)
-    if (allowedFiles.includes(name)) await rm(target, { recursive: true, force: true })
-    await move(join(tempDir, name), target)
+    const isFree = !(await entryAt(target)) || (await removeUntouched(target, isUntouched))
+    if (isFree) await move(join(tempDir, name), target)
   }
 }
 

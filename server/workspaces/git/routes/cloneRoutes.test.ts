@@ -96,7 +96,7 @@ test.runIf(existsSync('/dev/shm'))('also into a workspace on another disk', asyn
   try {
     it.write({ 'clone/.git/HEAD': 'ref', 'clone/README.md': 'theirs', 'clone/link': { link: 'README.md' } })
     writeFileSync(join(folder, 'README.md'), 'made for the workspace')
-    await replaceEmptyRepository(folder, join(it.folder, 'clone'), ['README.md'])
+    await replaceEmptyRepository(folder, join(it.folder, 'clone'), () => true)
     expect(readdirSync(folder)).toEqual(['.git', 'README.md', 'link'])
     expect([readlinkSync(join(folder, 'link')), readFileSync(join(folder, 'link'), 'utf8')]).toEqual([
       'README.md',

@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
+import { rememberFiles } from '../../../base/files/rememberFiles.ts'
 import { withStaging } from '../../../base/files/replaceFolder.ts'
 import { assertSafeRef } from '../../../base/git/safeRef.ts'
 import type { Catalogue } from '../../catalogue/index.ts'
@@ -136,11 +137,12 @@ export function createCloneRoutes(env: Environment, needs: CloneNeeds, parts: Pa
         return env.stateFiles.inTurn(join(repoRoot, '.git'), async () => {
           const inTheWay = await findEntriesInTheWay(repoRoot, folder, REPLACEABLE)
           if (inTheWay.length > 0) throw entriesInTheWay(inTheWay)
+          const isUntouched = await rememberFiles(REPLACEABLE.map((name) => join(repoRoot, name)))
           await protect(request, project, 'auto pre-clone')
           // While the remote answered, somebody may have committed here, or cloned in a second tab.
           await assertWithoutCommits()
           await storage.removeProjectGitState(repoRoot)
-          await replaceEmptyRepository(repoRoot, folder, REPLACEABLE)
+          await replaceEmptyRepository(repoRoot, folder, isUntouched)
           await storage.initProjectGitRepository(repository)
           await ensureGitUserConfig(git)
           await saveCredential(project, address, credential)

@@ -1,4 +1,6 @@
 import type { FastifyRequest } from 'fastify'
+import { changeProtected } from '../../../base/files/changeProtected.ts'
+import type { IsUntouched } from '../../../base/files/rememberFiles.ts'
 import type { Snapshots } from '../../snapshots/index.ts'
 import { notProtected } from '../errors.ts'
 
@@ -14,16 +16,32 @@ export type Protect = (
   request: FastifyRequest,
   project: string,
   reason: string,
-  /** Of large files, which take their time, only these are waited for; without any, all. */
-  items?: readonly string[],
+  /** The one file that is lost; without it all are protected. */
+  lost?: LostFile,
 ) => Promise<void>
 
+interface LostFile {
+  path: string
+  /** From the workspace. */
+  relativePath: string
+  /** Throws it away, unless somebody has saved there since: then it answers false, and is called again. */
+  discard: (isUntouched: IsUntouched) => Promise<boolean>
+}
+
 export function createProtect(needs: ProtectionNeeds): Protect {
-  return async ({ user }, project, reason, items) => {
+  return async ({ user }, project, reason, lost) => {
     const actor = user.username || 'system'
-    const options = { actor, reason, items, origin: 'file-api' }
-    const { leftOut = [] } = await needs.snapshots.createSnapshot(project, options)
-    const unprotected = items?.find((item) => leftOut.includes(item))
-    if (unprotected) throw notProtected(unprotected)
+    const items = lost && [lost.relativePath]
+    const take = async () => {
+      const point = await needs.snapshots.createSnapshot(project, {
+        actor,
+        reason,
+        items,
+        origin: 'file-api',
+      })
+      if (lost && point.leftOut?.includes(lost.relativePath)) throw notProtected(lost.relativePath)
+      return point
+    }
+    await (lost ? changeProtected([lost.path], take, lost.discard) : take())
   }
 }

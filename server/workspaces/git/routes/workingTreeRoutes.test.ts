@@ -1,4 +1,8 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { SnapshotResult } from '../../snapshots/takeSnapshot.ts'
 import { createTestGit, type TestGit } from '../testGit.ts'
 
 let it: TestGit
@@ -81,6 +85,36 @@ test('changes are thrown away only after a protection point', async () => {
   it.refuseProtection()
   expect((await discard('a.md')).status).toBe(500)
   expect(it.read('a.md')).toBe('y\n')
+})
+
+test.each([
+  ['discard', 'a.md', 'a\n'],
+  ['discard', 'new.md', null],
+  ['delete-untracked', 'new.md', null],
+])(
+  'what is saved between the protection point and %s of %s is in a point, too',
+  async (route, file, left) => {
+    it.write({ [file]: 'old' })
+    const held: string[] = []
+    it.needs.snapshots.createSnapshot = async () => {
+      held.push(it.read(file))
+      if (held.length === 1) it.write({ [file]: 'saved' })
+      return {} as SnapshotResult
+    }
+    expect(await it.post(route, { file })).toMatchObject({ status: 200 })
+    expect(held).toEqual(['old', 'saved'])
+    expect(existsSync(join(it.folder, file)) ? it.read(file) : null).toBe(left)
+  },
+)
+
+test('what is saved while git brings the committed file back stays', async () => {
+  const git = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
+  const saving = `case "$*" in *checkout-index*) echo saved > '${join(it.folder, 'a.md')}';; esac`
+  writeFileSync(join(it.home, 'git'), `#!/bin/sh\n${saving}\nexec '${git}' "$@"\n`, { mode: 0o755 })
+  it.env.variables.PATH = `${it.home}:${it.env.variables.PATH}`
+  it.write({ 'a.md': 'old' })
+  expect(await it.post('discard', { file: 'a.md' })).toMatchObject({ status: 200 })
+  expect(it.read('a.md')).toBe('saved\n')
 })
 
 test('only an untracked file can be deleted', async () => {

@@ -1,9 +1,12 @@
-import { lstat, readFile, readlink, unlink } from 'node:fs/promises'
+import { lstat, readFile, readlink } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { join, normalize } from 'node:path/posix'
 import type { FastifyPluginAsync, FastifyRequest } from 'fastify'
 import { messageOf } from '../../../base/errors.ts'
+import { entryAt } from '../../../base/files/pathExists.ts'
 import { isRealPathInside } from '../../../base/files/pathInside.ts'
+import type { IsUntouched } from '../../../base/files/rememberFiles.ts'
+import { removeUntouchedFile } from '../../files/removeUntouched.ts'
 import { badRequest, gitFailed, invalid } from '../errors.ts'
 import { getCurrentBranch, hasCommits } from '../repositories/branches.ts'
 import type { RunGit } from '../repositories/gitIn.ts'
@@ -82,11 +85,17 @@ export function createWorkingTreeRoutes(
     })
 
     app.post(`${GIT_PATH}/discard`, async (request) => {
-      const { git, repoRoot, repoPath, project, file, path, code } = await openFile(request)
+      const opened = await openFile(request)
+      const { repoRoot, repoPath, project, file, path, code } = opened
       if (code === null) throw badRequest('No changes to discard for this file')
-      await protect(request, project, 'auto pre-discard', [join(repoPath, file)])
-      if (code === '??') await deleteFile(repoRoot, path)
-      else await takeBack(git, file, code)
+      await protect(request, project, 'auto pre-discard', {
+        path,
+        relativePath: join(repoPath, file),
+        discard: (isUntouched) =>
+          code === '??'
+            ? deleteFile(repoRoot, path, isUntouched)
+            : takeBack({ ...opened, code }, isUntouched),
+      })
       return { success: true, message: `Changes discarded for ${file}` }
     })
 
@@ -94,8 +103,11 @@ export function createWorkingTreeRoutes(
       const { repoRoot, repoPath, project, file, path, code } = await openFile(request)
       if (code === null) throw badRequest('File is not untracked or does not exist')
       if (code !== '??') throw badRequest('File is not untracked. Use discard for tracked files.')
-      await protect(request, project, 'auto pre-delete file', [join(repoPath, file)])
-      await deleteFile(repoRoot, path)
+      await protect(request, project, 'auto pre-delete file', {
+        path,
+        relativePath: join(repoPath, file),
+        discard: (isUntouched) => deleteFile(repoRoot, path, isUntouched),
+      })
       return { success: true, message: `Untracked file ${file} deleted successfully` }
     })
   }
@@ -117,19 +129,42 @@ async function stage(git: RunGit, files: readonly string[]): Promise<void> {
   }
 }
 
-async function takeBack(git: RunGit, file: string, code: string): Promise<void> {
+interface ChangedFile {
+  git: RunGit
+  repoRoot: string
+  file: string
+  path: string
+  code: string
+}
+
+async function takeBack(
+  { git, repoRoot, file, path, code }: ChangedFile,
+  isUntouched: IsUntouched,
+): Promise<boolean> {
   const isChanged = /[MDT]/.test(code)
   if (!isChanged && !code.includes('A')) throw badRequest('Resolve the conflict in this file first')
   if (!(await hasCommits(git))) await git(['rm', '--cached', '--', file])
   else if (!isChanged) await git(['reset', 'HEAD', '--', file])
-  // When everything is staged, the index has the changes too.
-  else await git(['restore', ...(code.endsWith(' ') ? ['--staged', '--worktree'] : []), '--', file])
+  else {
+    // When everything is staged, the index has the changes too.
+    if (code.endsWith(' ')) await git(['restore', '--staged', '--', file])
+    const entry = await entryAt(path)
+    const isFile = entry !== null && !entry.isDirectory()
+    if (isFile && !(await deleteFile(repoRoot, path, isUntouched))) return false
+    // Writes over nothing: what somebody has saved there by now is newer.
+    await git(['checkout-index', '--', file]).catch(async (error) => {
+      if (/already exists, no checkout|unable to create file .*: File exists/.test(messageOf(error))) return
+      // It was a folder, or has to make way for one.
+      await git(['restore', '--', file])
+    })
+  }
+  return true
 }
 
-async function deleteFile(repoRoot: string, path: string): Promise<void> {
+async function deleteFile(repoRoot: string, path: string, isUntouched: IsUntouched): Promise<boolean> {
   // Git has looked at the file, but a folder above it may have become a link since.
   if (!(await isRealPathInside(repoRoot, dirname(path)))) throw invalid('file path')
-  await unlink(path)
+  return removeUntouchedFile(path, isUntouched)
 }
 
 /** A file that git doesn't know yet, in the form of a diff. */
