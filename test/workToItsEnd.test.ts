@@ -1,4 +1,13 @@
-import { existsSync, readlinkSync, renameSync, rmSync, statSync } from 'node:fs'
+import {
+  existsSync,
+  globSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pass } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
@@ -334,6 +343,22 @@ test('a work in the queue goes on when the server dies and its folder gets anoth
   await poll(async () => (await house.work(queued.workId)).workspace).toMatchObject({ workspaceId: '费用' })
 })
 
+/**
+ * Makes a transcript what it is when its agent was stopped just after it had been told something: without that. On a
+ * busy machine it is so already.
+ */
+function forgetPrompt(sessionId: string): void {
+  const homes = join(house.server.workspaceRoot, '.system/users/*/claude-home')
+  const [file] = globSync(join(homes, `.claude/projects/*/${sessionId}.jsonl`))
+  const lines = file ? readFileSync(file, 'utf8').split('\n') : []
+  const at = lines.findIndex(
+    (line) => line.startsWith('{"parentUuid":null') && line.includes('"type":"user"'),
+  )
+  if (!file || at === -1) return
+  const { uuid } = JSON.parse(lines.splice(at, 1)[0]!)
+  writeFileSync(file, lines.join('\n').replace(`"parentUuid":"${uuid}"`, '"parentUuid":null'))
+}
+
 test('what was said to an employee brings the work on, although the conversation or the workspace goes', async () => {
   house.employee = silence
   const { workId } = await house.delegate()
@@ -350,9 +375,11 @@ test('what was said to an employee brings the work on, although the conversation
 
   const conversation = await speakTo(1)
   await house.server.json('DELETE', `${path}/sessions/${conversation}?acknowledgeActiveWork=1`)
-  expect(await speakTo(2)).not.toBe(conversation)
+  const next = await speakTo(2)
+  expect(next).not.toBe(conversation)
   await house.server.json('DELETE', path, { force: true })
   await house.until(workId, 'waiting_input')
+  forgetPrompt(next)
 
   house.employee = reports()
   await house.server.addWorkspace('费用')
@@ -360,7 +387,8 @@ test('what was said to an employee brings the work on, although the conversation
   await house.server.json('POST', assignment, { workspaceId: key })
   await house.until(workId, 'succeeded')
   const told = JSON.stringify(house.model.requests.findLast(isEmployee)!.body)
-  expect([1, 2].map((attemptNo) => told.includes(`差旅费单独列 ${attemptNo}`))).toEqual([true, true])
+  const everything = [CONTRACT.goal, '差旅费单独列 1', '差旅费单独列 2']
+  expect(everything.filter((words) => !told.includes(words))).toEqual([])
 })
 
 test('works of a deleted workspace end with it, and a new one of its name has none', async () => {

@@ -24,7 +24,7 @@ export interface BackgroundWork {
 }
 
 const REPORT_MS = 2000
-const SWEEP_MS = 15_000
+const SWEEP_MS = 5000
 const REPAIR_MS = 60_000
 const CLEAR_MS = 3_600_000
 

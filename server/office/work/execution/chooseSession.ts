@@ -1,5 +1,8 @@
 import { markHostTurn } from '../../../../contracts/conversation/injectedPromptContext.ts'
 import type { Runs } from '../../../agent/runs/index.ts'
+import { stringOf } from '../../../base/data/jsonValues.ts'
+import type { Sessions } from '../../../workspaces/sessions/index.ts'
+import { wordsOfUser } from '../../../workspaces/sessions/transcriptEntry.ts'
 import type { WorkStore } from '../store/index.ts'
 import type { Attempt, DeliveryEntry, DeliveryRef, Outcome, Work } from '../store/records.ts'
 import {
@@ -7,6 +10,7 @@ import {
   buildContinuationPrompt,
   buildDelegatedWorkPrompt,
   continuationTurnOf,
+  isWorkPrompt,
   type RevisionContext,
   wrapContinuationTurn,
 } from './workPrompt.ts'
@@ -14,6 +18,7 @@ import type { WorkRuns } from './workRuns.ts'
 
 export interface ChooseSessionNeeds {
   runs: Pick<Runs, 'isBarred' | 'projectOwnsSession'>
+  sessions: Pick<Sessions, 'getRecentSessionMessages'>
 }
 
 /** Where an attempt works, and what it is told there. */
@@ -50,6 +55,31 @@ export function createChooseSession(
       if (isKept) return sessionId
     }
     return null
+  }
+
+  /**
+   * The last attempt whose prompt the session has kept. That there is a transcript proves nothing: of an agent that was
+   * stopped as soon as it was told something, it says that it was stopped, and not what it was told.
+   */
+  async function lastHeard(
+    { target: { projectName } }: Work,
+    attempts: readonly Attempt[],
+    sessionId: string,
+    userId: string,
+  ): Promise<Attempt | null> {
+    const tail = await needs.sessions
+      .getRecentSessionMessages(projectName, sessionId, userId)
+      .catch(() => ({ entries: [], truncated: false }))
+    // What the system adds about failed turns has no session: the agent doesn't know it.
+    const kept = tail.entries.filter((entry) => entry.sessionId)
+    const prompts = kept.filter((entry) => isWorkPrompt(wordsOfUser(entry) ?? ''))
+    // Of a long attempt only the end is read, and whatever stands there follows its prompt.
+    const proofs = tail.truncated ? [...prompts, ...kept.slice(0, 1)] : prompts
+    const times = proofs.map(({ timestamp }) => stringOf(timestamp))
+    const isHeard = ({ providerSessionRef, startedAt, endedAt }: Attempt) =>
+      providerSessionRef === sessionId &&
+      times.some((at) => startedAt !== null && at >= startedAt && at <= (endedAt ?? at))
+    return attempts.findLast(isHeard) ?? null
   }
 
   function revisionContext(work: Work, previous: Attempt): RevisionContext {
@@ -102,30 +132,40 @@ export function createChooseSession(
     const previous = earlier.findLast(({ startedAt }) => startedAt !== null)
     const latest = earlier.findLast(({ providerSessionRef }) => providerSessionRef)?.providerSessionRef
     const resumed = previous ? await firstResumable(work, [bound, latest], userId) : null
+    // Whatever came after it is told, and everything where there is none.
+    const heard = resumed ? await lastHeard(work, earlier, resumed, userId) : null
     const waits = store.listBlockers(workId).filter((each) => (each.attemptNo ?? 0) < attempt.attemptNo)
-    const revision = attempt.trigger === 'revision' && previous ? revisionContext(work, previous) : null
+    const known = heard ?? previous
+    const revised = [...earlier, attempt].find(
+      ({ attemptNo, trigger }) => trigger === 'revision' && attemptNo > (known?.attemptNo ?? 0),
+    )
+    const revision = revised && known ? revisionContext(work, known) : null
     const turn = continuationTurnOf(supplied)
-    // A new session has seen nothing of what came earlier.
-    const supplements = resumed
-      ? supplied
-      : all.filter(isSaidHere).filter(({ seq }) => seq <= cursorOf(attempt))
-    const listed = supplements.filter(({ seq }) => seq !== turn?.seq)
-    const words = resumed
-      ? store.listAttemptWords(workId, attempt.attemptNo)
-      : store.listOutcomes(workId, { kind: 'user_supplement' })
+    const supplements = all
+      .filter(isSaidHere)
+      .filter(({ seq }) => seq > cursorOf(heard) && seq <= cursorOf(attempt) && seq !== turn?.seq)
+    const words = store
+      .listOutcomes(workId, { kind: 'user_supplement' })
+      .filter(({ attemptNo }) => !heard || isAfter(heard, attemptNo ?? 0))
     const continuation = buildContinuationPrompt({
       work,
       blocker: waits.findLast(({ kind }) => kind !== 'resource_unavailable') ?? waits.at(-1) ?? null,
-      supplements: [...listed, ...words.map(toSupplement)].sort((one, other) => one.seq - other.seq),
+      supplements: [...supplements, ...words.map(toSupplement)].sort((one, other) => one.seq - other.seq),
       turn,
       revision,
-      // A new session has the contract in front of it.
-      inputs: resumed || revision ? inputs : null,
+      // Otherwise the contract stands in front of it.
+      inputs: heard || revision ? inputs : null,
     })
-    const host = resumed ? continuation : `${contract()}\n\n${continuation}`
+    const host = heard ? continuation : `${contract()}\n\n${continuation}`
     return { resumed, prompt: wrapContinuationTurn(host, turn), isClaimed: false }
   }
 }
+
+/** Into an attempt that was cut off somebody may have spoken without being heard. */
+const isAfter = ({ attemptNo, endState }: Attempt, other: number) =>
+  other > attemptNo || (other === attemptNo && CUT_OFF.includes(endState))
+
+const CUT_OFF: readonly Attempt['endState'][] = ['interrupted', 'paused', 'superseded']
 
 const toSupplement = ({ seq, body }: Outcome<'user_supplement'>) => ({
   seq,
@@ -133,7 +173,7 @@ const toSupplement = ({ seq, body }: Outcome<'user_supplement'>) => ({
 })
 
 const isSaidHere = ({ body }: Outcome<'supplement'>) => body?.via !== 'handoff'
-const cursorOf = ({ supplementCursor }: Attempt) => supplementCursor ?? 0
+const cursorOf = (attempt: Attempt | null) => attempt?.supplementCursor ?? 0
 
 const versionsOf = (deliveries: readonly DeliveryEntry[]): DeliveryRef[] =>
   deliveries.flatMap(({ deliveryId, revision, title }) =>

@@ -408,6 +408,31 @@ describe('what comes while an attempt', () => {
     expect(String(it.requests[1]!.command).split('一共 42 笔')).toHaveLength(2)
   })
 
+  test('is stopped before its agent has kept what it was told: the next one is told again, and no more', async () => {
+    const isStopped = ends({ type: 'session-aborted' })
+    it.state.keepsPrompts = false
+    const { workId } = await it.begin(isStopped)
+    const bringLater = async (body: object, runId: string, turn: TestTurn, keepsPrompts: boolean) => {
+      await expect.poll(() => it.phaseOf(workId)).toBe('waiting_input')
+      it.clock.pass(1000)
+      it.state.keepsPrompts = keepsPrompts
+      it.turns.push(turn)
+      await bring(workId, body, runId)
+    }
+    await bringLater({ text: '一共 42 笔' }, 'run-2', lacksFile(), true)
+    await bringLater({ text: '只要含税的' }, 'run-3', isStopped, false)
+    await bringLater({ continue: true }, 'run-4', it.declares({}), true)
+    await expect.poll(() => it.phaseOf(workId)).toBe('succeeded')
+    const told = ['这是一件由 Oza 跟进的工作', '一共 42 笔', '只要含税的'].map((words) =>
+      it.requests.map(({ command }) => String(command).includes(words)),
+    )
+    expect(told).toEqual([
+      [true, true, false, false],
+      [false, true, false, false],
+      [false, false, true, true],
+    ])
+  })
+
   test('of a claimed job waits for its turn: what is said and done then reaches it in its conversation', async () => {
     const claim = { originKind: 'claimed', initialPhase: 'handover_pending', executionSession: 's1' } as const
     const origin = { workspaceId: 'finance', conversationId: 's1', requestRef: 'takeover:1' }

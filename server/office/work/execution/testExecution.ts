@@ -31,7 +31,9 @@ export async function createTestExecution(variables: Variables = {}) {
   const datasets = new Map<string, { revision: number; status: string }>()
   const listeners = new Set<(datasetId: string) => unknown>()
   const staff: { id: string; status?: 'retired' }[] = []
-  const state = { localEpoch: scope.localEpoch, owner: 1 }
+  const state = { localEpoch: scope.localEpoch, owner: 1, keepsPrompts: true }
+  /** What the agent has kept of each session. */
+  const transcripts = new Map<string, Record<string, unknown>[]>()
   const capabilities = createRunCapabilities({ identity: { assertCurrentEpoch: () => null as never } })
   const listRunDeliveryRefs = (_projectName: string, runId: string) =>
     [...deliveries.values()]
@@ -64,8 +66,29 @@ export async function createTestExecution(variables: Variables = {}) {
       ...it.routines,
       prepareRoutineRunUser: async () => ({ userId: state.owner, userContext: { id: state.owner } }) as never,
     },
-    runs: { ...it.needs.runs, ...capabilities, isBarred: () => false, listActiveConversations: () => active },
+    runs: {
+      ...it.needs.runs,
+      ...capabilities,
+      isBarred: () => false,
+      listActiveConversations: () => active,
+      runCommand: (request, sink) =>
+        it.needs.runs.runCommand(request, {
+          send(frame) {
+            const { type, sessionId } = JSON.parse(String(frame))
+            if (type === 'session-created' && state.keepsPrompts) {
+              const timestamp = new Date(clock.now()).toISOString()
+              const entry = { sessionId, timestamp, message: { role: 'user', content: request.command } }
+              transcripts.set(sessionId, [...(transcripts.get(sessionId) ?? []), entry])
+            }
+            sink.send(frame)
+          },
+        }),
+    },
     sessions: {
+      getRecentSessionMessages: async (_, sessionId) => ({
+        entries: transcripts.get(sessionId) ?? [],
+        truncated: false,
+      }),
       setSessionDisplayNameIfAbsent: async () => true,
       setSessionOriginIfAbsent: async () => true,
     },

@@ -45,6 +45,16 @@ interface PromptOptions {
   carried?: readonly Supplement[]
 }
 
+const HEADINGS = {
+  begun: `## 这是一件由 ${ASSISTANT_NAME} 跟进的工作`,
+  continued: '## 这件工作接着做',
+  revised: '## 这件工作按新约定接着做',
+}
+
+/** Whether an agent was given the message as one of these prompts, whatever else the host has put in front. */
+export const isWorkPrompt = (message: string): boolean =>
+  Object.values(HEADINGS).some((heading) => message.includes(`\n${heading}\n`))
+
 export const buildDelegatedSessionTitle = ({ title }: Pick<Work, 'title'>) => `委托 · ${clip(title, 80)}`
 
 export function buildDelegatedWorkPrompt(
@@ -59,7 +69,7 @@ export function buildDelegatedWorkPrompt(
       ? `用户在另一个空间的会话里请 ${ASSISTANT_NAME} 把这件事交给这里`
       : `用户把这件事交代给了 ${ASSISTANT_NAME}`
   return [
-    `## 这是一件由 ${ASSISTANT_NAME} 跟进的工作`,
+    HEADINGS.begun,
     `${origin}${place}。`,
     ...(isWorkspace ? ['这件工作没有指定员工：按本空间自己的规则和准则来做。'] : []),
     '',
@@ -211,7 +221,7 @@ export function buildContinuationPrompt({
   const { summary, coverage } = blocker?.completedScope ?? {}
   const hasContract = revision !== null || inputs !== null
   return [
-    revision ? '## 这件工作按新约定接着做' : '## 这件工作接着做',
+    revision ? HEADINGS.revised : HEADINGS.continued,
     `约定版本：第 ${work.contractRevision} 版`,
     ...(revision ? revisionLines(revision) : []),
     ...(hasContract
