@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import Sqlite from 'better-sqlite3'
 import OpenAI, { toFile } from 'openai'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { obedientModel } from './kit/obedientModel.ts'
@@ -184,11 +185,20 @@ test('tasks run by themselves, can be called off, and end with a server that was
     await expect.poll(async () => (await look()).status).toBe('completed')
     return look()
   }
-  const { session_id: id } = await carryOut('write done.md "finished"')
+  const { session_id: id, task_id: doneId } = await carryOut('write done.md "finished"')
   expect(readFileSync(join(sales.folder, 'done.md'), 'utf8')).toBe('finished')
   const { sessions } = await server.json('GET', `/api/projects/${encodeURIComponent(sales.key)}/sessions`)
   expect(sessions).toContainEqual(expect.objectContaining({ id, summary: 'write done.md "finished"' }))
   expect((await carryOut('run `git push`')).summary).toContain('没有执行：把代码推送出去')
+
+  // Whoever has looked a moment before the end, in the same second.
+  const accounts = new Sqlite(join(server.workspaceRoot, '.sorvane/auth.db'))
+  accounts.prepare(`UPDATE client_tasks SET artifacts = '["a.md"]' WHERE task_id = ?`).run(doneId)
+  accounts.close()
+  const endedAt = Date.parse((await ask(`/${doneId}`)).body.updated_at)
+  const deltaSince = async (since: number) =>
+    (await ask(`/${doneId}/status?since=${since}`)).body.artifacts_delta
+  expect([await deltaSince(endedAt + 900), await deltaSince(endedAt + 1000)]).toEqual([['a.md'], []])
 
   const { body: late } = await ask('', { prompt: 'write late.md "too late"' })
   expect((await ask(`/${late.task_id}/cancel`, {})).body.status).toBe('cancelled')

@@ -103,8 +103,9 @@ test('a member signs in, the installation is theirs, and the agent answers on be
   const exchanges = cloud.requests.filter(({ what }) => what === 'POST /api/auth/handoff')
   expect(exchanges.map(({ headers }) => Boolean(headers['x-kavro-instance-token']))).toEqual([false, true])
 
+  // Not what is just being written: it gets its own name at any moment.
   const files = readdirSync(server.workspaceRoot, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
+    .filter((entry) => entry.isFile() && !entry.name.includes('.tmp-'))
     .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
   const own = exchanges[1]!.headers['x-kavro-instance-token'] as string
   for (const secret of [ORG_KEY, MEMORY_KEY, PRESET_KEY, own, token]) {

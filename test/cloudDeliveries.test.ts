@@ -312,7 +312,12 @@ test('the next person of the same organisation gets nothing of the last one', as
   await openConversation(await server.openSocket(), key).say('I am new here').ended
   const logins = new Set(hub.requests.map(({ headers }) => headers.authorization))
   expect(logins).toEqual(new Set(['Bearer token of the next one']))
-  expect((await connectors())[0]).toMatchObject({ name: 'ERP', quarantined: true, hasSecret: false })
+  const [{ id, ...withdrawn }] = await connectors()
+  expect(withdrawn).toMatchObject({ name: 'ERP', quarantined: true, hasSecret: false })
+  await server.json('POST', `/api/connectors/${id}/restore`)
+  const remove = async (connector: string) =>
+    (await server.request('DELETE', `/api/connectors/${connector}`)).status
+  expect([await remove(id), await remove((await own()).id)]).toEqual([200, 423])
 })
 
 test('what is delivered is changed by nobody here, and with the lock for all neither is anything else', async () => {

@@ -109,7 +109,7 @@ test('a database belongs to its workspace, whatever else is changed about it', a
   expect(answer.status).toBe(400)
 })
 
-test('only the owner sees what others have switched on for themselves, and what they did', async () => {
+test('only the owner sees what others have switched on and done, and says which way mails take', async () => {
   const accounts = new Sqlite(join(server.workspaceRoot, '.sorvane/auth.db'))
   accounts.exec("INSERT INTO users (username, password_hash) VALUES ('guest', '-')")
   const { id: userId } = accounts.prepare("SELECT id FROM users WHERE username = 'guest'").get() as {
@@ -117,10 +117,10 @@ test('only the owner sees what others have switched on for themselves, and what 
   }
   accounts.close()
   const token = jwt.sign({ userId, username: 'guest', authMode: 'local' }, SECRET)
-  const asGuest = async (method: string, path: string, body?: object) =>
-    (
-      await server.request(method, `/api/capabilities${path}`, body, { authorization: `Bearer ${token}` })
-    ).json()
+  const requestAsGuest = (method: string, path: string, body?: object) =>
+    server.request(method, path, body, { authorization: `Bearer ${token}` })
+  const asGuest = async (method: string, path: string) =>
+    (await requestAsGuest(method, `/api/capabilities${path}`)).json()
 
   const bind = async (more: object) =>
     (await server.json('POST', '/api/capabilities/bindings', { instanceId: database, ...more })).data.id
@@ -145,6 +145,20 @@ test('only the owner sees what others have switched on for themselves, and what 
   ])
   expect(await asGuest('DELETE', `/bindings/${own}`)).toMatchObject({ success: false })
   for (const id of [own, shared]) await server.json('DELETE', `/api/capabilities/bindings/${id}`)
+
+  const config = { kind: 'personal', address: 'anna@example.com', providerType: 'gmail' }
+  const mailbox = { connectorType: 'email', config }
+  const { data: annas } = await server.json('POST', '/api/connectors', mailbox)
+  const path = `/api/connectors/${annas.id}`
+  const answers = [
+    await requestAsGuest('PUT', path, { config: { smtp: { host: 'mail.guest.example' } } }),
+    await requestAsGuest('POST', `${path}/credential`, { password: '' }),
+    await requestAsGuest('DELETE', `${path}/credential`),
+    await requestAsGuest('DELETE', path),
+    await requestAsGuest('POST', '/api/connectors', { connectorType: 'email' }),
+    await server.request('DELETE', path),
+  ]
+  expect(answers.map(({ status }) => status)).toEqual([403, 403, 403, 403, 403, 200])
 })
 
 test('a change asks once, for exactly this change', async () => {
@@ -271,6 +285,9 @@ test('nothing of a database outlives its connector, or its workspace', async () 
     const { data } = await server.json('GET', `/api/capabilities/explain/connector/${id}?${query}`)
     expect(data.allowed).toBe(false)
   }
+  const { data: effective } = await server.json('GET', `/api/capabilities/effective?${query}`)
+  const shown = effective.capabilities.find(({ id }: { id: string }) => id === `connector:${shared}`)
+  expect(shown.binding.enabled).toBe(false)
 
   // Also where nobody can read what there is to remove.
   const contents = readFileSync(join(files, 'instances.json'))

@@ -85,12 +85,24 @@ test('a renamed workspace keeps its conversations, undos, deliveries and routine
     workspacePath: placeOf('销售 1'),
   })
   const before = await readWorkspace('销售 1')
+  const service = '/api/client-service'
+  const [inService, named] = [encodeURIComponent(keyOf('销售 1')), encodeURIComponent('销售 1')]
+  await server.json('POST', `${service}/workspace/${inService}/enable`)
+  const { key: programKey } = await server.json('POST', `${service}/${inService}/client-keys`, {})
+  const askAsProgram = async (name: string) => {
+    const headers = { authorization: `Bearer ${programKey}` }
+    return (await fetch(`${server.url}/api/client/v1/models?workspace_id=${name}`, { headers })).status
+  }
+  expect([await askAsProgram(inService), await askAsProgram(named)]).toEqual([200, 200])
 
   renameSync(placeOf('销售 1'), placeOf('市场 1'))
   expect(JSON.stringify(before)).toContain('"confirmed":true')
   // Whoever asks at once waits for it.
   expect(await readWorkspace('市场 1')).toEqual(before)
   expect(existsSync(placeOf('销售 1'))).toBe(false)
+  // Nobody has told the program.
+  expect([await askAsProgram(inService), await askAsProgram(named)]).toEqual([200, 200])
+  expect(await askAsProgram('another')).toBe(403)
 
   // Another program may look into the databases: the server has kept its locks on them.
   for (const file of ['auth.db', 'sessions.db', 'progress.db']) {

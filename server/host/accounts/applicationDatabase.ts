@@ -50,6 +50,8 @@ function runKavroAuthMigration(database: Database): void {
     for (const table of ['client_api_keys', 'client_tasks', 'client_files']) {
       addMissingColumns(database, table, { user_id: 'INTEGER' })
     }
+    // What programs call a workspace stays as it was when the workspace gets another name.
+    addMissingColumns(database, 'client_api_keys', { known_as: 'SEALED TEXT' })
     addMissingColumns(database, 'kavro_entitlements', {
       context_plane: 'TEXT',
       skills: 'TEXT',

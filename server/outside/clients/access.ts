@@ -102,9 +102,14 @@ export function createClientAccess(
         maybeExpireWorkspaceTasks(request.client.place)
       })
       app.addHook('preHandler', async (request) => {
-        const { name, id } = request.client.workspace
-        const named = extractWorkspaceIds(request)
-        if (named.some((each) => each !== name && each !== id)) throw refusal('workspace_mismatch')
+        const { key, workspace } = request.client
+        const unknown = extractWorkspaceIds(request).filter((name) => !key.knownAs.includes(name))
+        if (unknown.length === 0) return
+        if (unknown.some((name) => name !== workspace.name && name !== workspace.id)) {
+          throw refusal('workspace_mismatch')
+        }
+        // People rename their folders, and tell no program of it.
+        stores.keys.keepKnownAs(key.id, [...new Set([...key.knownAs, ...unknown])])
       })
       app.addHook('onResponse', async (request, reply) => {
         const { client } = request

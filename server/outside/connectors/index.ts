@@ -120,7 +120,9 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
   }
   /** With everything that says where it serves. */
   async function removeConnector(instanceId: string, actor: ConnectorActor): Promise<void> {
-    await store.deleteInstance(instanceId, actor)
+    // What an organisation has withdrawn is left to people, restored or not: nobody else would ever remove it.
+    const allowCloudManaged = (await store.getInstance(instanceId))?.credentialsStripped === true
+    await store.deleteInstance(instanceId, actor, { allowCloudManaged })
     // It is gone, whatever these say: told as a failure, it could not be deleted once more.
     await bindings
       .replaceBindings({ capabilityType: 'connector', instanceId }, [], actor)

@@ -3,7 +3,7 @@ import type { ConfiguredMcpServer } from '../../agent/runs/index.ts'
 import type { Environment } from '../../base/environment.ts'
 import { isMultiUserMode } from '../../base/installation/multiUserMode.ts'
 import type { UserDb } from '../../host/accounts/index.ts'
-import type { Ownership } from '../../host/identity/index.ts'
+import type { Identity } from '../../host/identity/index.ts'
 import type { Cloud } from '../cloud/index.ts'
 import { type ConfigFiles, DEFAULT_USER, type ServersOfFile } from './configFiles.ts'
 import { isCloudManagedMcpEntry, pickServers, type Servers, toTexts } from './serverEntry.ts'
@@ -11,8 +11,8 @@ import { isReservedName } from './serverNames.ts'
 
 export interface EffectiveServersNeeds {
   identity: Pick<
-    Ownership,
-    'blocksForeignCloudAsset' | 'isMigrationPending' | 'readProvenance' | 'resolveBoundIdentity'
+    Identity,
+    'blocksForeignCloudAsset' | 'isMigrationPending' | 'isOwner' | 'readProvenance' | 'resolveBoundIdentity'
   >
   cloud: Pick<Cloud, 'isKavroOAuthConfigured' | 'resolveKavroSecretPlaceholders'>
   accounts: { userDb: Pick<UserDb, 'getLocalAccount'> }
@@ -44,6 +44,13 @@ export function createEffectiveServers(
     const isTheirs = !isMultiUserMode(variables) && !needs.cloud.isKavroOAuthConfigured()
     const person = userId === DEFAULT_USER && isTheirs && needs.accounts.userDb.getLocalAccount()
     return person ? String(person.id) : userId
+  }
+
+  /** What the organisation delivers works with the owner's own keys. Colleagues may still be signed in. */
+  function readUserServers(userId: string): Servers {
+    const servers = files.readUserServers(ownerOf(userId))
+    if (userId === DEFAULT_USER || identity.isOwner({ id: Number(userId) })) return servers
+    return pickServers(servers, (_, entry) => !isCloudManagedMcpEntry(entry))
   }
 
   /** Until it is clear to which organisation the installation belongs, what another one has delivered stays out. */
@@ -89,7 +96,7 @@ export function createEffectiveServers(
     readEffectiveMcpServersSync(workingDir, userId = DEFAULT_USER) {
       const ofFile = files.readWorkspaceServers(workingDir)
       const ofWorkspace = ofFile.servers
-      const ofUser = files.readUserServers(ownerOf(userId))
+      const ofUser = readUserServers(userId)
       for (const conflict of detectMcpShadowConflicts(ofFile, ofUser)) {
         if (!conflict.shadowedIsCloudManaged) continue
         files.reportOnce('[McpRegistry] 工作空间里的同名工具服务代替了企业下发的:', conflict)

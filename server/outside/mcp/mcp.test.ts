@@ -222,6 +222,9 @@ describe('what the organisation has delivered', () => {
       ...headers,
       Authorization: 'Bearer hush',
     })
+    // It works with the owner's own keys, and colleagues may still be signed in.
+    const namesFor = (userId: string) => Object.keys(t.mcp.readEffectiveMcpServersSync('', userId))
+    expect([namesFor('1'), namesFor('2')]).toEqual([['crm'], []])
 
     const work = t.addWorkspace('work')
     const copy = { name: 'crm', url, headers, scope: 'project' as const, workspacePath: work }

@@ -13,6 +13,7 @@ export function createTestMcp(variables: Variables = {}) {
   const held = {
     orgId: 'org-1',
     isMigrating: false,
+    ownerId: 1,
     /** The secrets by their references; each is for one address or program. */
     secrets: {} as Record<string, { value: string; place: string }>,
     events: [] as Record<string, unknown>[],
@@ -35,7 +36,11 @@ export function createTestMcp(variables: Variables = {}) {
       findProjectByWorkspacePath: (path) => find((each) => each.fullPath === path),
       listProjectsMetadata: async () => workspaces,
     },
-    identity: { ...ownership, isMigrationPending: () => held.isMigrating },
+    identity: {
+      ...ownership,
+      isMigrationPending: () => held.isMigrating,
+      isOwner: ({ id }) => id === held.ownerId,
+    },
     accounts: { userDb: { getLocalAccount: () => undefined } },
     cloud: {
       isKavroOAuthConfigured: () => false,

@@ -14,10 +14,12 @@ export interface ClientKey {
   label: string | null
   scopes: string[]
   status: string
+  /** What programs with this key have called the workspace, each time rightly. */
+  knownAs: string[]
 }
 
 /** Of one workspace and one user; nobody sees or revokes somebody else's. */
-export interface ListedKey extends ClientKey {
+export interface ListedKey extends Omit<ClientKey, 'knownAs'> {
   createdAt: string | null
   lastUsedAt: string | null
   revokedAt: string | null
@@ -36,6 +38,7 @@ interface Row {
   label: string | null
   scopes: string | null
   status: string
+  known_as: string | null
   created_at: string | null
   last_used_at: string | null
   revoked_at: string | null
@@ -76,8 +79,11 @@ export function createClientKeys(prepare: Prepare) {
     /** A revoked one, too: the caller looks at its status. */
     getClientApiKeyByRawKey(key: string): ClientKey | null {
       const row = key && prepare<Row>('SELECT * FROM client_api_keys WHERE key_hash = ?').get(hashOf(key))
-      return row ? keyOf(row) : null
+      return row ? { ...keyOf(row), knownAs: listOf(parseJson(row.known_as ?? '')).map(textOf) } : null
     },
+
+    keepKnownAs: (keyId: number, names: readonly string[]): void =>
+      void prepare('UPDATE client_api_keys SET known_as = ? WHERE id = ?').run(JSON.stringify(names), keyId),
 
     markClientApiKeyUsed: (keyId: number): void =>
       void prepare('UPDATE client_api_keys SET last_used_at = CURRENT_TIMESTAMP WHERE id = ?').run(keyId),
@@ -113,7 +119,7 @@ export function normalizeScopes(scopes: unknown): string[] {
 
 const hashOf = (key: string) => createHash('sha256').update(key).digest('hex')
 
-const keyOf = (row: Row): ClientKey => ({
+const keyOf = (row: Row): Omit<ClientKey, 'knownAs'> => ({
   id: row.id,
   workspaceId: row.workspace_id,
   userId: row.user_id,

@@ -179,10 +179,13 @@ export function createTaskRoutes({ metrics }: Environment, parts: Parts): Fastif
 
 const fileIdsIn = (inputs: unknown) => listOf(recordOf(inputs).file_ids).map(textOf).filter(Boolean)
 
-/** In seconds, in milliseconds or as a date; null for what is none. */
+/**
+ * In seconds, in milliseconds or as a date; null for what is none. Of a task only the second is known in which it has
+ * changed: whoever asked earlier in it must not miss what came later.
+ */
 function momentOf(since = ''): number | null {
   const number = Number(since)
   if (since.trim() === '') return null
   const time = Number.isNaN(number) ? Date.parse(since) : number < 1e12 ? number * 1000 : number
-  return Number.isNaN(time) ? null : time
+  return Number.isNaN(time) ? null : Math.floor(time / 1000) * 1000
 }

@@ -340,6 +340,7 @@ function describeConnector(connector: PublicConnector) {
   }
 }
 
+/** Without a binding in force nobody can use it here: it was switched off, or serves elsewhere. */
 function effectiveConnector(connector: PublicConnector, found: CapabilityBinding | undefined) {
   const {
     id,
@@ -367,7 +368,7 @@ function effectiveConnector(connector: PublicConnector, found: CapabilityBinding
     binding: {
       id: binding.id,
       source: binding.source,
-      enabled: binding.status === 'active',
+      enabled: found !== undefined,
       policyVersion,
       permissions: binding.permissions,
       policy: binding.policy,

@@ -3,7 +3,12 @@ import {
   DATABASE_WRITE_TOOLS,
 } from '../../../agent/tools/capabilities/databaseConnectors.ts'
 import { AppError } from '../../../base/errors.ts'
-import { type ConnectorActor, type ConnectorInstance, isMailbox } from '../store/connectorInstance.ts'
+import {
+  type ConnectorActor,
+  type ConnectorInstance,
+  isMailbox,
+  SET_ASIDE,
+} from '../store/connectorInstance.ts'
 import type { ConnectorStore } from '../store/connectorStore.ts'
 import type { BindingStore } from './bindingStore.ts'
 import { bindingAllows, type CapabilityBinding, decisiveBinding } from './capabilityBinding.ts'
@@ -29,7 +34,7 @@ const REASONS = {
   allowed: '',
   connector_not_found: 'Connector instance not found',
   org_migration_pending: '组织边界迁移未完成，这个连接暂不可用。',
-  quarantined: '这个连接已被停用，请先在设置里恢复。',
+  quarantined: SET_ASIDE,
   tool_not_supported: 'This tool does not work on this connector',
   connector_policy_denied: 'This operation is disabled by connector policy',
   no_binding: 'Connector is not available in this workspace',

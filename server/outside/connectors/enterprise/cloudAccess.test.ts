@@ -27,8 +27,8 @@ const tokenRequests = () => given.scripted.requests.filter(({ what }) => what ==
 
 test('a run gets what is published, with a capability for one key each', async () => {
   expect(await access.prepareEnterpriseConnectorMounts()).toEqual([])
-  await given.signIn()
-  const [mount, ...others] = await access.prepareEnterpriseConnectorMounts()
+  const { id: userId } = await given.signIn()
+  const [mount, ...others] = await access.prepareEnterpriseConnectorMounts({ userId })
   expect(others).toEqual([])
   expect(mount).toMatchObject({
     serverName: 'enterprise-CRM_',
@@ -36,6 +36,10 @@ test('a run gets what is published, with a capability for one key each', async (
     url: 'https://hub.example/crm',
   })
   expect(await access.prepareEnterpriseConnectorMounts()).toEqual([mount])
+  // A colleague who is still signed in would work there as the owner.
+  const colleague = { userId: userId + 1 }
+  expect(await access.prepareEnterpriseConnectorMounts(colleague)).toEqual([])
+  expect(await access.listEnterpriseConnectorsForDisplay(colleague)).toEqual([])
 
   const { brokerUrl, capability } = mount!
   const ask = (with_ = capability, body = {}) => post(`${brokerUrl}/v1/token`, with_, body)

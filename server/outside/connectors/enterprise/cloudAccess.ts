@@ -1,7 +1,8 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { NOBODY, type UserId } from '../../../base/installation/userId.ts'
 import type { UserDb } from '../../../host/accounts/index.ts'
-import type { KavroDb } from '../../../host/identity/index.ts'
+import type { Identity, KavroDb } from '../../../host/identity/index.ts'
 import type { Cloud } from '../../cloud/index.ts'
 import { type AccessTokenState, type CloudAccessIdentity, createAccessTokens } from './accessTokens.ts'
 import {
@@ -14,8 +15,14 @@ import { createTokenBroker } from './tokenBroker.ts'
 
 export type CloudAccessNeeds = CloudConnectorsNeeds & {
   accounts: { userDb: Pick<UserDb, 'getUserRefreshTokenById' | 'listKavroCloudUsers'> }
-  identity: { kavroDb: Pick<KavroDb, 'getBinding'> }
+  identity: Pick<Identity, 'isOwner'> & { kavroDb: Pick<KavroDb, 'getBinding'> }
   cloud: Pick<Cloud, 'decryptKavroSecret' | 'resolveInstanceCredentials'>
+}
+
+interface Asked {
+  /** Nobody for what works by itself, which the owner has set going. */
+  userId?: UserId
+  maxWaitMs?: number
 }
 
 /** One of the organisation's tool servers, as a run gets it: without any key but the capability to ask for one. */
@@ -72,6 +79,9 @@ export function createCloudAccess(env: Environment, needs: CloudAccessNeeds) {
     }
   }
 
+  /** The keys are the owner's own. Colleagues may still be signed in, and have other rights there. */
+  const isGrantedTo = (userId: UserId) => userId === NOBODY || needs.identity.isOwner({ id: Number(userId) })
+
   /** By address. What was refused a while ago is asked for once more, all at the same time. */
   async function tokenStatesOf({ connectors, listState }: ConnectorListSnapshot) {
     const states = await Promise.all(
@@ -87,8 +97,12 @@ export function createCloudAccess(env: Environment, needs: CloudAccessNeeds) {
 
   return {
     /** For a run, which goes on without them whatever happens here. */
-    async prepareEnterpriseConnectorMounts({ maxWaitMs = 1500 } = {}): Promise<EnterpriseConnectorMount[]> {
+    async prepareEnterpriseConnectorMounts({
+      userId = NOBODY,
+      maxWaitMs = 1500,
+    }: Asked = {}): Promise<EnterpriseConnectorMount[]> {
       try {
+        if (!isGrantedTo(userId)) return []
         const snapshot = await list.getSnapshot({ maxWaitMs })
         if (!snapshot || snapshot.listState === 'rejected' || snapshot.connectors.length === 0) return []
         const brokerUrl = await broker.start()
@@ -108,7 +122,8 @@ export function createCloudAccess(env: Environment, needs: CloudAccessNeeds) {
       }
     },
 
-    async listEnterpriseConnectorsForDisplay({ maxWaitMs = 3000 } = {}) {
+    async listEnterpriseConnectorsForDisplay({ userId = NOBODY, maxWaitMs = 3000 }: Asked = {}) {
+      if (!isGrantedTo(userId)) return []
       const snapshot = await list.getSnapshot({ maxWaitMs })
       if (!snapshot) return []
       const stateOf = await tokenStatesOf(snapshot)

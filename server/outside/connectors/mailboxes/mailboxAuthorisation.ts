@@ -1,7 +1,13 @@
 import { textOf } from '../../../base/data/jsonValues.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import { refusal } from '../refusal.ts'
-import { type ConnectorActor, isMailbox, type Mailbox } from '../store/connectorInstance.ts'
+import {
+  type ConnectorActor,
+  isMailbox,
+  isQuarantinedInstance,
+  type Mailbox,
+  SET_ASIDE,
+} from '../store/connectorInstance.ts'
 import type { ConnectorStore } from '../store/connectorStore.ts'
 import { type EmailConfig, normalizeEmailConfig } from '../store/emailConfig.ts'
 import { CREDENTIAL_ERRORS, type CredentialErrorCode, classifyMailError, verifySmtp } from './mailServers.ts'
@@ -21,6 +27,7 @@ export function createMailboxAuthorisation(store: ConnectorStore) {
       actor: ConnectorActor = {},
     ) {
       const mailbox = await requireMailbox(id)
+      if (isQuarantinedInstance(mailbox)) throw refusal(SET_ASIDE, 403)
       const password = textOf(given.password)
       if (!password) throw refusal('请粘贴应用专用密码')
       const address = addressOf(mailbox.config, textOf(given.address))

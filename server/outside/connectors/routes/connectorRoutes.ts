@@ -106,8 +106,17 @@ export function createConnectorRoutes(
     })
   }
 
+  /** They send the owner's mails, and receive those that agents work by. */
+  async function leaveMailboxesToTheOwner(request: FastifyRequest<{ Params: { id?: string } }>) {
+    if (request.method === 'GET' || needs.identity.isOwner(request.user)) return
+    const saved = await store.getInstance(request.params.id ?? '')
+    if (saved ? !isMailbox(saved) : !isForMailbox(bodyOf(request))) return
+    throw refusal('只有这台工作台的主人可以更改邮箱。', 403)
+  }
+
   return async (app) => {
     answerFailures(app)
+    app.addHook('preHandler', leaveMailboxesToTheOwner)
     const entryLock = { preHandler: needs.cloud.requireMutableEntry }
 
     app.get(PATH, async () => ({
@@ -198,7 +207,7 @@ export function createConnectorRoutes(
       const place = await placeOf(request, request.query)
       const [available, published] = await Promise.all([
         parts.listConnectorsForContext(place),
-        parts.listEnterpriseConnectorsForDisplay(),
+        parts.listEnterpriseConnectorsForDisplay(place),
       ])
       return { success: true, data: { available, published } }
     })

@@ -99,6 +99,9 @@ export function preferredMailbox(
   return mailboxes.find(({ status }) => status === 'connected') ?? mailboxes[0] ?? null
 }
 
+/** For whoever wants to use one that was set aside. */
+export const SET_ASIDE = '这个连接已被停用，请先在设置里恢复。'
+
 export const isQuarantinedInstance = ({ quarantined }: ConnectorInstance): boolean => quarantined === true
 
 export const isCloudManaged = ({

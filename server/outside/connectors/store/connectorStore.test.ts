@@ -134,6 +134,21 @@ test('what was set aside is gone from everywhere but its file, and comes back wi
   expect(await connectors.listPublicInstances()).toHaveLength(1)
 })
 
+test('a mailbox that was set aside takes no password, and comes back only where no other has its place', async () => {
+  const { connectors } = given
+  const mailbox = { config: { kind: 'personal', providerType: 'gmail', address: 'a@example.com' } }
+  const { id } = await connectors.createEmailInstance(mailbox)
+  await connectors.quarantineInstance(id)
+  await expect(connectors.authorizeMailbox(id, { password: 'p' })).rejects.toThrow('已被停用')
+
+  const other = await connectors.createEmailInstance(mailbox)
+  await expect(connectors.restoreInstance(id)).rejects.toThrow('只能绑定一个')
+  const delivery = { allowCloudManaged: true, revive: true }
+  await expect(connectors.updateEmailInstance(id, {}, {}, delivery)).rejects.toThrow('只能绑定一个')
+  await connectors.deleteInstance(other.id)
+  expect(await connectors.restoreInstance(id)).toMatchObject({ id, status: 'disconnected' })
+})
+
 test('a torn line of the audit trail costs only that line', async () => {
   const { connectors } = given
   await connectors.appendAuditEvent({ action: 'one' })

@@ -105,14 +105,17 @@ export function createConnectorStore(
    */
   async function changeInstance(
     id: string,
-    work: (connector: ConnectorInstance) => Promise<ConnectorInstance | null> | ConnectorInstance | null,
+    work: (
+      connector: ConnectorInstance,
+      all: readonly ConnectorInstance[],
+    ) => Promise<ConnectorInstance | null> | ConnectorInstance | null,
   ): Promise<ConnectorInstance | null> {
     let found: ConnectorInstance | undefined
     let left: SecretPlace = {}
     await stored.change(async (connectors) => {
       found = connectors.find((connector) => connector.id === id)
       if (!found) return undefined
-      const changed = await work(structuredClone(found))
+      const changed = await work(structuredClone(found), connectors)
       if (!changed) return undefined
       const [before, after] = [found, changed].map(secrets.placeOf) as [SecretPlace, SecretPlace]
       if (before.secretRef !== after.secretRef) left = before
@@ -330,14 +333,7 @@ export function createConnectorStore(
         ...newRecord(input, actor),
       }
       await stored.change(async (connectors) => {
-        const isSame = (each: ConnectorInstance) => isMailbox(each) && each.config.kind === config.kind
-        if (connectors.some((each) => isSame(each) && !isQuarantinedInstance(each))) {
-          throw refusal(
-            isPersonal
-              ? '本人邮箱只能绑定一个，请在现有连接上重新授权。'
-              : '只能配置一个全局服务邮箱账号，请编辑现有 Email Connector。',
-          )
-        }
+        assertOnlyOfKind(record, connectors)
         if (password) Object.assign(record, await secrets.writeEmailSecret(record, password))
         return [...connectors, record]
       })
@@ -353,9 +349,10 @@ export function createConnectorStore(
       actor: ConnectorActor = {},
       rights: Rights = {},
     ) {
-      const updated = await changeInstance(id, async (connector) => {
+      const updated = await changeInstance(id, async (connector, all) => {
         assertConnectorMutable(connector, rights.allowCloudManaged)
         if (!isMailbox(connector)) throw refusal('Only mailboxes can be changed here')
+        if (rights.revive && isQuarantinedInstance(connector)) assertOnlyOfKind(connector, all)
         const password = passwordOf(input)
         const delivered = ['installationId', 'policyVersion'].filter((name) => input[name] !== undefined)
         const changed = {
@@ -482,8 +479,9 @@ export function createConnectorStore(
 
     async restoreInstance(id: string, { reason = 'user-restore' } = {}) {
       let isRestored = false
-      const updated = await changeInstance(id, (connector) => {
+      const updated = await changeInstance(id, (connector, all) => {
         if (!isQuarantinedInstance(connector)) return null
+        assertOnlyOfKind(connector, all)
         isRestored = true
         const { quarantineRestoreStatus = 'disconnected', ...record } = withoutQuarantine(connector)
         return {
@@ -577,6 +575,19 @@ export function createConnectorStore(
       return null
     }
   }
+}
+
+/** Fails for a mailbox in whose place there is another one. */
+function assertOnlyOfKind(connector: ConnectorInstance, all: readonly ConnectorInstance[]): void {
+  if (!isMailbox(connector)) return
+  const { kind } = connector.config
+  if (!all.some((each) => isMailbox(each) && each.config.kind === kind && !isQuarantinedInstance(each)))
+    return
+  throw refusal(
+    kind === 'personal'
+      ? '本人邮箱只能绑定一个，请在现有连接上重新授权。'
+      : '只能配置一个全局服务邮箱账号，请编辑现有 Email Connector。',
+  )
 }
 
 interface Withdrawal {

@@ -27,7 +27,7 @@ export type WorkspaceMaterialNeeds = SessionEmployeeNeeds &
         sessionId: string | null
       }): Promise<ConnectorPlan>
       /** Waits a moment at most, and never fails. */
-      prepareEnterpriseConnectorMounts(): Promise<readonly EnterpriseConnectorMount[]>
+      prepareEnterpriseConnectorMounts(run: { userId: string }): Promise<readonly EnterpriseConnectorMount[]>
     }
   }
 
@@ -48,7 +48,7 @@ export async function gatherWorkspaceMaterial(
   const [session, picked, enterpriseConnectorMounts] = await Promise.all([
     resolveSessionEmployee(needs, request, place),
     resolvePickedSkills(needs, request, place),
-    needs.connectors.prepareEnterpriseConnectorMounts(),
+    needs.connectors.prepareEnterpriseConnectorMounts({ userId }),
   ])
   await maintainEmployeeBackpack(env, needs, place, session.employee)
   // The employee's skills may just have switched some on.
