@@ -34,7 +34,7 @@ import { type ArtifactRoutesNeeds, createArtifactRoutes } from './routes.ts'
 import { createSessionArtifacts, type SessionArtifacts } from './sessionArtifacts.ts'
 import { createEvidenceWorkspace } from './types/evidence/evidenceWorkspace.ts'
 import { createFindingReview } from './types/findings/findingReview.ts'
-import { BOARDS_FOLDER } from './types/findings/reviewBoards.ts'
+import { BOARDS_FOLDER, forgetBoards } from './types/findings/reviewBoards.ts'
 import type { VerdictFactsNeeds } from './types/findings/verdictFacts.ts'
 import { type ArtifactTypes, createArtifactTypes } from './types/registry.ts'
 
@@ -154,6 +154,7 @@ export function createArtifacts(
     while (making.size > 0 && listOwn().length > 0) await Promise.allSettled(making)
     // First: the cards are what a later try goes by.
     await media.removeMedia(projectName, listOwn())
+    await forgetBoards(env, projectName, kept.listOwnCards(projectName, sessionIds))
     kept.forgetSessionArtifacts(projectName, sessionIds)
   })
 

@@ -30,6 +30,8 @@ export interface SessionArtifacts {
   ): Promise<void>
   /** Where cards have the rest of their contents, each with a conversation that shows it and is none of these. */
   findDataReferences(projectName: string, options: { besides: readonly string[] }): Map<string, string>
+  /** The ids of the cards that only these conversations show. */
+  listOwnCards(projectName: string, sessionIds: readonly string[]): string[]
   /** The stored pictures and films that only the cards of these conversations show. */
   listOwnMedia(projectName: string, sessionIds: readonly string[]): string[]
   forgetSessionArtifacts(projectName: string, sessionIds: readonly string[]): void
@@ -113,6 +115,13 @@ export function createSessionArtifacts(
         WHERE envelope LIKE '%"dataRef":"%' AND session_id NOT IN (SELECT value FROM json_each(?))`
       const found = existing(projectName)?.prepare<[string], [string, string]>(sql).raw()
       return new Map(found?.all(JSON.stringify(besides)))
+    },
+
+    listOwnCards(projectName, sessionIds) {
+      const sql = `SELECT artifact_id FROM session_artifacts GROUP BY artifact_id
+        HAVING min(session_id IN (SELECT value FROM json_each(?)))`
+      const found = existing(projectName)?.prepare<[string], string>(sql).pluck()
+      return found?.all(JSON.stringify(sessionIds)) ?? []
     },
 
     listOwnMedia(projectName, sessionIds) {

@@ -28,7 +28,11 @@ import { createStorageGuard, type StorageGuardNeeds } from './requests/storageGu
 import { createSubmission, type Submission } from './requests/submission.ts'
 import { createDeliveryRoutes, type RoutesNeeds } from './routes.ts'
 import { createTellLateDeliveries, type LateDeliveriesNeeds } from './runCard/lateDeliveries.ts'
-import { aggregateProjectDeliverables } from './runCard/projectDeliverables.ts'
+import {
+  aggregateProjectDeliverables,
+  type DeliverablesLook,
+  type DeliverablesNeeds,
+} from './runCard/projectDeliverables.ts'
 import {
   applyDeliveryRefsToSummary,
   buildDeliveryOnlySummary,
@@ -55,6 +59,7 @@ export type DeliveriesNeeds = MemberIndexNeeds &
   UndoNeeds &
   RecoveryNeeds &
   LateDeliveriesNeeds &
+  DeliverablesNeeds &
   RevisionContentNeeds &
   ReadRevisionNeeds &
   RoutesNeeds
@@ -66,7 +71,6 @@ const pureFunctions = {
   DELIVERY_DEFAULT_ENTRY,
   DELIVERY_TITLE_MAX,
   findMember,
-  aggregateProjectDeliverables,
   applyDeliveryRefsToSummary,
   buildDeliveryOnlySummary,
   latestRefPerDelivery,
@@ -94,6 +98,10 @@ export interface Deliveries
     summary: Summary,
     run: Parameters<typeof applyRunOutcomeFields<Summary, File>>[2],
   ): Summary
+  aggregateProjectDeliverables(
+    sessionMetadata: Record<string, object>,
+    look: DeliverablesLook,
+  ): ReturnType<typeof aggregateProjectDeliverables>
   /** How far the deliveries are, for a protection point. Fails while an undo holds the workspace. */
   capturePublicationBaseline(projectName: string): PublicationBaseline
   isHeldByUndo(projectName: string): boolean
@@ -156,6 +164,7 @@ export function createDeliveries(env: Environment, needs: DeliveriesNeeds): Deli
     getRevisionAsFile: createGetRevisionAsFile(contents),
     readDeliveryRevision: createReadDeliveryRevision(needs, stores, contents),
     applyRunOutcomeFields: (summary, run) => applyRunOutcomeFields(env.log, summary, run),
+    aggregateProjectDeliverables: (metadata, look) => aggregateProjectDeliverables(needs, metadata, look),
     capturePublicationBaseline: (projectName) =>
       unlessDamaged(projectName, (store) => store.capturePublicationBaseline(), { epoch: 0, states: {} }),
     isHeldByUndo: (projectName) =>

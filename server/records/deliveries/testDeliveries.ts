@@ -77,6 +77,7 @@ export function createTestDeliveries(variables: Variables = {}) {
           version: 1,
           cite: `[${relPath}](file:x@1)`,
         }),
+        getFileObject: () => null,
       }),
       skills: {
         matchDeliveryScopes,

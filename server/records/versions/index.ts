@@ -1,7 +1,11 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import { createFileBlobs, type FileBlobs } from './blobs/fileBlobs.ts'
-import { createPersistFileCitations, type PersistFileCitations } from './citations/fileCitations.ts'
+import {
+  createPersistFileCitations,
+  type FileCitationsNeeds,
+  type PersistFileCitations,
+} from './citations/fileCitations.ts'
 import {
   createFileVersionBytes,
   type FileVersionBytes,
@@ -44,6 +48,7 @@ export type VersionsNeeds = FilesDatabaseNeeds &
   SentFactsNeeds &
   FileRefsNeeds &
   FileViewNeeds &
+  FileCitationsNeeds &
   FileVersionRoutesNeeds
 
 /**
@@ -94,7 +99,7 @@ export function createVersions(env: Environment, needs: VersionsNeeds): Versions
     findFileByPath: reads.findFileByPath,
     getFileObject: reads.getFileObject,
     persistUnstoredVersionsBeforeRotation: contents.persistUnstoredVersionsBeforeRotation,
-    persistFileCitations: createPersistFileCitations(env, parts),
+    persistFileCitations: createPersistFileCitations(env, needs, parts),
     prepareFinalize: finalizations.prepareFinalize,
     buildFinalizeSummaryLine: finalizations.buildFinalizeSummaryLine,
     commitFinalize: finalizations.commitFinalize,

@@ -5,6 +5,7 @@ import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Snapshots } from '../../../workspaces/snapshots/index.ts'
 import type { Versions } from '../../versions/index.ts'
 import { type Capture, type Captured, entryOf } from '../content/capture.ts'
+import { findDeletedInTheWay } from '../content/deletedScopes.ts'
 import { findMember, type MemberIndexes } from '../content/memberIndexes.ts'
 import type { Places } from '../content/places.ts'
 import type { SnapshotPlace } from '../content/snapshotPlace.ts'
@@ -181,15 +182,22 @@ export function createProcessing(
     store.updateRequest(request.requestId, { expectedStateSeq: expected }, { fence })
   }
 
-  async function publish(store: DeliveryStore, requestId: string, fence: number): Promise<void> {
+  async function publish(
+    store: DeliveryStore,
+    workspacePath: string | null,
+    requestId: string,
+    fence: number,
+  ): Promise<void> {
     const request = store.getRequest(requestId)!
     const { declaration, indexHash, treeDigest, revisionDigest, sourceKind, sourceKey, input } = request
     const index = await indexes.loadMemberIndex(indexHash!)
+    const scope = scopeOf(sourceKind!, sourceKey!)
     const outcome = store.commitPublish({
       requestId,
       fence,
       epoch: request.epoch,
-      scope: scopeOf(sourceKind!, sourceKey!),
+      scope,
+      replaces: workspacePath ? findDeletedInTheWay(workspacePath, scope, store.listActiveScopes()) : [],
       expectedStateSeq: request.expectedStateSeq ?? 0,
       declaration,
       indexHash,
@@ -293,7 +301,7 @@ export function createProcessing(
       await catchUp(store, workspacePath, request, fence)
       if (!request.indexHash) await captureFromPoint(store, workspacePath, request, fence, place)
       const { phase, indexHash } = store.getRequest(requestId)!
-      if (indexHash && phase !== 'merged') await publish(store, requestId, fence)
+      if (indexHash && phase !== 'merged') await publish(store, workspacePath, requestId, fence)
     } catch (error) {
       putOff(store, request, fence, error)
     }

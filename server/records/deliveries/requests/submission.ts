@@ -1,6 +1,7 @@
 import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import type { Capture } from '../content/capture.ts'
+import { findDeletedInTheWay } from '../content/deletedScopes.ts'
 import { getDeliveryBudgets } from '../content/limits.ts'
 import type { Places, Workspace } from '../content/places.ts'
 import type { SnapshotPlace } from '../content/snapshotPlace.ts'
@@ -12,6 +13,7 @@ import {
 } from '../declaration/declaration.ts'
 import type { DeliveryManifest } from '../declaration/manifest.ts'
 import {
+  type ActiveScope,
   findScopeConflicts,
   resolveDeclarationScope,
   type Scope,
@@ -111,7 +113,7 @@ export function createSubmission(
       }
       known = describeDeclaration(aim.declaration)
       const scope = scopeOfDeclaration(aim.declaration)
-      assertFree(scope, activeScopes)
+      assertFree(scope, activeScopes, input)
 
       const baseline =
         input.snapshot?.baseline ??
@@ -179,10 +181,8 @@ export function createSubmission(
       const scope = scopeOfDeclaration(declaration)
       const { sessionId = null, runId = null, actor = null } = input
       const handles = store.listRequestsByPhase(['open']).filter((request) => request.runId !== runId)
-      assertFree(scope, [
-        ...store.listActiveScopes(),
-        ...handles.map(({ sourceKind, sourceKey }) => scopeOf(sourceKind!, sourceKey!)),
-      ])
+      const handleScopes = handles.map(({ sourceKind, sourceKey }) => scopeOf(sourceKind!, sourceKey!))
+      assertFree(scope, store.listActiveScopes(), input, handleScopes)
       const baseline = store.capturePublicationBaseline()
       const handle = store.insertRequest({
         sessionId,
@@ -261,8 +261,15 @@ function assertSameSource({ declaration }: DeliveryRequest, { source }: SubmitIn
   throw new DeliveryError(DELIVERY_ERROR_CODES.SCOPE_DENIED, '输出句柄是为另一个范围准备的')
 }
 
-function assertFree(scope: Scope, others: readonly Scope[]): void {
-  const conflicts = findScopeConflicts(scope, others)
+function assertFree(
+  scope: Scope,
+  activeScopes: readonly ActiveScope[],
+  { workspacePath }: Workspace,
+  handleScopes: readonly Scope[] = [],
+): void {
+  const deleted = findDeletedInTheWay(workspacePath, scope, activeScopes)
+  const standing = activeScopes.filter(({ deliveryId }) => !deleted.includes(deliveryId))
+  const conflicts = findScopeConflicts(scope, [...standing, ...handleScopes])
   if (conflicts.length === 0) return
   throw new DeliveryError(DELIVERY_ERROR_CODES.SCOPE_CONFLICT, `输出范围 ${scope.path} 与已有交付范围重叠`, {
     conflicts,

@@ -1,4 +1,5 @@
 import { isJsonObject, textOf } from '../../../base/data/jsonValues.ts'
+import type { Versions } from '../../versions/index.ts'
 import { lastSegment } from '../declaration/declaration.ts'
 
 const DEFAULT_DELIVERABLE_LIMIT = 100
@@ -15,47 +16,58 @@ interface ArchivedDeliverable {
   createdAt: unknown
 }
 
-interface Look {
+export interface DeliverablesNeeds {
+  versions: Pick<Versions, 'getFileObject'>
+}
+
+export interface DeliverablesLook {
   limit?: unknown
   /** Fails for a path that leads out of the workspace. */
   resolvePath: (path: string) => string
   exists: (path: string) => Promise<boolean>
 }
 
-/** The latest files that the runs of a workspace have made for their user and that are still there. */
+/**
+ * The latest files that the runs of a workspace have made for their user and that are still there, wherever people have
+ * put them.
+ */
 export async function aggregateProjectDeliverables(
+  { versions }: DeliverablesNeeds,
   sessionMetadata: Record<string, object>,
-  { limit: wanted, resolvePath, exists }: Look,
+  { limit: wanted, resolvePath, exists }: DeliverablesLook,
 ) {
   const limit = Number.parseInt(String(wanted), 10)
   const shown = limit > 0 ? Math.min(limit, MAX_DELIVERABLE_LIMIT) : DEFAULT_DELIVERABLE_LIMIT
   const { candidates, stats } = collectDeliverableCandidates(sessionMetadata)
   const capped = candidates.length > MAX_ARCHIVE_CANDIDATES
-  const found: ArchivedDeliverable[] = []
+  const found = new Map<string, ArchivedDeliverable>()
   let missing = 0
   let outOfRoot = 0
-  for (const candidate of candidates.slice(0, MAX_ARCHIVE_CANDIDATES)) {
-    let path: string
+  for (const { fileId, ...candidate } of candidates.slice(0, MAX_ARCHIVE_CANDIDATES)) {
+    const path = (fileId && versions.getFileObject(fileId)?.path) || candidate.path
+    if (found.has(path)) continue
+    let place: string
     try {
-      path = resolvePath(candidate.path)
+      place = resolvePath(path)
     } catch {
       outOfRoot++
       continue
     }
-    if (await exists(path).catch(() => false)) found.push(candidate)
-    else missing++
+    if (await exists(place).catch(() => false)) {
+      found.set(path, { ...candidate, path, name: lastSegment(path) })
+    } else missing++
   }
   return {
-    deliverables: found.slice(0, shown),
-    total: found.length,
-    truncated: capped || found.length > shown,
+    deliverables: [...found.values()].slice(0, shown),
+    total: found.size,
+    truncated: capped || found.size > shown,
     stats: { ...stats, candidates: candidates.length, missing, outOfRoot, capped },
   }
 }
 
-/** Each path once, as the newest run tells of it; what was undone doesn't count. */
+/** Each file once, as the newest run tells of it; what was undone doesn't count. */
 function collectDeliverableCandidates(sessionMetadata: Record<string, object>) {
-  const newest = new Map<string, ArchivedDeliverable & { time: number }>()
+  const newest = new Map<string, Omit<ArchivedDeliverable, 'name'> & { fileId: string; time: number }>()
   const stats = { summaries: 0, undoneSkipped: 0, entries: 0 }
   for (const [sessionKey, metadata] of Object.entries(sessionMetadata)) {
     for (const summary of listIn(metadata, 'runChangeSummaries')) {
@@ -70,9 +82,11 @@ function collectDeliverableCandidates(sessionMetadata: Record<string, object>) {
         const path = textOf(entry.path).replaceAll('\\', '/').replace(/^\.\//, '')
         if (path === '') continue
         stats.entries++
-        if (time <= (newest.get(path)?.time ?? -1)) continue
+        // Earlier releases didn't note which file it is.
+        const fileId = textOf(entry.fileId)
+        if (time <= (newest.get(fileId || path)?.time ?? -1)) continue
         const { matchedBy = null } = entry
-        newest.set(path, { path, name: lastSegment(path), matchedBy, runId, sessionId, createdAt, time })
+        newest.set(fileId || path, { fileId, path, matchedBy, runId, sessionId, createdAt, time })
       }
     }
   }

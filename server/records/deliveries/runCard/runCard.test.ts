@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { FileObject } from '../../versions/index.ts'
 import type { RunDeliveryRef } from '../reads/runReads.ts'
 import { aggregateProjectDeliverables } from './projectDeliverables.ts'
 import {
@@ -87,7 +88,7 @@ test('a card shows each output once, and what came of the rest', () => {
   ])
 })
 
-test('the archive lists each file once, if it is still there', async () => {
+test('the archive lists each file once, if it is still there, also under another name', async () => {
   const run = (createdAt: string, paths: string[], more = {}) => ({
     runId: createdAt,
     createdAt,
@@ -100,8 +101,9 @@ test('the archive lists each file once, if it is still there', async () => {
     },
     two: { runChangeSummaries: [run('2026-01-02', ['a', '/outside']), { old: true }, null] },
   }
+  const versions = { getFileObject: () => ({ path: 'renamed/b' }) as FileObject }
   const look = (limit: unknown, sessions: Record<string, object> = metadata) =>
-    aggregateProjectDeliverables(sessions, {
+    aggregateProjectDeliverables({ versions }, sessions, {
       limit,
       resolvePath(path) {
         if (path.startsWith('/')) throw new Error('outside')
@@ -115,6 +117,10 @@ test('the archive lists each file once, if it is still there', async () => {
     truncated: false,
     stats: { missing: 1, outOfRoot: 1, undoneSkipped: 1 },
   })
+  const renamed = { ...run('2026-01-04', []), deliverables: [{ path: 'gone', fileId: 'file_b' }] }
+  expect(
+    (await look(9, { s: { runChangeSummaries: [renamed, run('2026-01-05', ['gone'])] } })).deliverables,
+  ).toMatchObject([{ path: 'renamed/b', name: 'b' }])
   const many = {
     s: {
       runChangeSummaries: [

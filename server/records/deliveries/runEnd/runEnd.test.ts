@@ -108,6 +108,27 @@ test('a delivered folder that was renamed goes on under its new name', async () 
   expect(deliveryAt('周报').status).toBe('active')
 })
 
+test('a deleted output keeps nobody from its place, and comes back with its files', async () => {
+  const declared = (root: string) => ({
+    [`${root}/mivo.deliverable.json`]: manifest('a'),
+    [`${root}/a`]: root,
+  })
+  const replace = async (runId: string, from: string, to: string) => {
+    rmSync(join(it.folder, from), { recursive: true, force: true })
+    const run = await it.run(runId, declared(to))
+    return { ...run, ...(await run.finish()) }
+  }
+  const states = () => it.store.listDeliveries().map(({ sourceKey, status }) => `${sourceKey} ${status}`)
+  await replace('r-1', 'out', 'out/w')
+  const targetRef = await it.point()
+  expect((await replace('r-2', 'out/w', 'out')).deliveryRefs).toMatchObject([{ path: 'out' }])
+  expect(states()).toEqual(['out active', 'out/w withdrawn'])
+  expect((await replace('r-3', 'out', 'out/x')).deliveryRefs).toMatchObject([{ path: 'out/x' }])
+  expect(states()).toEqual(['out withdrawn', 'out/w withdrawn', 'out/x active'])
+  await it.deliveries.undoRunWithDeliveries({ ...it.workspace, targetRef, actor: 'ada', userId: '7' })
+  expect(states()).toEqual(['out withdrawn', 'out/w active', 'out/x withdrawn'])
+})
+
 test('many single files cost hardly more starts of git than a few', async () => {
   let starts = 0
   const { processes } = it.env

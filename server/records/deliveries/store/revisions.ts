@@ -76,6 +76,8 @@ export interface PublishCommit extends Cause, RevisionContent {
   /** When the contents were accepted. An undo since then has the last word. */
   epoch: number
   scope: Scope
+  /** Deliveries in its way that nobody can make any more. */
+  replaces: readonly string[]
   expectedStateSeq: number
 }
 
@@ -250,6 +252,11 @@ export function createRevisions(
     return revision
   }
 
+  function withdrawFor(successorId: string, delivery: Delivery): void {
+    append(delivery, 'withdraw', NO_CONTENT, { createdBy: `successor:${successorId}` })
+    announce(delivery.id, 'withdrawn')
+  }
+
   return {
     getDelivery,
     findDeliveryBySource,
@@ -274,7 +281,12 @@ export function createRevisions(
           })
           return { status: 'superseded' }
         }
-        const conflicts = findScopeConflicts(scope, listActiveScopes())
+        const isReplaced = ({ deliveryId }: ActiveScope) => commit.replaces.includes(deliveryId)
+        const activeScopes = listActiveScopes()
+        const conflicts = findScopeConflicts(
+          scope,
+          activeScopes.filter((other) => !isReplaced(other)),
+        )
         if (conflicts.length > 0) return { status: 'conflict', conflicts }
 
         const current = delivery && getRevision(delivery.id, delivery.currentRevision)
@@ -283,6 +295,7 @@ export function createRevisions(
         const revision = isUnchanged
           ? delivery.currentRevision
           : append(getDelivery(id)!, 'publish', commit, { createdBy: requestId })
+        for (const other of activeScopes.filter(isReplaced)) withdrawFor(id, getDelivery(other.deliveryId)!)
         const isNew = addOccurrence({ sessionId, runId, deliveryId: id, revision, requestId, origin })
         if (!isUnchanged) announce(id, 'published')
         else if (isNew) announce(id, 'occurrence')
@@ -323,8 +336,7 @@ export function createRevisions(
         const successor = findDeliveryBySource(kind, path)
         const isHeld = getPublicationControl().activeUndo !== null
         if (isHeld || delivery?.status !== 'active' || successor?.status !== 'active') return
-        append(delivery, 'withdraw', NO_CONTENT, { createdBy: `successor:${successor.id}` })
-        announce(deliveryId, 'withdrawn')
+        withdrawFor(successor.id, delivery)
         const seen = { runId: null, deliveryId: successor.id, revision: successor.currentRevision }
         for (const sessionId of listSessionsOf(deliveryId)) {
           addOccurrence({ ...seen, sessionId, requestId: null, origin: 'successor' })

@@ -1,5 +1,6 @@
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import type { WorkspaceList } from '../../../workspaces/catalogue/index.ts'
 import { parseFileCite } from '../../ledger/cites.ts'
 import type { FileVersionBytes } from '../contents/versionBytes.ts'
 import type { Finalizations } from '../signing/finalizations.ts'
@@ -7,6 +8,10 @@ import type { FileReads } from '../store/fileReads.ts'
 import type { FileReferences } from '../store/fileReferences.ts'
 import type { FilesDatabase } from '../store/filesDatabase.ts'
 import { findRegisteredPathMentions } from './pathMentions.ts'
+
+export interface FileCitationsNeeds {
+  catalogue: Pick<WorkspaceList, 'resolveProjectFullPath'>
+}
 
 interface Reply {
   /** The addresses of the links to files in it. */
@@ -30,6 +35,7 @@ export type PersistFileCitations = (reply: Reply) => Promise<{ recorded: number;
 
 export function createPersistFileCitations(
   { log }: Pick<Environment, 'log'>,
+  needs: FileCitationsNeeds,
   parts: {
     database: FilesDatabase
     reads: FileReads
@@ -58,9 +64,15 @@ export function createPersistFileCitations(
       const factIds = known.flatMap((item) => finalizations.resolveFinalizedFactIdForCitation(item) ?? [])
       // What a reply rests on must not depend on the protection points.
       for (const { fileId, version } of known) {
-        const cited = version ?? reads.getFileObject(fileId)?.currentVersion
-        const { workspacePath } = reply
-        if (cited) await contents.persistVersionBlob({ fileId, version: cited, workspacePath })
+        const file = reads.getFileObject(fileId)
+        const cited = version ?? file?.currentVersion
+        if (!file || !cited) continue
+        // A reply may also rest on a file of another workspace.
+        const workspacePath =
+          file.workspaceId === reply.workspaceId
+            ? reply.workspacePath
+            : await needs.catalogue.resolveProjectFullPath(file.workspaceId)
+        await contents.persistVersionBlob({ fileId, version: cited, workspacePath })
       }
       return { recorded: noted.recorded, factIds: [...new Set(factIds)] }
     } catch (error) {

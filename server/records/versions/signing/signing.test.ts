@@ -231,7 +231,13 @@ test('a reply keeps what it rests on, and only what was signed vouches for it', 
   }
   expect(await it.versions.persistFileCitations(reply)).toEqual({ recorded: 2, factIds: [fact.id] })
   expect(await it.versions.persistFileCitations(reply)).toEqual({ recorded: 0, factIds: [fact.id] })
-  expect(it.listBlobs().sort()).toEqual([signed.file.currentHash, mentioned.file.currentHash].sort())
+  const kept = [signed.file.currentHash, mentioned.file.currentHash]
+  expect(it.listBlobs().sort()).toEqual([...kept].sort())
+
+  const uploaded = await it.upload('draft.docx', 'd')
+  const elsewhere = { workspaceId: 'shop', workspacePath: it.folderOf('shop'), sourceRef: 'run-2', text: '' }
+  await it.versions.persistFileCitations({ ...reply, ...elsewhere, fileHrefs: [`file:${uploaded.file.id}`] })
+  expect(it.listBlobs()).toContain(uploaded.file.currentHash)
 })
 
 test('links and paths in a text are told from what is no file, or somebody else’s', async () => {

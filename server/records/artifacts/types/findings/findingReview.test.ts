@@ -89,6 +89,34 @@ test('newer data keeps what was decided, and an archived batch begins anew', asy
   expect(open.items.map((item: Answer) => item.artifactId)).toEqual([next.artifactId])
 })
 
+test('a board on which nobody has decided anything goes with the last conversation that shows it', async () => {
+  const { artifacts, env } = held
+  const { workspacePath } = held.workspace
+  const projectName = encodeProjectKey(workspacePath)
+  const findings = [finding('a')]
+  const boards = [
+    await create({ findings }),
+    await create({ findings }),
+    await create({ findings, dedupeKey: 'b' }),
+  ]
+  for (const sessionId of ['s', 't']) {
+    for (const { artifact } of boards)
+      await artifacts.keepArtifact(artifact, { projectName, sessionId, sourceTool: '' })
+  }
+  const [left, decided, batch] = boards.map(({ artifactId }) => artifactId)
+  await decide(decided, { a: 'confirmed' })
+  const open = async () => {
+    const { items } = (await artifacts.getReviewState({ workspacePath })) as Answer
+    return items.map((item: Answer) => item.artifactId).sort()
+  }
+  const remove = (sessionId: string) =>
+    env.departures.conversation.tell({ projectName, sessionIds: [sessionId], userId: null })
+  await remove('s')
+  expect(await open()).toEqual([left, decided, batch].sort())
+  await remove('t')
+  expect(await open()).toEqual([decided, batch].sort())
+})
+
 test('boards of an earlier release are taken over once, from a file that stays as it is', async () => {
   const { paths } = held.env
   const folder = join(paths.getProjectStateDir(encodeProjectKey(held.workspace.workspacePath)), BOARDS_FOLDER)

@@ -70,6 +70,25 @@ export interface ReviewBoards {
   archive(workspacePath: string, named: Named): Promise<ReviewBoard | null>
 }
 
+/**
+ * For cards that nobody has any more. What people have decided stays, and so does a batch, which the next conversation
+ * finds by its key.
+ */
+export async function forgetBoards(
+  env: Pick<Environment, 'paths' | 'stateFiles' | 'log'>,
+  projectName: string,
+  artifactIds: readonly string[],
+): Promise<void> {
+  const folder = join(env.paths.getProjectStateDir(projectName), BOARDS_FOLDER)
+  const { readBoard } = createBoardFiles(env)
+  for (const path of artifactIds.map((id) => boardFile(folder, id))) {
+    await env.stateFiles.inTurn(path, async () => {
+      const board = await readBoard(path)
+      if (board?.dedupeKey === null && board.rounds === 0) await rm(path, { force: true })
+    })
+  }
+}
+
 export function createReviewBoards({ paths, stateFiles, log }: Environment): ReviewBoards {
   const folderOf = (workspacePath: string) =>
     join(paths.getProjectStateDir(encodeProjectKey(resolve(workspacePath))), BOARDS_FOLDER)
