@@ -2,6 +2,7 @@ import { appendFileSync, cpSync, readdirSync, readFileSync, renameSync, writeFil
 import { join } from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Frame } from './kit/chatSocket.ts'
 import { openConversation } from './kit/conversation.ts'
 import { obedientModel } from './kit/obedientModel.ts'
 import { type ScriptedModel, startScriptedModel } from './kit/scriptedModel.ts'
@@ -91,6 +92,11 @@ test('an employee works by its rules and with its skills, and only where it is a
   const turn = talk.say('moved')
   await turn.ended
   expect(turn.reply()).toContain('moved')
+  // And the assistant doesn't ask the missing one from then on.
+  const question = { text: '在吗？', to: { kind: 'mivo' }, clientRequestId: 'question' }
+  tab.send({ type: 'room-send', sessionId: talk.sessionId, projectName: workspaceId, ...question })
+  const isAnswer = (frame: Frame) => frame.clientRequestId === 'question'
+  expect(await tab.next('room-message-complete', isAnswer)).toMatchObject({ persisted: true })
 
   await server.json('POST', `${STAFF}/${id}/unassign`, { workspaceId })
   await talk.say('after').ended

@@ -205,7 +205,7 @@ test('the assistant opens one conversation as the user has chosen, and knows the
   const record = (input: object) =>
     first.say(`mcp__academy__record_triage_choice ${JSON.stringify(input)}`, { approvalPreset: 'auto' }).ended
   const before = readState().triage
-  await record({ role: '店长' })
+  await record({ choice: '', role: '店长' })
   await record({ primaryGoal: '把账理清' })
   expect(readState().triage).toEqual(before)
   const { completed, personalization } = (await ask('GET', '/api/onboarding/status')).data

@@ -271,6 +271,8 @@ test('a workspace that has proved itself becomes a playbook, and the same office
   writeFileSync(join(fullPath, '.claude/skills/count/.env'), `KEY=${secret}`)
   writeFileSync(join(fullPath, '.claude/skills/count/tips.md'), '零也算一个')
   const [{ id: teacher }] = (await server.json('GET', '/api/mivo/employees')).data
+  const rules = join(server.workspaceRoot, 'mivo/employees', teacher, 'directives.md')
+  writeFileSync(rules, `先问好。\n${readFileSync(rules, 'utf8')}`)
   // The workspace keeps its copy of a skill that nobody else wants any more.
   const left = { workspace: fullPath, skillName: 'sort' }
   await importSkill('sort', '---\nname: sort\ndescription: 排序\n---\n\n按姓名\n')
@@ -283,7 +285,8 @@ test('a workspace that has proved itself becomes a playbook, and the same office
     teaching: { teacher, helloWorld: '请 TA 数一数椅子' },
   }
   const shown = await use('distill_org_playbook', wanted, 'yes')
-  expect(shown).toMatchObject({ ok: true, data: { playbookId: 'reception', version: '1.0.0' } })
+  const warnings = expect.arrayContaining([expect.stringContaining('手写的内容')])
+  expect(shown).toMatchObject({ ok: true, data: { playbookId: 'reception', version: '1.0.0', warnings } })
   const card = socket.frames.findLast(
     ({ type, data }) => type === 'progress-snapshot' && data.waits.length > 0,
   )

@@ -96,7 +96,8 @@ test('a routine writes its result and its session, in which the user goes on', a
 
   const table = await routines.request('GET', '/runs/export?status=success')
   expect(table.headers.get('content-disposition')).toContain(encodeURIComponent('task-runs-周报-'))
-  expect((await table.text()).split('\r\n')[1]).toMatch(/^run_.*,report,success,manual,0,1,1,/)
+  const text = Buffer.from(await table.arrayBuffer()).toString()
+  expect(text).toMatch(/^\uFEFFid,.*\r\nrun_.*,report,success,manual,0,1,1,/)
 
   const sessions = `/api/projects/${encodeURIComponent(key)}/sessions`
   const sessionId = run.conversation_id

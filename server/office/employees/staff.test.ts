@@ -126,4 +126,5 @@ test('whoever is trained by hand works anew, and in every conversation alike', a
   expect((await atWork()).promptBlock).toMatch(/小王」，职务是客服。.*\n\n## 行为准则\n\n- 报价前先问数量。$/)
   await employees.updateDirectives(employeeId, [{ op: 'add', id: 'refunds', content: '退款先道歉。' }])
   expect([await versionNow(), await versionNow()]).toEqual([3, 3])
+  expect((await atWork()).promptBlock).toMatch(/\n\n- 报价前先问数量。\n\n退款先道歉。$/)
 })

@@ -285,9 +285,9 @@ export function createRoutineRoutes(
       reply.header('content-disposition', contentDispositionFor(name))
       if (isJson) return reply.send({ items })
       const lines = [EXPORTED_COLUMNS, ...items.map((run) => EXPORTED_COLUMNS.map((column) => run[column]))]
-      return reply
-        .type('text/csv; charset=utf-8')
-        .send(lines.map((line) => `${line.map(toCsv).join(',')}\r\n`).join(''))
+      const table = lines.map((line) => `${line.map(toCsv).join(',')}\r\n`).join('')
+      // Without the mark spreadsheet programs take it for another encoding.
+      return reply.type('text/csv; charset=utf-8').send(`\uFEFF${table}`)
     })
 
     app.get('/:workspaceId/runs/:runId', async (request) => {

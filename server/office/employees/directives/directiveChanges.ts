@@ -1,11 +1,5 @@
 import { invalidDirective, overBudget } from '../errors.ts'
-import {
-  type DirectiveEntry,
-  isDirectiveMarker,
-  isValidDirectiveId,
-  linesOf,
-  renderDirectiveDocument,
-} from './directiveDocument.ts'
+import { type DirectiveEntry, isDirectiveMarker, isValidDirectiveId, linesOf } from './directiveDocument.ts'
 import { WORKSPACE_BLOCK_END, WORKSPACE_BLOCK_START } from './workspaceBlock.ts'
 
 export interface DirectiveChange {
@@ -82,8 +76,9 @@ export function applyDirectiveChanges(
 export function assertDirectiveBudget(
   entries: readonly DirectiveEntry[],
   { label, ...limits }: DirectiveLimits,
+  document: string,
 ): DirectiveBudget {
-  const [entryCount, chars] = [entries.length, renderDirectiveDocument(entries).length]
+  const [entryCount, chars] = [entries.length, document.length]
   if (entryCount > limits.entries) {
     const advice = '请先合并语义相近的条目（remove 旧条目 + update/add 合并版）再写入'
     throw overBudget(`${label}行为准则超出条目上限（${entryCount}/${limits.entries}）。${advice}`)

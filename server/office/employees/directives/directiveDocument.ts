@@ -36,11 +36,22 @@ export function parseDirectiveDocument(text: string): DirectiveEntry[] {
   return entries.map(({ lines, ...entry }) => ({ ...entry, content: lines.join('\n').trim() }))
 }
 
+/** What people have written above the entries: they know nothing of markers, and agents follow it all the same. */
+export function readWordsAbove(text: string): string {
+  const lines = linesOf(text)
+  const end = lines.findIndex(isDirectiveMarker)
+  const above = lines.slice(0, end === -1 ? lines.length : end)
+  return above
+    .filter((line) => line.trim() !== DIRECTIVES_HEADER)
+    .join('\n')
+    .trim()
+}
+
 /** The same entries always give the same text, or the agents' prompts would leave their cache. */
-export function renderDirectiveDocument(entries: readonly DirectiveEntry[]): string {
+export function renderDirectiveDocument(entries: readonly DirectiveEntry[], above = ''): string {
   const blocks = entries.map(
     ({ id, version, origin, content }) =>
       `\n<!-- directive:id=${id} v=${version} origin=${origin} -->\n${content}\n`,
   )
-  return `${DIRECTIVES_HEADER}\n${blocks.join('')}`
+  return `${DIRECTIVES_HEADER}\n${above && `\n${above}\n`}${blocks.join('')}`
 }

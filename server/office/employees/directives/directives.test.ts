@@ -149,6 +149,13 @@ describe('the rules of a workspace', () => {
     expect(readFileSync(path(), 'utf8').startsWith(`${mine}\n\n${start}\n`)).toBe(true)
   })
 
+  test('take in what people write under the heading themselves', async () => {
+    await teach(add('a'))
+    writeFileSync(path(), readFileSync(path(), 'utf8').replace('行为准则\n', '行为准则\n- 月底先对账。\n'))
+    await teach(add('b'), { op: 'remove', id: 'a' })
+    expect(readFileSync(path(), 'utf8')).toMatch(/## 行为准则\n\n- 月底先对账。\n\n<!-- .*\nb\n<!-- /)
+  })
+
   test('come back from any change', async () => {
     const service = it.employees.workspaceBehaviorService
     await teach(add('a'))

@@ -21,7 +21,12 @@ import {
   diffDirectiveEntries,
   EMPLOYEE_DIRECTIVE_LIMITS,
 } from './directiveChanges.ts'
-import { type DirectiveEntry, parseDirectiveDocument, renderDirectiveDocument } from './directiveDocument.ts'
+import {
+  type DirectiveEntry,
+  parseDirectiveDocument,
+  readWordsAbove,
+  renderDirectiveDocument,
+} from './directiveDocument.ts'
 import { listSnapshots, readSnapshot, writeSnapshot } from './directiveSnapshots.ts'
 
 interface Trained {
@@ -96,9 +101,10 @@ export function createTraining(
     const { entries, applied } = applyDirectiveChanges(state.entries, changes, {
       defaultOrigin: origin || defaultOrigin(),
     })
-    const budget = assertDirectiveBudget(entries, EMPLOYEE_DIRECTIVE_LIMITS)
+    const text = renderDirectiveDocument(entries, readWordsAbove(state.text))
+    const budget = assertDirectiveBudget(entries, EMPLOYEE_DIRECTIVE_LIMITS, text)
     const diff = diffDirectiveEntries(state.entries, entries)
-    return { state, text: renderDirectiveDocument(entries), trained: { diff, applied, budget } }
+    return { state, text, trained: { diff, applied, budget } }
   }
 
   async function planRollback(employeeId: string, toVersion: number | string) {

@@ -18,7 +18,12 @@ import {
   diffDirectiveEntries,
   WORKSPACE_DIRECTIVE_LIMITS,
 } from './directiveChanges.ts'
-import { type DirectiveEntry, parseDirectiveDocument, renderDirectiveDocument } from './directiveDocument.ts'
+import {
+  type DirectiveEntry,
+  parseDirectiveDocument,
+  readWordsAbove,
+  renderDirectiveDocument,
+} from './directiveDocument.ts'
 import { listSnapshots, readSnapshot, writeSnapshot } from './directiveSnapshots.ts'
 import { extractWorkspaceBlock, injectWorkspaceBlock } from './workspaceBlock.ts'
 
@@ -81,9 +86,10 @@ export function createWorkspaceBehaviorService(
     const { entries, applied } = applyDirectiveChanges(file.entries, changes, {
       defaultOrigin: origin || defaultOrigin(),
     })
-    const budget = assertDirectiveBudget(entries, WORKSPACE_DIRECTIVE_LIMITS)
+    const document = renderDirectiveDocument(entries, readWordsAbove(file.block))
+    const budget = assertDirectiveBudget(entries, WORKSPACE_DIRECTIVE_LIMITS, document)
     const changed = { diff: diffDirectiveEntries(file.entries, entries), applied, budget }
-    return { place, file, document: renderDirectiveDocument(entries), changed }
+    return { place, file, document, changed }
   }
 
   async function planRollback({ workspacePath, workspaceId, toSnapshot }: Rollback) {

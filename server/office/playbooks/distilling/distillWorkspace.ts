@@ -8,6 +8,7 @@ import { readSmallFile } from '../../../base/files/readSmallFile.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import type { Connectors } from '../../../outside/connectors/index.ts'
 import type { Catalogue, Workspace } from '../../../workspaces/catalogue/index.ts'
+import { readWordsAbove } from '../../employees/directives/directiveDocument.ts'
 import type { Employees } from '../../employees/index.ts'
 import {
   fingerprintManifest,
@@ -185,6 +186,11 @@ export function createDistillWorkspace(env: Pick<Environment, 'paths'>, needs: D
       for (const { name, origin } of backpack) {
         const holder = { axis: 'employee' as const, owner: detail.name, origin }
         skills.push(...(await keep(await resolveSkillCarry(name, holder))))
+      }
+      if (readWordsAbove(detail.directives)) {
+        warnings.push(
+          `员工「${detail.name}」的行为准则开头有手写的内容，不会随蓝图带走：需要的，请先让 TA 记成一条准则`,
+        )
       }
       employees.push(toEmployee(detail, directives, skills))
     }

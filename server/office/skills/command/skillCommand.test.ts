@@ -36,12 +36,26 @@ test('the command lists what is mounted for all workspaces, and loads one of it'
 test('a conversation knows what was loaded in it, until it is deleted', async () => {
   register(mounted)
   for (const name of ['audit', 'report', 'audit', 'own']) {
-    await skills.handleSkillCommand(`/skill ${name}`, workspace, 'talk')
+    await skills.handleSkillCommand(`/skill ${name}`, workspace, { sessionId: 'talk' })
   }
   const loadedIn = (sessionId: string) => [...skills.getSessionLoadedSkills(sessionId)]
   expect([loadedIn('talk'), loadedIn('other')]).toEqual([['audit', 'report'], []])
   await env.departures.conversation.tell({ projectName: 'sales-key', sessionIds: ['talk'], userId: 1 })
   expect(loadedIn('talk')).toEqual([])
+})
+
+test('users have what is mounted of their own skills, too', async () => {
+  writeFiles(env.paths.getUserClaudeSkillsDir('7'), { 'mine/SKILL.md': '我的' })
+  register('skills: { mounted: [mine] }')
+  for (const [userId, isTheirs] of [
+    ['7', true],
+    ['8', false],
+  ] as const) {
+    const ask = (text: string) => skills.handleSkillCommand(text, workspace, { userId })
+    expect(await ask('/skill')).toMatchObject({ count: isTheirs ? 1 : 0 })
+    expect(await ask('/skill mine')).toMatchObject({ type: isTheirs ? 'skill_loaded' : 'error' })
+    expect(await skills.calculateTokenBudget(workspace, userId)).toMatchObject({ used: isTheirs ? 2 : 0 })
+  }
 })
 
 test('what can’t be loaded is answered in words', async () => {

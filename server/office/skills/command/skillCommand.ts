@@ -19,10 +19,16 @@ interface SkillList {
 type SkillCommandAnswer =
   SkillList | ({ type: 'skill_loaded' } & LoadedSkill) | { type: 'error'; message: string }
 
+/** Users have skills of their own beside the pool. */
+interface AskedBy {
+  userId?: string
+  sessionId?: string
+}
+
 /** The command `/skill`, by which people see the mounted skills of a workspace, and load one of them. */
 export interface SkillCommand {
   /** "/skill" lists, "/skill name" loads. Why a skill can't be loaded is an answer, too. */
-  handleSkillCommand(command: string, workspacePath: string, sessionId?: string): Promise<SkillCommandAnswer>
+  handleSkillCommand(command: string, workspacePath: string, by?: AskedBy): Promise<SkillCommandAnswer>
   /** The names of those that were loaded in a conversation since the server has started. */
   getSessionLoadedSkills(sessionId: string): ReadonlySet<string>
   clearSessionCache(sessionId: string): void
@@ -34,19 +40,19 @@ export function createSkillCommand(
 ): SkillCommand {
   const loadedIn = new Map<string, Set<string>>()
 
-  async function loadSkill(skillName: string, workspacePath: string): Promise<LoadedSkill> {
+  async function loadSkill(skillName: string, workspacePath: string, userId: string): Promise<LoadedSkill> {
     if (!(await getEffectiveSkills(workspacePath)).includes(skillName)) {
       throw new AppError('SKILL_NOT_MOUNTED', `技能 "${skillName}" 未挂载到当前工作空间`)
     }
-    const skill = await getSkill(skillName)
+    const skill = await getSkill(skillName, null, { userId })
     if (!skill) throw new AppError('SKILL_NOT_FOUND', `技能 "${skillName}" 不存在于全局技能池中`)
     return { name: skill.name, title: skill.title, content: skill.content, tokens: skill.estimatedTokens }
   }
 
-  async function listMountedSkills(workspacePath: string): Promise<SkillList> {
+  async function listMountedSkills(workspacePath: string, userId: string): Promise<SkillList> {
     // Without the workspace: what lies only there, the agent finds by itself.
     const names = await getEffectiveSkills(workspacePath)
-    const found = await Promise.all(names.map((name) => getSkill(name)))
+    const found = await Promise.all(names.map((name) => getSkill(name, null, { userId })))
     const skills = found.filter((skill) => skill !== null)
     return {
       type: 'skill_list',
@@ -64,11 +70,11 @@ export function createSkillCommand(
     getSessionLoadedSkills: (sessionId) => loadedIn.get(sessionId) ?? new Set(),
     clearSessionCache: (sessionId) => void loadedIn.delete(sessionId),
 
-    async handleSkillCommand(command, workspacePath, sessionId = '') {
+    async handleSkillCommand(command, workspacePath, { userId = 'default', sessionId = '' } = {}) {
       const name = /^\/skill\s*(.+)$/.exec(command)?.[1]?.trim()
-      if (!name) return listMountedSkills(workspacePath)
+      if (!name) return listMountedSkills(workspacePath, userId)
       try {
-        const skill = await loadSkill(name, workspacePath)
+        const skill = await loadSkill(name, workspacePath, userId)
         if (sessionId) loadedIn.set(sessionId, new Set(loadedIn.get(sessionId)).add(name))
         return { type: 'skill_loaded', ...skill }
       } catch (error) {

@@ -101,10 +101,11 @@ export function createWorkspaceSkillRoutes(
     app.post(`${PATH}/load`, telling('Error loading skill'), async (request) => {
       const message = 'Workspace path and command are required'
       const { fields, workspacePath } = await read(request, message, 'command')
-      const place = { workspacePath, userId: userOf(request), sessionId: fields.sessionId }
+      const userId = userOf(request)
+      const place = { workspacePath, userId, sessionId: fields.sessionId }
       // One that has no words yet has nothing to remember them by.
       const sessionId = await skills.resolveSkillInvocationSession(place).catch(() => '')
-      return skills.handleSkillCommand(stringOf(fields.command), workspacePath, sessionId)
+      return skills.handleSkillCommand(stringOf(fields.command), workspacePath, { userId, sessionId })
     })
 
     app.get(`${PATH}/loaded`, telling('Error getting loaded skills'), async (request) => {
@@ -119,7 +120,7 @@ export function createWorkspaceSkillRoutes(
     })
 
     app.get(`${PATH}/token-budget`, telling('Error calculating token budget'), async (request) =>
-      skills.calculateTokenBudget(await workspaceOf(request)),
+      skills.calculateTokenBudget(await workspaceOf(request), userOf(request)),
     )
 
     app.get(`${PATH}/available`, telling('Error getting available skills'), async (request) => ({

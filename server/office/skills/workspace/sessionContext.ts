@@ -33,6 +33,7 @@ export interface SkillContext {
   /** `percentage` is null for a workspace that allows no skill. */
   calculateTokenBudget(
     workspacePath: string,
+    userId?: string,
   ): Promise<{ used: number; budget: number; percentage: number | null }>
 }
 
@@ -90,9 +91,9 @@ export function createSkillContext(
       return [memories, ...sections].filter((section) => section !== '').join(SEPARATOR)
     },
 
-    async calculateTokenBudget(workspacePath) {
+    async calculateTokenBudget(workspacePath, userId) {
       const config = await getWorkspaceConfig(workspacePath)
-      const used = tokensOf(await findSkills(await effectiveIn(workspacePath, config)))
+      const used = tokensOf(await findSkills(await effectiveIn(workspacePath, config), userId))
       const budget = budgetOf(config)
       return { used, budget, percentage: budget === 0 ? null : Math.round((used / budget) * 100) }
     },

@@ -63,7 +63,9 @@ export function createConversationTexts(
       const { resumeMode, userMessage } = request
       if (!sessionId || !projectName) return
       if (!needs.titles.isSessionTitleEligibleTerminal({ ...outcomeOf(turn), resumeMode })) return
-      const { env, model, pathToClaudeCodeExecutable } = built.options
+      const { env, model, settings, pathToClaudeCodeExecutable } = built.options
+      // That of the conversation, where an employee has brought its own: the provider may not have it.
+      const [usual] = (typeof settings === 'object' && settings.fallbackModel) || []
       const { query } = await loadAgentSdk()
       const isScheduled = needs.titles.scheduleSessionTitleGeneration({
         userId,
@@ -74,7 +76,7 @@ export function createConversationTexts(
         assistantSummary: replyOf(turn).slice(0, REPLY_CHARS),
         workingDir: built.workingDir,
         structuredOutputEnabled: true,
-        model: env?.ANTHROPIC_DEFAULT_HAIKU_MODEL || model,
+        model: env?.ANTHROPIC_DEFAULT_HAIKU_MODEL || usual || model,
         ...(env && { env }),
         ...(pathToClaudeCodeExecutable && { pathToClaudeCodeExecutable }),
         spawnClaudeCodeProcess: (program) =>

@@ -384,7 +384,9 @@ export function createTakeResult(log: Log, needs: ResultNeeds, reports: RunRepor
     turn.finalResult = result
     checkStructuredOutput(turn, result)
     if (!result.is_error) {
-      const models = [marks.sessionInitModel, ...Object.keys(result.modelUsage ?? {})]
+      const answered = Object.keys(result.modelUsage ?? {})
+      // Another one may have taken the place of an employee's own model, which the gateway doesn't have.
+      const models = answered.length > 0 ? answered : [marks.sessionInitModel]
       needs.models.rememberGatewayModels(built.options.env?.ANTHROPIC_BASE_URL, models)
     }
     // A stop, an error that is held back and the tidying up are no end of a reply that anybody waits for.

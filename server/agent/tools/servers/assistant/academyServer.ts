@@ -95,10 +95,11 @@ export function createAcademyServer(needs: AcademyServerNeeds): MakeTools {
           role: z.string().optional().describe('用户做什么工作'),
           primaryGoal: z.string().optional().describe('用户眼下最想做成的事'),
         },
-        async ({ choice, role, primaryGoal }) => {
+        async ({ choice = '', role, primaryGoal }) => {
           const isAboutUser = Boolean(role || primaryGoal)
           const answer: { triage?: object; personalization?: object } = {}
-          if (choice !== undefined || !isAboutUser) {
+          // Models write an empty text for what they leave open.
+          if (choice.trim() !== '' || !isAboutUser) {
             const classroom = await needs.academy.loadClassroom()
             answer.triage = await classroom.recordTriage(choice, { via: 'model' })
             // Of the former choice nothing is left in any conversation.
