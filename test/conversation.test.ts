@@ -181,12 +181,26 @@ test('a message that comes before the conversation has its name belongs to it', 
 test('a conversation that was cleared goes on as another, and the old one can be taken up again', async () => {
   const talk = openConversation(tab, workspace.key)
   const { sessionId } = await talk.say('my word is marlin').ended
-  const cleared = await talk.say('/clear').ended
+  const clearing = talk.say('/clear')
+  // The page doesn't know yet how the other one is called.
+  const other = openConversation(tab, workspace.key, sessionId)
+  const next = other.say('ask me whether there is a word')
+  const cleared = await clearing.ended
   expect(cleared.sessionId).not.toBe(sessionId)
-  const old = openConversation(tab, workspace.key, sessionId).say('which word, again?')
-  expect(await old.ended).toMatchObject({ exitCode: 0, sessionId })
+  await other.answer(await next.card(), { answers: { Colour: 'Red' } })
+  expect(await next.ended).toMatchObject({ exitCode: 0, sessionId: cleared.sessionId })
+  const old = openConversation(tab, workspace.key, sessionId)
+  expect(await old.say('which word, again?').ended).toMatchObject({ exitCode: 0, sessionId })
   const request = model.requests.find(({ said }) => said.endsWith('which word, again?'))!
   expect(JSON.stringify(request.body.messages)).toContain('marlin')
+
+  // What becomes of it then is no matter of the other one, which has its process.
+  await old.say('/clear').ended
+  const working = old.say('run `while [ ! -f on ]; do sleep 0.1; done`')
+  await tab.next('claude-response', (frame) => frame.clientRequestId === working.id)
+  await server.json('DELETE', `/api/projects/${encodeURIComponent(workspace.key)}/sessions/${sessionId}`)
+  writeFileSync(join(workspace.folder, 'on'), '')
+  expect(await working.ended).toMatchObject({ type: 'claude-complete', exitCode: 0 })
 })
 
 test('a typed command that could not run says why', async () => {

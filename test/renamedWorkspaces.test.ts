@@ -173,6 +173,10 @@ test('whoever is at work when the folder is renamed finishes first, and a new fo
   writeFileSync(join(placeOf('busy'), 'new.txt'), '')
   await expect.poll(listed, patience).toContain('busy')
   expect((await get('busy', 'sessions')).sessions).toEqual([])
+  // A page that hasn't heard of it still shows the conversation there.
+  const late = await talk.say('are you there?').ended
+  expect(late.sessionId).not.toBe(turn.frames().at(-1)!.sessionId)
+  expect((await get('busy', 'sessions')).sessions).toMatchObject([{ id: late.sessionId }])
 })
 
 test('an undo takes everything back although the folder gets another name meanwhile', async () => {

@@ -83,6 +83,9 @@ export interface RunFrame extends ConversationRegistry, RunCapabilities, Command
 function createRunFrame(env: Environment, needs: RunFrameNeeds): RunFrame {
   const capabilities = createRunCapabilities(needs)
   const conversations = createConversationRegistry()
+  env.arrivals.workspace.add(({ formerly }) => {
+    if (formerly) conversations.forgetConversationsOf(formerly.projectName)
+  })
   const emitCompatibilityEvent = createEmitCompatibilityEvent(needs, toUserFacingRuntimeMessage)
   return {
     ...capabilities,

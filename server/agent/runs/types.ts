@@ -128,7 +128,7 @@ export type BuildClaudeOptions = (request: RunRequest) => Promise<ClaudeRunOptio
  */
 export interface RunState {
   readonly request: RunRequest
-  readonly conversationId: string
+  conversationId: string
   readonly built: ClaudeRunOptions
   /** Holds the run's aliases, its process and whether it was stopped. */
   readonly handle: RunHandle

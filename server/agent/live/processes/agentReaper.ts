@@ -10,8 +10,15 @@ import { escalateChildTermination } from './escalateChildTermination.ts'
 export interface AgentEnds {
   /** Settles when the agent has ended, and with it everything that it had started. */
   untilGone(agent: SpawnedProcess): Promise<void>
-  /** Ends the agents of a workspace, or of one conversation there, and waits until they are gone. */
-  endAgentsOf(projectName: string, conversationId?: string): Promise<void>
+  /**
+   * Ends the agents of a workspace, or those that began with one conversation there, and waits until they are gone.
+   * `spared` are at work on something else by now.
+   */
+  endAgentsOf(
+    projectName: string,
+    conversationId?: string,
+    spared?: readonly (SpawnedProcess | null)[],
+  ): Promise<void>
 }
 
 /** Ends what nobody else can: the agents of a killed server, and whatever an agent leaves behind. */
@@ -141,11 +148,12 @@ export function createAgentReaper({
     },
 
     untilGone,
-    async endAgentsOf(projectName, conversationId) {
+    async endAgentsOf(projectName, conversationId, spared = []) {
       const meant = [...agents].filter(
-        ([, about]) =>
+        ([agent, about]) =>
           about.projectName === projectName &&
-          (conversationId === undefined || about.conversationId === conversationId),
+          (conversationId === undefined || about.conversationId === conversationId) &&
+          !spared.includes(agent),
       )
       for (const [agent] of meant) escalateChildTermination(agent)
       await Promise.all(meant.map(([agent]) => untilGone(agent)))

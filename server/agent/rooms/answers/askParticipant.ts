@@ -210,7 +210,14 @@ function createStreamedReply(setting: Setting): StreamedReply {
   let shown = ''
   let hasEnded = false
 
+  /** People may rename the workspace's folder meanwhile, and what is stored of it has followed then. */
+  function followWorkspace(): void {
+    const found = store.findWorkspaceOf(messageId)
+    if (found.ok && found.workspaceId) scope.workspaceId = found.workspaceId
+  }
+
   function stream(type: keyof typeof deltas, text: string): void {
+    followWorkspace()
     const state = store.canStreamMessage({ scope, messageId })
     if (text === '' || !('canStream' in state) || !state.canStream) return
     if (type === 'room-message-reasoning-delta') reasoning += text
@@ -221,6 +228,7 @@ function createStreamedReply(setting: Setting): StreamedReply {
 
   /** After an end that was refused another may come. After the last word none does, and the page must not wait. */
   function end(event: RoomEvent & { type: TerminalEventType }, isLastWord = false): void {
+    followWorkspace()
     const fields = roomTerminalFields({ ...event, reasoningContent: event.reasoningContent ?? reasoning })
     const given = isRecord(event.usage) ? event.usage : {}
     const saved = save(fields.type)({

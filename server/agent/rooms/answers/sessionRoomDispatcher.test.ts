@@ -102,6 +102,22 @@ test('a question that can not be taken is refused in words and writes nothing', 
   expect(rows()).toEqual([])
 })
 
+test('an answer is kept although the folder of its workspace is renamed while it is written', async () => {
+  const sent = send()
+  const asked = await answerer.wasAsked()
+  asked.emit({ type: 'room-message-delta', text: '一百' })
+  const file = it.env.databases.open(getSessionRoomDbPath(it.env))
+  file.prepare("UPDATE room_messages SET workspace_id = 'markets'").run()
+  asked.emit({ type: 'room-message-delta', text: '万' })
+  asked.emit({ type: 'room-message-complete', text: '一百万' })
+  answerer.finish()
+  await sent
+  expect(page.events.at(-2)).toMatchObject({ type: 'room-message-delta', text: '万' })
+  expect(page.events.at(-1)).toMatchObject({ type: 'room-message-complete', persisted: true })
+  const kept = it.store.listMessages({ scope: { ...SCOPE, workspaceId: 'markets' } })
+  expect(kept).toMatchObject({ messages: [{}, { status: 'complete', content: '一百万' }] })
+})
+
 test('a question sent again is answered once, and the second page hears of the end', async () => {
   const first = send()
   const asked = await answerer.wasAsked()

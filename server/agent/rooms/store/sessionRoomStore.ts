@@ -37,6 +37,7 @@ import {
   canStreamMessage,
   completeMessage,
   failMessage,
+  findWorkspaceOf,
   getMessage,
   listMessages,
 } from './utterances.ts'
@@ -106,6 +107,7 @@ export function createSessionRoomStore(
     cancelMessage: guarded('cancelMessage', cancelMessage),
     canStreamMessage: guarded('canStreamMessage', canStreamMessage),
     getMessage: guarded('getMessage', getMessage),
+    findWorkspaceOf: guarded('findWorkspaceOf', findWorkspaceOf),
     listMessages: guarded('listMessages', listMessages),
     listRecentExchanges: guarded('listRecentExchanges', listRecentExchanges),
     appendHostCard: guarded('appendHostCard', appendHostCard),

@@ -105,6 +105,16 @@ export function getMessage(
   return { ok: true as const, message: findMessage(room, requireScope(scope), requireText(messageId)) }
 }
 
+/** Null for a message that is gone. */
+export function findWorkspaceOf(room: RoomDatabase, messageId: string) {
+  const row = room
+    .prepare<{ workspaceId: string }>(
+      'SELECT workspace_id AS workspaceId FROM room_messages WHERE message_id = ?',
+    )
+    .get(messageId)
+  return { ok: true as const, workspaceId: row?.workspaceId ?? null }
+}
+
 export function listMessages(room: RoomDatabase, { scope }: { scope: RoomScope }) {
   return { ok: true as const, messages: listRows(room, requireScope(scope)) }
 }

@@ -81,7 +81,7 @@ it('takes everything from a client that only the host may say, and leaves its ow
 describe('the place', () => {
   it.each([
     ['2026', '2026'],
-    ['not/there/yet', 'not/there/yet'],
+    ['not/there/any-more', ''],
     ['../sales-archive', ''],
     ['way-out', ''],
     ['way-out/new', ''],

@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import { isTemporarySessionId } from '../../../../contracts/conversation/isTemporarySessionId.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import { pathExists } from '../../../base/files/pathExists.ts'
 import { isRealPathInside } from '../../../base/files/pathInside.ts'
 import { isOfAnotherUser } from '../../../base/installation/multiUserMode.ts'
 import { type UserId, userIdText } from '../../../base/installation/userId.ts'
@@ -244,7 +245,8 @@ export function createEnforceCommandWorkingDir(
     }
     options.projectPath = workspace
     options.cwd = workspace
-    if (!requested) return options
+    // People may have renamed or deleted the folder in which the conversation began.
+    if (!requested || !(await pathExists(requested))) return options
     // The agent writes there: a link that leads out of the workspace counts as outside.
     if (await isRealPathInside(workspace, requested).catch(() => false)) options.cwd = resolve(requested)
     else {

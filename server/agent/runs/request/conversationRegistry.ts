@@ -24,6 +24,8 @@ export interface ConversationRegistry {
   getProviderConversationRef(id: string): ConversationRef | null
   bindConversationProject(id: Id, project: ConversationProject): void
   getConversationProject(id: string): ConversationProject | null
+  /** People have renamed its folder, and another one may have its place. */
+  forgetConversationsOf(projectName: string): void
 
   /** The session of the external memory service. */
   setOpenVikingSessionRef(conversationId: string, sessionRef: string): void
@@ -86,6 +88,7 @@ export function createConversationRegistry(now: () => number = Date.now): Conver
       conversationProjects.set(id, project)
     },
     getConversationProject: conversationProjects.get,
+    forgetConversationsOf: (name) => conversationProjects.forget(({ projectName }) => projectName === name),
 
     setOpenVikingSessionRef: openVikingSessionRefs.set,
     getOpenVikingSessionRef: openVikingSessionRefs.get,
@@ -116,6 +119,9 @@ function createAgingMap<Value>(now: () => number, lifetimeMs: number) {
     alias(fromId: string, toId: Id) {
       const entry = entries.get(fromId)
       if (entry && toId && toId !== fromId) entries.set(toId, entry)
+    },
+    forget(isMeant: (value: Value) => boolean) {
+      for (const [id, { value }] of entries) if (isMeant(value)) entries.delete(id)
     },
     prune() {
       for (const [id, { at }] of entries) if (now() - at > lifetimeMs) entries.delete(id)

@@ -19,7 +19,7 @@ import {
 import type { ProtectionPoints } from './protectionPoints.ts'
 import type { ExecuteTurn } from './runCommand.ts'
 import type { TurnProgress } from './turnProgress.ts'
-import type { EnterQueue, JoinConversation } from './turnQueue.ts'
+import type { EnterQueue, JoiningConversations } from './turnQueue.ts'
 import type { AwaitLiveBackgroundDrain } from './watch/backgroundDrain.ts'
 import type { RecoverFromContextOverflow } from './watch/overflowRecovery.ts'
 
@@ -31,13 +31,13 @@ interface Parts
     Pick<Decisions, 'createBridgeImplementations'>,
     Pick<HeldSessions, 'reserveHeldSession'>,
     Pick<EndedRuns, 'writeDownAtFirstTool'>,
+    JoiningConversations,
     Pick<ProtectionPoints, 'captureRunPreSnapshot'> {
   isServerEnding(): boolean
   throwIfBarred(run: OpenRun): void
   normalizeRunRequest(payload: RunPayload): RunRequest
   activeRuns: ActiveRuns
   enterQueue: EnterQueue
-  joinConversation: JoinConversation
   prepareTurn: PrepareTurn
   leaveLostSession: LeaveLostSession
   progress: TurnProgress
@@ -71,11 +71,13 @@ export function createExecuteTurn(needs: RunPromptNeeds, parts: Parts): ExecuteT
   async function runTurn(run: OpenRun, beginner: OpenRun | null): Promise<void> {
     parts.throwIfBarred(run)
     bindToWorkspace(run)
+    const [before] = parts.activeRuns.of(run.conversationId, run.userId)
     const place = parts.enterQueue(run)
     await place.hasPlace()
     if (beginner) await parts.joinConversation(run, beginner)
     const { turn, words } = await parts.prepareTurn(run)
     await place.isReached(turn.built.livenessTimeoutMs)
+    parts.followTurnBefore(turn, before)
     await parts.leaveLostSession(turn)
     parts.progress.begin(turn)
     parts.writeDownAtFirstTool(turn, () => parts.activeRuns.hasConcurrentSnapshotRun(turn))

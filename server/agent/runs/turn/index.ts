@@ -65,7 +65,12 @@ import {
 import { createRunReports, type ReportNeeds } from './runReports.ts'
 import { type ClearingNeeds, createScopeClearing, type ScopeClearing } from './scopeClearing.ts'
 import { createTurnProgress, type TurnProgressNeeds } from './turnProgress.ts'
-import { createEnterQueue, createJoinConversation, type JoinNeeds, type TurnQueueNeeds } from './turnQueue.ts'
+import {
+  createEnterQueue,
+  createJoiningConversations,
+  type JoinNeeds,
+  type TurnQueueNeeds,
+} from './turnQueue.ts'
 import { createAwaitLiveBackgroundDrain } from './watch/backgroundDrain.ts'
 import { createLivenessWatchdog } from './watch/livenessWatchdog.ts'
 import { createRecoverFromContextOverflow } from './watch/overflowRecovery.ts'
@@ -176,7 +181,7 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
     progress,
     finishRun,
     enterQueue: createEnterQueue(needs, parts),
-    joinConversation: createJoinConversation(needs),
+    ...createJoiningConversations(needs, reports),
     leaveLostSession: createLeaveLostSession(env, needs),
     prepareTurn: createPrepareTurn(needs, parts),
     chooseProcess: createChooseProcess({

@@ -50,6 +50,8 @@ export interface PreparedTurn {
   words(): Promise<string>
 }
 
+const FOLDER_UNREADABLE = '工作空间的文件夹无法读取，它可能已被移动或删除。'
+
 /** Finds out whether a run may begin and what it works with. */
 export type PrepareTurn = (run: OpenRun) => Promise<PreparedTurn>
 
@@ -67,7 +69,7 @@ export function createPrepareTurn(
     // Which runtimes a run needs is guessed from its words: without one, only the commands that call it are refused.
     if (nextAction !== 'abort') return
     const blocked = [
-      ...systemChecks.flatMap(({ message }) => message ?? []),
+      ...systemChecks.flatMap(({ status }) => (status === 'ok' ? [] : FOLDER_UNREADABLE)),
       ...blockedCapabilities.map(({ capability }) => capability),
     ]
     const message = `这次运行不能开始：${blocked.join('；') || '所需的权限被拒绝。'}`

@@ -75,10 +75,20 @@ export function createScopeClearing(
     return owner !== undefined && activeRuns.isOfAnother(owner, conversation?.userId ?? 'default')
   }
 
+  const processesOf = (runs: readonly OpenRun[]) =>
+    runs.flatMap(({ handle, live }) => [handle.process, live.runtime?.process ?? null])
+
+  /** Those that have a turn, or wait for the next one of their conversation. */
+  function listAtWork(): (SpawnedProcess | null)[] {
+    const registry = needs.live.sessionRuntimeRegistry
+    const kept = registry.listForDiagnostics().map(({ providerConversationRef: ref }) => registry.peek(ref))
+    return [...processesOf(activeRuns.unfinished()), ...kept.map((runtime) => runtime?.process ?? null)]
+  }
+
   async function clear(scope: RunScope): Promise<void> {
     if (isOfAnother(scope)) return
     const runs = activeRuns.unfinished().filter((run) => isIn(run, scope))
-    const processes = runs.flatMap(({ handle, live }) => [handle.process, live.runtime?.process ?? null])
+    const processes = processesOf(runs)
     for (const run of runs) {
       run.isForgotten = true
       void run.handle.abort()
@@ -89,7 +99,7 @@ export function createScopeClearing(
     await Promise.all(runs.map((run) => run.finished.promise))
     await parts.untilFinished(scope.projectName)
     // Some work for no run: they wait for one, or look for a title.
-    await needs.live.endAgentsOf(scope.projectName, scope.conversation?.id)
+    await needs.live.endAgentsOf(scope.projectName, scope.conversation?.id, listAtWork())
   }
 
   async function untilAtRest(projectName: string): Promise<void> {

@@ -80,21 +80,22 @@ export interface JoinNeeds {
   live: { sessionRuntimeRegistry: Pick<LiveSessions<Turn>['sessionRuntimeRegistry'], 'trackInputCapture'> }
 }
 
-/**
- * Lets a run go on in the session of the one that begins the conversation. Whoever is quick says more before the agent
- * has named that session, and their page can't ask for it.
- */
-export type JoinConversation = (run: OpenRun, beginner: OpenRun) => Promise<void>
+export interface JoiningConversations {
+  /**
+   * Lets a run go on in the session of the one that begins the conversation. Whoever is quick says more before the agent
+   * has named that session, and their page can't ask for it.
+   */
+  joinConversation(run: OpenRun, beginner: OpenRun): Promise<void>
+  /** The same for a turn that has waited behind one that cleared the conversation, or had to begin it anew. */
+  followTurnBefore(turn: Turn, before: OpenRun | undefined): void
+}
 
-export function createJoinConversation(needs: JoinNeeds): JoinConversation {
-  return async (run, beginner) => {
+export function createJoiningConversations(
+  needs: JoinNeeds,
+  { tellPage }: Pick<RunReports, 'tellPage'>,
+): JoiningConversations {
+  function goOnIn(run: OpenRun, sessionId: string): void {
     const { request, handle, protection, runtime30 } = run
-    if (run.sessionId) return
-    if (!beginner.sessionId) {
-      await Promise.race([beginner.sessionNamed.promise, beginner.protection.runPostCaptureSettled])
-    }
-    const sessionId = beginner.sessionId
-    if (!sessionId) return
     const session = {
       providerConversationRef: sessionId,
       sessionId,
@@ -107,5 +108,37 @@ export function createJoinConversation(needs: JoinNeeds): JoinConversation {
     handle.addAlias(sessionId)
     // The page's next message names the session, and nothing else.
     needs.live.sessionRuntimeRegistry.trackInputCapture(sessionId, protection.runPostCaptureSettled)
+  }
+
+  return {
+    async joinConversation(run, beginner) {
+      if (run.sessionId) return
+      if (!beginner.sessionId) {
+        await Promise.race([beginner.sessionNamed.promise, beginner.protection.runPostCaptureSettled])
+      }
+      if (beginner.sessionId) goOnIn(run, beginner.sessionId)
+    },
+
+    followTurnBefore(turn, before) {
+      const sessionId = before?.sessionId
+      const { sessionId: asked } = turn
+      if (!asked || !sessionId || sessionId === asked || before.request.providerConversationRef !== asked)
+        return
+      // What was said before it stays a conversation of its own.
+      turn.handle.aliases.delete(asked)
+      turn.conversationId = sessionId
+      goOnIn(turn, sessionId)
+      turn.built.options.resume = sessionId
+      turn.built.turnRef.providerConversationRef = sessionId
+      tellPage(turn, {
+        type: 'conversation.updated',
+        conversationId: sessionId,
+        providerConversationRef: sessionId,
+        originalProviderConversationRef: asked,
+        isResumed: true,
+        isNewSessionFromResume: true,
+      })
+      turn.marks.sessionCreatedSent = true
+    },
   }
 }

@@ -34,6 +34,7 @@ export type SessionBindingParts = Pick<
   | 'aliasMemoryInjected'
   | 'aliasStandingContext'
   | 'aliasTriageScriptDecision'
+  | 'bindConversationProject'
   | 'getOpenVikingSessionRef'
   | 'getTriageScriptDecision'
   | 'setOpenVikingSessionRef'
@@ -86,16 +87,21 @@ export function createSessionBinding(
   }
 
   async function bind(turn: Turn, message: SDKMessage, sessionId: string): Promise<void> {
-    const { request, conversationId, marks } = turn
+    const { request, conversationId, marks, projectName, userId } = turn
     const original = request.providerConversationRef
     const { type, subtype } = message as { type: string; subtype?: string }
-    turn.progressRuntime?.session.alias(sessionId)
+    // Somebody may take up again what was said until then: it stays a conversation of its own.
+    const wasCleared = conversationId === turn.sessionId
+    if (!wasCleared) turn.progressRuntime?.session.alias(sessionId)
     log.info('[AgentDiag] stream.sessionRef', { conversationId, sessionId, type, subtype })
     turn.sessionId = sessionId
     turn.runtime30.telemetry.meta.providerConversationRef = sessionId
     persistSessionEmployeeBinding(turn, sessionId)
     parts.aliasPermissionGrants(conversationId, sessionId)
-    parts.setProviderConversationRef(conversationId, sessionId, 'claude')
+    if (wasCleared) {
+      const projectPath = request.projectPath ?? request.cwd ?? null
+      parts.bindConversationProject(sessionId, { projectName, projectPath, userId })
+    } else parts.setProviderConversationRef(conversationId, sessionId, 'claude')
     registerRunAlias(turn, sessionId)
     turn.sessionNamed.resolve()
     const memorySession = parts.getOpenVikingSessionRef(conversationId)
