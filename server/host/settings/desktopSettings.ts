@@ -1,9 +1,12 @@
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { isJsonObject, type JsonRecord, textOf } from '../../base/data/jsonValues.ts'
+import { isJsonObject, type JsonRecord, listOf, parseJson, textOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
 import { writeJsonFileAtomic } from '../../base/files/atomicFile.ts'
+import { resolveLinks } from '../../base/files/pathInside.ts'
+import { isForbiddenRoot } from '../../base/installation/forbiddenRoots.ts'
+import { rootForbidden } from './errors.ts'
 
 /** What the server reads of the file that the desktop shell reads before it starts the server. */
 export interface DesktopBootstrapSettings {
@@ -38,6 +41,14 @@ export function createDesktopSettingsFile({ variables, stateFiles, log }: Enviro
     }
   }
 
+  /** From the settings page somebody may choose any folder, and the shell starts the next server there. */
+  async function assertUsable(root: string): Promise<void> {
+    const forbidden = listOf(parseJson(variables.KAVRO_DESKTOP_FORBIDDEN_ROOTS ?? '')).map(String)
+    const userData = textOf(variables.KAVRO_DESKTOP_USER_DATA_DIR)
+    const folders = { home: home(), userData, forbidden }
+    if (await isForbiddenRoot(await resolveLinks(root), folders)) throw rootForbidden()
+  }
+
   const membersOf = (stored: JsonRecord): DesktopBootstrapSettings => ({
     workspaceRootPath: normalizeRoot(stored.workspaceRootPath),
     autoRestartService: booleanOf(stored.autoRestartService),
@@ -64,10 +75,13 @@ export function createDesktopSettingsFile({ variables, stateFiles, log }: Enviro
         async (stored) => {
           const before = isJsonObject(stored) ? stored : ((await readLeniently(files.backup)) ?? {})
           const current = membersOf(before)
-          const root = input.workspaceRootPath
+          const given = input.workspaceRootPath
+          const workspaceRootPath = given === undefined ? current.workspaceRootPath : normalizeRoot(given)
+          const isNew = workspaceRootPath !== current.workspaceRootPath
+          if (isNew && workspaceRootPath !== '') await assertUsable(workspaceRootPath)
           return {
             ...before,
-            workspaceRootPath: root === undefined ? current.workspaceRootPath : normalizeRoot(root),
+            workspaceRootPath,
             autoRestartService: booleanOf(input.autoRestartService) ?? current.autoRestartService,
             openWorkspaceOnLaunch: booleanOf(input.openWorkspaceOnLaunch) ?? current.openWorkspaceOnLaunch,
             recentWorkspacePaths: Array.isArray(input.recentWorkspacePaths)

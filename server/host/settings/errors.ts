@@ -27,6 +27,11 @@ export class AiServiceNotConfiguredError extends AppError {
 export const settingsChanged = () =>
   new AppError('SETTINGS_CHANGED', '设置已在别处改过，这次没有保存。请刷新页面后再改', { statusCode: 409 })
 
+export const rootForbidden = () =>
+  new AppError('ROOT_FORBIDDEN', '这里存放着系统或其他个人文件，请选择或新建一个单独的文件夹。', {
+    statusCode: 400,
+  })
+
 export const envProviderMissing = () =>
   new AppError('ENV_PROVIDER_MISSING', '未检测到可导入的环境变量 Provider 配置', { statusCode: 400 })
 

@@ -1,5 +1,6 @@
 import { isJsonObject, type JsonRecord, recordOf, textOf } from '../../base/data/jsonValues.ts'
 import type { DesktopBootstrapSettings } from './desktopSettings.ts'
+import { isKnownModelOf } from './modelCatalogue.ts'
 import { ensureProviderDefaults, ensureSingleDefaultProvider, type ProviderEntry } from './providerEntry.ts'
 
 const SETTINGS_VERSION = 1
@@ -78,6 +79,23 @@ export function ensureSettingsShape(stored: unknown, desktop: DesktopState): Glo
     ui: isJsonObject(settings.ui) ? settings.ui : {},
     updatedAt: textOf(settings.updatedAt) || '1970-01-01T00:00:00.000Z',
   }
+}
+
+/**
+ * The first-run flow notes the model of the chosen provider as the default, too. Another provider may not know it, and
+ * would refuse every message.
+ */
+export function withoutFormerModel(
+  settings: GlobalSettings,
+  before: GlobalSettings['agent'],
+): GlobalSettings {
+  const { agent } = settings
+  const { defaultModel } = agent.runtime
+  const left = before.providers.find((entry) => entry.id === before.activeProviderId)
+  const isLeft = left !== undefined && left.id !== agent.activeProviderId
+  if (!isLeft || defaultModel !== before.runtime.defaultModel) return settings
+  if (defaultModel !== left.model && !isKnownModelOf(left.type, defaultModel)) return settings
+  return { ...settings, agent: { ...agent, runtime: { ...agent.runtime, defaultModel: '' } } }
 }
 
 function runtimeOf(stored: JsonRecord): AgentRuntimeSettings {

@@ -58,6 +58,11 @@ const PROVIDER_MODEL_CATALOGS: Readonly<Record<string, readonly Model[]>> = {
   'kavro-cloud': [],
 }
 
+/** Whether a name is one of the models that this type of provider is known for. */
+export const isKnownModelOf = (type: string, name: string): boolean =>
+  Object.hasOwn(PROVIDER_MODEL_CATALOGS, type) &&
+  PROVIDER_MODEL_CATALOGS[type]!.some((known) => known.id === name)
+
 /** The provider's own list when it is asked for and can be had, else the recommended one. Never fails. */
 export async function listProviderModels(
   provider: ProviderDescription,

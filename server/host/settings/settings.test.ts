@@ -350,6 +350,13 @@ describe('choosing a provider', () => {
       model: 'ark-code-latest',
       secretConfigured: true,
     })
+    // The next provider doesn't know that model.
+    const other = { id: ZHIPU, enabled: true }
+    const next = await settings.saveSettingsFromClient({
+      agent: { activeProviderId: ZHIPU, providers: [...recommended.config.agent.providers, other] },
+      providerSecrets: { [ZHIPU]: 'sk' },
+    })
+    expect(next.config.agent).toMatchObject({ activeProviderId: ZHIPU, runtime: { defaultModel: '' } })
     const unnamed = await settings.saveOnboardingProviderConfig({ ...input, model: null })
     expect(unnamed.config.agent.runtime.defaultModel).toBe('')
     expect(entryOf(unnamed.config, VOLCENGINE)?.model).toBe('')
@@ -391,6 +398,10 @@ describe('under the desktop shell', () => {
     await expect(readFile(primary)).rejects.toThrow('ENOENT')
     const moved = await settings.updateDesktopWorkspaceRootPath('./elsewhere')
     expect(moved.config.desktop.workspaceRootPath).toBe(resolve('elsewhere'))
+    // Everything in there would become a workspace.
+    const tooMuch = { desktop: { workspaceRootPath: '~' }, diagnostics: { logLevel: 'debug' } }
+    await expect(settings.saveSettingsFromClient(tooMuch)).rejects.toMatchObject({ statusCode: 400 })
+    expect((await settings.loadDesktopBootstrapSettings()).workspaceRootPath).toBe(resolve('elsewhere'))
     expect(JSON.parse(await readFile(primary, 'utf8'))).toMatchObject(shellOnly)
   })
 

@@ -8,6 +8,7 @@ import {
   type DesktopState,
   ensureSettingsShape,
   type GlobalSettings,
+  withoutFormerModel,
 } from './globalSettings.ts'
 
 /** Short, so that what another process writes is soon seen. */
@@ -83,8 +84,9 @@ export function createSettingsDocument(env: Environment, desktopFile: DesktopSet
         async (stored) => {
           const current = ensureSettingsShape(stored, await desktopState())
           const next = await edit(current)
+          const changed = { ...next, updatedAt: new Date().toISOString() }
           settings = next
-            ? ensureSettingsShape({ ...next, updatedAt: new Date().toISOString() }, await desktopState())
+            ? withoutFormerModel(ensureSettingsShape(changed, await desktopState()), current.agent)
             : current
           // The shell's values live in its own file.
           return next && { ...settings, desktop: DEFAULT_DESKTOP_SETTINGS }

@@ -9,6 +9,7 @@ import { ensureWorkspaceStateStructure } from '../../base/files/systemPaths.ts'
 import type { UserId } from '../../base/installation/userId.ts'
 import type { Git } from '../git/index.ts'
 import { pathNotAFolder, pathNotFound, projectExists, projectNotCreated, refusal } from './errors.ts'
+import type { FollowFolders } from './followFolders.ts'
 import { buildWorkspaceNextSteps, buildWorkspaceReadme } from './newWorkspaceTexts.ts'
 import type { EnsureMivoOutputStyles } from './outputStyles.ts'
 import { entryToChange, type ProjectConfigFile, type ProjectEntry, textsOf } from './projectConfig.ts'
@@ -56,7 +57,8 @@ type AddedWorkspace = Pick<Workspace, 'id' | 'name' | 'path' | 'fullPath' | 'dis
 
 type Parts = Pick<ProjectConfigFile, 'loadProjectConfig' | 'updateProjectConfig'> &
   Pick<WorkspaceList, 'findProjectByName' | 'findProjectByWorkspacePath'> &
-  Pick<ServiceConfigs, 'saveServiceConfig'> & {
+  Pick<ServiceConfigs, 'saveServiceConfig'> &
+  Pick<FollowFolders, 'isSettled'> & {
     ensureMivoOutputStyles: EnsureMivoOutputStyles
     welcome: Welcome
   }
@@ -70,6 +72,7 @@ export function createWorkspaceCreation(
     findProjectByName,
     findProjectByWorkspacePath,
     saveServiceConfig,
+    isSettled,
     ensureMivoOutputStyles,
     welcome,
   }: Parts,
@@ -186,6 +189,8 @@ export function createWorkspaceCreation(
         })
         return chosenName
       })
+      // It may be a workspace that somebody has moved there.
+      await isSettled(folder)
       await welcome(folder)
       return {
         id: basename(folder),

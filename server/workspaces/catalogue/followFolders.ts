@@ -161,6 +161,16 @@ export function createFollowFolders(
   const findWay = (folder: string) =>
     [...onTheirWay.values()].find(({ from, to, isLinked }) => to === folder || (from === folder && !isLinked))
 
+  /** False when that takes too long. */
+  async function awaitThings(folder: string): Promise<boolean> {
+    for (let way = findWay(folder); way; way = findWay(folder)) {
+      const patience = way.begunAt + PATIENCE_MS - performance.now()
+      if (patience <= 0) return false
+      await Promise.race([way.done, pause(patience, undefined, { ref: false })])
+    }
+    return true
+  }
+
   return {
     isStandIn: (folder) => [...onTheirWay.values()].some(({ from, isLinked }) => isLinked && from === folder),
 
@@ -173,12 +183,7 @@ export function createFollowFolders(
         await followRenamed()
         if (!findWay(folder)) take(id, folder)
       }
-      for (let way = findWay(folder); way; way = findWay(folder)) {
-        const patience = way.begunAt + PATIENCE_MS - performance.now()
-        if (patience <= 0) return false
-        await Promise.race([way.done, pause(patience, undefined, { ref: false })])
-      }
-      return true
+      return awaitThings(folder)
     },
 
     async beginFollowing(listener) {
@@ -192,7 +197,11 @@ export function createFollowFolders(
     async findPresentKey(projectName, endWork) {
       await followRenamed()
       const way = [...onTheirWay.values()].find(({ from }) => encodeProjectKey(from) === projectName)
-      if (!way) return projectName
+      if (!way) {
+        // Workspaces that lie in it have to be found there, or they would go with it.
+        await Promise.all([...onTheirWay.values()].map(({ to }) => awaitThings(to)))
+        return projectName
+      }
       // It is another one, which nobody has seen yet.
       if ((await entryAt(way.from))?.isDirectory()) throw refusal('PROJECT_NOT_FOUND')
       await endWork()

@@ -86,6 +86,7 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
     ...config,
     ...list,
     ...services,
+    ...following,
     ensureMivoOutputStyles,
     welcome,
   })

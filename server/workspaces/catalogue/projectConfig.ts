@@ -101,9 +101,14 @@ export function createProjectConfigFile(env: Environment, onChange: () => void):
   }
 }
 
-/** The entry to change, created when there is none. The key may come from a URL. */
-export function entryToChange(config: ProjectConfig, key: string): ProjectEntry {
+/** The key may come from a URL. */
+export function assertKey(key: string): void {
   if (!isPlainName(key) || key === '__proto__') throw refusal('INVALID_PROJECT_NAME')
+}
+
+/** The entry to change, created when there is none. */
+export function entryToChange(config: ProjectConfig, key: string): ProjectEntry {
+  assertKey(key)
   const entry = config[key] ?? {}
   config[key] = entry
   return entry

@@ -12,7 +12,7 @@ import { parseInput } from '../../base/http/parseInput.ts'
 import type { WorkspaceCreation } from './creation.ts'
 import type { WorkspaceDeletion } from './deletion.ts'
 import { refusal } from './errors.ts'
-import { entryToChange, type ProjectConfigFile, type ProjectEntry } from './projectConfig.ts'
+import { assertKey, entryToChange, type ProjectConfigFile, type ProjectEntry } from './projectConfig.ts'
 import type { Workspace } from './workspace.ts'
 import type { WorkspaceList } from './workspaceList.ts'
 
@@ -92,8 +92,20 @@ export function createProjectRoutes(
     return (await parts.resolveProjectFullPath(key)) ?? below
   }
 
+  /**
+   * An old page still shows a workspace that has been renamed or deleted. What is said about it there would stick to the
+   * next folder of that name.
+   */
+  async function assertThere({ params }: FastifyRequest<InProject>): Promise<void> {
+    const key = params.projectName
+    assertKey(key)
+    const isKnown = (await parts.loadProjectConfig())[key] || (await parts.resolveProjectFullPath(key))
+    if (!isKnown) throw refusal('PROJECT_NOT_FOUND')
+  }
+
   return async (app) => {
     answerErrors(app, 'plain', env.log)
+    const change = { preHandler: assertThere }
 
     app.get('/api/projects', (request) => listInTime(userOf(request)))
 
@@ -126,7 +138,7 @@ export function createProjectRoutes(
       }
     })
 
-    app.put<InProject>('/api/projects/:projectName/config', async (request, reply) => {
+    app.put<InProject>('/api/projects/:projectName/config', change, async (request, reply) => {
       const { name, type, description, banner } = parseInput(ConfigChange, request.body)
       await parts.updateProjectConfig((config) => {
         const entry = entryToChange(config, request.params.projectName)
@@ -143,7 +155,7 @@ export function createProjectRoutes(
       return reply
     })
 
-    app.put<InProject>('/api/projects/:projectName/metadata', async (request, reply) => {
+    app.put<InProject>('/api/projects/:projectName/metadata', change, async (request, reply) => {
       const fields = parseInput(z.record(z.string(), z.unknown()), request.body)
       await parts.updateProjectConfig((config) => {
         const entry = entryToChange(config, request.params.projectName)
@@ -156,7 +168,7 @@ export function createProjectRoutes(
       return reply
     })
 
-    app.put<InProject>('/api/projects/:projectName/rename', async (request, reply) => {
+    app.put<InProject>('/api/projects/:projectName/rename', change, async (request, reply) => {
       const { displayName } = parseInput(Rename, request.body)
       await parts.renameProject(request.params.projectName, displayName)
       reply.send({ success: true })

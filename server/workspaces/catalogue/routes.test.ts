@@ -86,7 +86,7 @@ test('a workspace is added, seen, described and renamed, and every page hears of
   })
 })
 
-test('a request can’t say which folder a workspace is', async () => {
+test('a request can’t say which folder a workspace is, or that there is one', async () => {
   it.write('sales/a.txt')
   const fields = { originalPath: '/etc', path: '/etc', fullPath: '/etc', manuallyAdded: true, deleted: true }
   await call('PUT', `${pathOf('sales')}/metadata`, { ...fields, category: 'x' })
@@ -94,6 +94,11 @@ test('a request can’t say which folder a workspace is', async () => {
   for (const key of ['__proto__', '..%2F..%2Fetc']) {
     expect(await call('PUT', `/projects/${key}/metadata`, { category: 'x' }), key).toMatchObject({
       status: 400,
+    })
+  }
+  for (const change of ['config', 'metadata', 'rename']) {
+    expect(await call('PUT', `${pathOf('gone')}/${change}`, { displayName: 'x' }), change).toMatchObject({
+      status: 404,
     })
   }
   expect((await call('DELETE', '/projects/..%2F..%2Fetc', { force: true })).status).toBe(400)

@@ -40,6 +40,32 @@ test('pages hear of a folder that is copied to the root, renamed there, or used 
   expect((await it.catalogue.getProjects('1')).map(({ displayName }) => displayName)).toContain('Oza')
 })
 
+test('a workspace within another one is followed, too, and never deleted with that', async () => {
+  it.write('sales/a.txt', 'sales/orders/b.txt')
+  await shown('mivo sales')
+  await it.catalogue.addProjectManually(join(it.root, 'sales'))
+  await it.catalogue.addProjectManually(join(it.root, 'sales/orders'), 'Orders')
+  renameSync(join(it.root, 'sales/orders'), join(it.root, 'sales/bills'))
+  await shown('bills mivo sales')
+  renameSync(join(it.root, 'sales/bills'), join(it.root, 'sales/letters'))
+  const options = { deleteWorkspace: true, force: true }
+  await expect(it.catalogue.deleteProject(it.keyOf('sales'), options)).rejects.toThrow('workspace of its own')
+  expect(await it.catalogue.getProjectByName(it.keyOf('sales/letters'))).toMatchObject({
+    displayName: 'Orders',
+  })
+})
+
+test('a workspace that was moved into another one has all that it had once it is added there', async () => {
+  const { id, fullPath } = await it.catalogue.createProjectAutomatically('orders', '订单')
+  it.addSession(id, 's1', '1')
+  it.write('sales/a.txt')
+  const folder = join(it.root, 'sales/orders')
+  renameSync(fullPath, folder)
+  const { name } = await it.catalogue.addProjectManually(folder)
+  expect(await it.catalogue.getProjectByName(name)).toMatchObject({ displayName: '订单' })
+  expect(await it.needs.sessions.getSessions(name, 5, 0, '1')).toMatchObject({ total: 1 })
+})
+
 test('however long somebody was at work in a renamed folder, whoever asks for it afterwards gets it', async () => {
   const { fullPath } = await it.catalogue.createProjectAutomatically('sales')
   await it.catalogue.getProjects('1')

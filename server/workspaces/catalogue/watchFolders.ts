@@ -1,9 +1,10 @@
 import { existsSync, type FSWatcher, watch } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { createTurns } from '../../base/async/createTurns.ts'
 import { stringOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import { isPathInside } from '../../base/files/pathInside.ts'
 import type { Routines } from '../../office/routines/index.ts'
 import type { FollowFolders } from './followFolders.ts'
 import type { ProjectConfigFile } from './projectConfig.ts'
@@ -34,8 +35,10 @@ export function createWatchWorkspaceFolders(
   parts: Parts,
 ): WatchWorkspaceFolders {
   const root = env.paths.getAppHomeDir()
-  /** The root, and those folders in it that become workspaces with their first file. */
+  /** The root, those folders in it that become workspaces with their first file, and those around further workspaces. */
   const watched = new Map<string, FSWatcher>()
+  /** Workspaces that lie deeper, also archived ones, by the folders around them. */
+  let inner = new Map<string, string[]>()
   let isClosed = false
   let isFollowing = false
   let timer: NodeJS.Timeout | null = null
@@ -48,8 +51,11 @@ export function createWatchWorkspaceFolders(
   function follow(folder: string): void {
     if (watched.has(folder) || isClosed) return
     try {
-      const watcher = watch(folder, { persistent: false }, () => {
-        if (folder === root) void followAtOnce()
+      const watcher = watch(folder, { persistent: false }, (_event, name) => {
+        // Agents write files around them all day.
+        const isOfOne = (path: string) => name === null || isPathInside(join(folder, name), path)
+        if (inner.get(folder)?.some(isOfOne) === false) return
+        if (folder === root || inner.has(folder)) void followAtOnce()
         lookSoon()
       })
       watched.set(folder, watcher)
@@ -89,7 +95,11 @@ export function createWatchWorkspaceFolders(
     if (isClosed) return
     await parts.followRenamed()
     const unused = (await parts.findUnusedFolders()).map((name) => join(root, name))
-    for (const folder of watched.keys()) if (folder !== root && !unused.includes(folder)) leave(folder)
+    await followInner()
+    // There the first file counts, too.
+    for (const folder of unused) inner.delete(folder)
+    const wanted = new Set([root, ...unused, ...inner.keys()])
+    for (const folder of watched.keys()) if (!wanted.has(folder)) leave(folder)
     unused.forEach(follow)
     const before = shown
     shown = await listFolders()
@@ -123,6 +133,20 @@ export function createWatchWorkspaceFolders(
     }
   }
 
+  async function followInner(): Promise<void> {
+    const found = new Map<string, string[]>()
+    for (const entry of Object.values(await parts.loadProjectConfig())) {
+      const path = resolve(root, stringOf(entry.originalPath))
+      let folder = dirname(path)
+      while (folder !== root && isPathInside(root, folder)) {
+        found.set(folder, [...(found.get(folder) ?? []), path])
+        folder = dirname(folder)
+      }
+    }
+    inner = found
+    for (const folder of inner.keys()) if (existsSync(folder)) follow(folder)
+  }
+
   /** Archived ones, too: under another name they would be new workspaces. */
   async function remember(): Promise<void> {
     const configured = Object.values(await parts.loadProjectConfig())
@@ -134,6 +158,8 @@ export function createWatchWorkspaceFolders(
     const listed = await parts.collectListedProjects(undefined, { withSessions: false, sideEffects: false })
     return new Map(listed.map(({ name, fullPath }) => [name, fullPath]))
   }
+
+  env.arrivals.workspace.add(() => watched.has(root) && followInner())
 
   return async () => {
     env.closing.add('the watch over the workspace folders', () => {

@@ -42,6 +42,10 @@ export function createGit(env: Environment, needs: GitNeeds): Git {
   const repositories = functionsAtFirstUse(async () =>
     (await import('./repositories/repositories.ts')).createRepositories(env, needs, storage),
   )
+  // In a copied folder agents would change the files of the one from which it was made.
+  env.arrivals.workspace.add(({ projectName, folder }) =>
+    storage.followMovedRepository({ projectName, repoRoot: folder, repoPath: '' }),
+  )
   const credentials = createRemoteCredentials(env)
   env.departures.workspace.add(({ projectName }) => credentials.forgetRemoteCredentials(projectName))
   env.departures.owner.add(() => credentials.forgetRemoteCredentials())

@@ -19,9 +19,9 @@ const AT_ONCE = 16
 const timeOf = (id: string) => id.slice(id.indexOf('-'))
 
 /**
- * Looks for the workspaces that aren't where they were: in the data folder, and wherever they are if one of the folders
- * on their way got another name. A copy is another folder and takes nothing; what is found nowhere may be on a disk that
- * isn't plugged in, and keeps its name.
+ * Looks for the workspaces that aren't where they were: in the data folder, among the folders that people have added
+ * there, and wherever they are if one of the folders on their way got another name. A copy is another folder and takes
+ * nothing; what is found nowhere may be on a disk that isn't plugged in, and keeps its name.
  *
  * Some disks number their folders anew whenever they are plugged in, and give all that are made in a moment the same
  * time. There, one of the right time is at home.
@@ -29,6 +29,7 @@ const timeOf = (id: string) => id.slice(id.indexOf('-'))
 export async function findRenamed(
   dataFolder: string,
   { folders }: Pick<FolderNotes, 'folders'>,
+  listAdded: () => Promise<string[]>,
 ): Promise<Renamed[]> {
   const known = Object.entries(folders)
   const ids = await mapInOrder(known, AT_ONCE, ([, path]) => folderIdOf(path))
@@ -43,7 +44,7 @@ export async function findRenamed(
   const lost = new Map(known.filter((each, index) => !isAtHome(each, index)))
   if (lost.size === 0) return []
   const taken = new Set(known.filter(isAtHome).map(([, path]) => path))
-  const places = new Set<string>()
+  const places = new Set(await listAdded())
   const ways = await mapInOrder([...lost.values()], AT_ONCE, splitAtMissing)
   for (const way of new Set([dataFolder, ...ways])) {
     const [parent, ...rest] = way.split('\0')

@@ -11,7 +11,7 @@ import { folderIdOf } from '../catalogue/renamedArchives.ts'
 import { configFilePaths } from './dataFolderLayout.ts'
 import { findRenamed, type Renamed } from './findRenamed.ts'
 import { createFolderNotes, type FolderNotes, type FolderStep, folderNotesPath } from './folderNotes.ts'
-import { readProjectConfig } from './projectConfigFile.ts'
+import { originalPathOf, readProjectConfig } from './projectConfigFile.ts'
 
 export type { Renamed } from './findRenamed.ts'
 
@@ -48,8 +48,16 @@ export function createRenamedFolders(env: Environment, listFilesElsewhere: () =>
   })
   /** The assistant is always at home in the same place, whatever lies there. */
   async function find(): Promise<Renamed[]> {
-    const found = await findRenamed(paths.getAppHomeDir(), await notes.read())
+    const found = await findRenamed(paths.getAppHomeDir(), await notes.read(), listAdded)
     return found.filter(({ from, to }) => ![from, to].includes(paths.getMivoDir()))
+  }
+
+  async function listAdded(): Promise<string[]> {
+    const [present] = configFilePaths(paths.getAppHomeDir())
+    const stored = await readProjectConfig(present!).catch(() => null)
+    return Object.values(stored?.config ?? {})
+      .map(originalPathOf)
+      .filter((path) => path !== null && isPathInside(paths.getAppHomeDir(), path)) as string[]
   }
 
   /**

@@ -42,6 +42,7 @@ test.each([
   ['a/../b', '/w/b'],
   ['../x', null],
   ['/x', null],
+  ['a\0', null],
 ])('the repository path %j', (value, expected) => {
   if (expected) expect(resolveRepoPath('/w', value)).toBe(expected)
   else expect(() => resolveRepoPath('/w', value)).toThrow('Invalid repository path')

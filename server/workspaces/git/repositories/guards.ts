@@ -33,7 +33,7 @@ export function assertSafeRepoRelativePath(repoRoot: string, value: unknown, lab
 /** The folder of a repository in a workspace; without a path, the workspace itself. */
 export function resolveRepoPath(projectRoot: string, repoPath: unknown): string {
   const path = resolve(projectRoot, typeof repoPath === 'string' ? repoPath : '')
-  if (leadsOut(projectRoot, path)) throw invalid('repository path')
+  if (path.includes('\0') || leadsOut(projectRoot, path)) throw invalid('repository path')
   return path
 }
 

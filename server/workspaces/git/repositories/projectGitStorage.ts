@@ -1,12 +1,13 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import { cp, mkdir, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { sanitizeSystemPathSegment } from '../../../base/appPaths.ts'
+import { createKeyedTurns } from '../../../base/async/createTurns.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
 import { entryAt, pathExists } from '../../../base/files/pathExists.ts'
-import { isPathInside } from '../../../base/files/pathInside.ts'
+import { isPathInside, resolveLinks } from '../../../base/files/pathInside.ts'
 import { readSmallFile } from '../../../base/files/readSmallFile.ts'
 import { withStaging } from '../../../base/files/replaceFolder.ts'
 import { runGit } from '../../../base/git/runGit.ts'
@@ -39,7 +40,10 @@ export interface ProjectGitStorage {
   removeProjectGitState(repoRoot: string): Promise<void>
   /** Lays the git directories of a workspace into its folder, which lies elsewhere already: they go with it. */
   takeOutRepositories(workspacePath: string, movedTo: string): Promise<void>
-  /** Finds the git directory again after the workspace or the whole data folder has moved. */
+  /**
+   * Finds the git directory again after the workspace or the whole data folder has moved. A copy of a folder gets one of
+   * its own.
+   */
   followMovedRepository(place: RepositoryPlace): Promise<void>
 }
 
@@ -49,6 +53,7 @@ export function createProjectGitStorage(
 ): ProjectGitStorage {
   const isOurs = (gitDir: string) => isPathInside(env.paths.getSystemProjectsDir(), gitDir)
   const git = async (cwd: string, ...args: string[]) => (await runGit(env.processes, args, { cwd })).stdout
+  const inTurn = createKeyedTurns()
 
   function getProjectGitDir({ projectName, repoPath }: RepositoryPlace): string {
     const stateDir = env.paths.getProjectStateDir(projectName || 'default')
@@ -83,7 +88,8 @@ export function createProjectGitStorage(
   }
 
   /** The git directory that should be pinned to the folder but isn't; null when all is well. */
-  async function findUnpinned({ projectName, repoRoot }: RepositoryPlace): Promise<string | null> {
+  async function findUnpinned(place: RepositoryPlace): Promise<string | null> {
+    const { projectName, repoRoot } = place
     const named = await readGitDir(repoRoot)
     if (!named || !isOurs(named)) return null
     if (!(await pathExists(named))) {
@@ -92,20 +98,35 @@ export function createProjectGitStorage(
       const moved = join(env.paths.getProjectStateDir(projectName), ...rest)
       return (await pathExists(moved)) ? moved : null
     }
+    // A further work tree of a repository, whose settings tell where the first one is.
+    if (await pathExists(join(named, 'commondir'))) return null
     const owner = await readOwner(repoRoot, named)
-    // Of two copies of a folder, the one that had the repository first keeps it.
-    const isPinned = owner === repoRoot || (owner !== '' && (await readGitDir(owner)) === named)
-    return isPinned ? null : named
+    if (owner === repoRoot) return null
+    const isShared = owner !== '' && (await readGitDir(owner)) === named
+    if (!isShared) return named
+    return (await resolveLinks(owner)) === (await resolveLinks(repoRoot)) ? null : copyGitDir(place, named)
   }
 
-  async function followMovedRepository(place: RepositoryPlace): Promise<void> {
-    const gitDir = await findUnpinned(place)
-    if (gitDir === null) return
-    await pinProjectGitWorkTree(place.repoRoot, gitDir).catch((error) => {
-      // Several requests come at once, and git lets one of them write.
-      env.log.warn(`The repository of ${place.repoRoot} could not be pinned again:`, messageOf(error))
+  /** Of two copies of a folder, the one that had the repository first keeps it: a commit here is none there. */
+  function copyGitDir(place: RepositoryPlace, gitDir: string): Promise<string> {
+    const isOwn = (path: string) => !path.endsWith('.lock') && path !== join(gitDir, 'worktrees')
+    return withStaging(join(env.paths.getAppHomeDir(), 'repository'), async (staging) => {
+      await cp(gitDir, staging, { recursive: true, verbatimSymlinks: true, filter: isOwn })
+      const own = await newGitDir(place)
+      await rename(staging, own)
+      return own
     })
   }
+
+  /** Several requests come at once. */
+  const followMovedRepository = (place: RepositoryPlace) =>
+    inTurn(place.repoRoot, async () => {
+      const gitDir = await findUnpinned(place)
+      if (gitDir === null) return
+      await pinProjectGitWorkTree(place.repoRoot, gitDir).catch((error) =>
+        env.log.warn(`The repository of ${place.repoRoot} could not be pinned again:`, messageOf(error)),
+      )
+    })
 
   return {
     followMovedRepository,

@@ -90,10 +90,23 @@ test('a repository follows its folder, and no other folder gets hold of it', asy
   expect(it.run('new', 'ls-files')).toBe('a.md\n')
   expect(it.run('old', 'ls-files')).toBe('b.md\n')
 
-  // A copy sees itself, and the original stays the owner.
+  // A copy goes its own way from here.
   cpSync(join(it.folder, 'new'), join(it.folder, 'copy'), { recursive: true })
   it.write({ 'copy/a.md': 'changed' })
-  expect(await it.get('status', { repoPath: 'copy' })).toMatchObject({ modified: ['a.md'] })
+  const arrival = { projectName: 'copy', folder: join(it.folder, 'copy') }
+  const [seen] = await Promise.all([
+    it.get('status', { repoPath: 'copy' }),
+    it.env.arrivals.workspace.tell(arrival),
+  ])
+  expect(seen).toMatchObject({ modified: ['a.md'] })
+  expect(it.run('copy', 'status', '--short')).toBe(' M a.md\n')
+  await it.post('commit', { repoPath: 'copy', message: 'there', files: ['a.md'] })
+  expect([historyOf('copy'), historyOf('new')]).toEqual([['there', 'Initial commit'], ['Initial commit']])
+  expect(it.run('new', 'status', '--short')).toBe('')
+
+  // A further work tree is none.
+  it.run('new', 'worktree', 'add', '-q', 'tree')
+  expect(await it.get('status', { repoPath: 'new/tree' })).toMatchObject({ branch: 'tree' })
   expect(it.run('new', 'config', 'core.worktree')).toBe(`${join(it.folder, 'new')}\n`)
 })
 
