@@ -1,5 +1,6 @@
 import {
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -178,7 +179,7 @@ test('a thread that is deleted while the agent works for it does not come back',
 })
 
 test('whoever opens a workspace for mails hears how to write there', async () => {
-  await server.addWorkspace('合同')
+  const { key } = await server.addWorkspace('合同')
   const codes: string[] = []
   for (const description of ['first', 'second']) {
     codes.push((await server.json('POST', `${ofWorkspace('合同')}/auth-code`, { description })).authCode.code)
@@ -196,6 +197,16 @@ test('whoever opens a workspace for mails hears how to write there', async () =>
   expect(letters[0]!.text).toContain(`发邮件给: desk@corp.com\n主题写: 你好 [${codes[0]}]`)
   expect(letters[1]!.text).toContain(`[${codes[1]}]`)
   expect(letters[2]!.text).toContain('数据分析')
+
+  await server.json('PUT', '/api/mail/paused', { paused: true })
+  await server.json('POST', `${ofWorkspace('合同')}/auth-code`, {})
+  const countHeld = async () => (await server.json('GET', '/api/mail/outbox?state=held')).data.length
+  const counts = [await countHeld()]
+  const deletion = { force: true, deleteWorkspace: true }
+  await server.json('DELETE', `/api/projects/${encodeURIComponent(key)}`, deletion)
+  counts.push(await countHeld())
+  await server.json('PUT', '/api/mail/paused', { paused: false })
+  expect(counts).toEqual([1, 0])
 })
 
 test('no mail makes the agent read or change what is not its sender’s', async () => {
@@ -313,6 +324,11 @@ test('mails that nobody should trust or can read stop no other one', async () =>
   const inbox = readdirSync(join(server.workspaceRoot, '.system', 'email', '.email-inbox'))
   expect(inbox).toContain('.._.._.._.._x')
 
+  // Somebody else uses its id.
+  const date = ['Date: Thu, 01 Jan 2015 10:00:00 +0000']
+  const namesake = letter('hello', { from: 'eve@evil.com', subject: 'not out', headers: date })
+  box.deliver(namesake.replace(/Message-ID: .*/, 'Message-ID: <../../../../x>'))
+  await expect.poll(() => filed('not out'), patience).toBeDefined()
   const emailIds = [(await filed('out'))!.id]
   // As in a backup without it: it still lies in the mailbox.
   rmSync(join(server.workspaceRoot, '.system', 'email', '.email-inbox', '.._.._.._.._x'), { recursive: true })
@@ -467,4 +483,18 @@ test('a code that was switched off opens nothing, and a service that was stopped
     inboundEnabled: true,
   })
   expect(runs()).toEqual([])
+
+  // One of an older format is taken over with the start.
+  await server.json('DELETE', `/api/connectors/${id}`)
+  await server.stop()
+  const stored = join(server.workspaceRoot, '.sorvane')
+  mkdirSync(join(stored, 'secrets'), { recursive: true })
+  const runtime = { enabled: true, checkInterval: 1000 }
+  const email = { address: 'desk@corp.com', imap: box.imap, smtp: mail.smtp, runtime }
+  writeFileSync(join(stored, 'app-settings.json'), JSON.stringify({ email }))
+  const secrets = { 'secret://email/default/password': 'app password' }
+  writeFileSync(join(stored, 'secrets', 'email.json'), JSON.stringify(secrets))
+  server = await server.restart()
+  await server.signIn(OWNER)
+  await expect.poll(isRunning, patience).toBe(true)
 })

@@ -333,11 +333,20 @@ test('a work in the queue goes on when the server dies and its folder gets anoth
   const running = await house.delegate()
   await house.until(running.workId, 'running')
   const queued = await house.delegate()
+  const former = await house.server.addWorkspace('费用 2')
+  const deletion = { deleteWorkspace: true, force: true }
+  await house.server.json('DELETE', `/api/projects/${encodeURIComponent(former.key)}`, deletion)
   await house.server.kill()
   const { folder } = house.finance
   renameSync(folder, `${folder} 2`)
   house.employee = reports()
   await house.restart()
+  await house.until(queued.workId, 'succeeded')
+  // The deleted one of that name had nothing to do with it.
+  const talk = openConversation(house.socket, house.mivo.key, queued.talk.sessionId)
+  const contract = { ...CONTRACT, requirements: ['再加一张图表'] }
+  const revision = { workId: queued.workId, baseRevision: 1, contract, userQuote: '再加一张图表' }
+  expect(await house.call(talk, 'revise_work', revision)).toMatchObject({ ok: true })
   await house.until(queued.workId, 'succeeded')
   renameSync(`${folder} 2`, folder)
   await poll(async () => (await house.work(queued.workId)).workspace).toMatchObject({ workspaceId: '费用' })

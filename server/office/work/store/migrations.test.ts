@@ -179,6 +179,23 @@ test('a narrowed work gets its agreements back, and a step that fails can be tri
   expect(store.findActiveWorkBySessionForHost(['session-1'])?.workId).toBe('w1')
 })
 
+test('works of workspaces that an earlier release has removed stay without one', () => {
+  fixture = createTestStore()
+  const { accept, file, env } = fixture
+  const works = [accept(), accept()]
+  const database = env.databases.open(file)
+  database.exec(`
+    CREATE TABLE cw_removed_workspaces (project_name TEXT PRIMARY KEY NOT NULL, removed_at TEXT NOT NULL);
+    UPDATE cw_works SET created_at = '2099-01-01' WHERE work_id = '${works[1]!.workId}';
+    INSERT INTO cw_removed_workspaces SELECT target_project_name, '2098-01-01' FROM cw_works LIMIT 1;
+  `)
+  env.databases.close(file)
+  // The other one was accepted for the next workspace of that name.
+  expect(fixture.store.getWorkForHost(works[0]!.workId)).not.toBeNull()
+  const noted = env.databases.open(file).prepare('SELECT work_id FROM cw_works_out_of_place').pluck()
+  expect(noted.all()).toEqual([works[0]!.workId])
+})
+
 test('the file of a newer program, or a damaged one, is left alone', () => {
   fixture = createTestStore()
   const { store, file } = fixture

@@ -15,6 +15,7 @@ export function createSchema(database: Database): void {
   assertNotNewer(version)
   if (version === CONTINUOUS_WORK_SCHEMA_VERSION) {
     createTables(database)
+    takeOverRemovedWorkspaces(database)
     return
   }
   if (version === 0) {
@@ -28,6 +29,21 @@ export function createSchema(database: Database): void {
   }
   if (version === 1) migrate(database, 2, ['cw_works', 'cw_outcomes'], addFirstAttempts)
   migrate(database, 3, ['cw_works', 'cw_attempts', 'cw_blockers'], addRevisionsAndBindings)
+}
+
+/** Earlier releases noted the names of removed workspaces, which others may have by now. */
+function takeOverRemovedWorkspaces(database: Database): void {
+  if (!hasTable(database, 'cw_removed_workspaces')) return
+  database
+    .transaction(() =>
+      database.exec(`
+        INSERT OR IGNORE INTO cw_works_out_of_place
+          SELECT work_id FROM cw_works JOIN cw_removed_workspaces ON project_name = target_project_name
+          WHERE removed_at >= created_at;
+        DROP TABLE cw_removed_workspaces;
+      `),
+    )
+    .immediate()
 }
 
 function migrate(

@@ -7,18 +7,14 @@ export interface RemovedWorkspaces {
   followFolderName(projectName: string, name: string): void
 }
 
-/** Of a row of `cw_works`: whether the workspace in which it was done is still there. */
-export const IS_IN_PLACE = `NOT EXISTS (
-  SELECT 1 FROM cw_removed_workspaces AS removed
-  WHERE removed.project_name = cw_works.target_project_name AND removed.removed_at >= cw_works.created_at
-)`
+/** Of a row of `cw_works`: whether the workspace in which it was done is still there. Another one may have its name. */
+export const IS_IN_PLACE = 'work_id NOT IN (SELECT work_id FROM cw_works_out_of_place)'
 
-export const createRemovedWorkspaces = ({ prepare, now }: StoreParts): RemovedWorkspaces => ({
+export const createRemovedWorkspaces = ({ prepare }: StoreParts): RemovedWorkspaces => ({
   noteRemovedWorkspace(projectName) {
-    prepare('INSERT OR REPLACE INTO cw_removed_workspaces (project_name, removed_at) VALUES (?, ?)').run(
-      required('projectName', projectName),
-      now(),
-    )
+    prepare(`
+      INSERT OR IGNORE INTO cw_works_out_of_place SELECT work_id FROM cw_works WHERE target_project_name = ?
+    `).run(required('projectName', projectName))
   },
 
   followFolderName(projectName, name) {

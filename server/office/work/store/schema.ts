@@ -216,9 +216,8 @@ const OTHER_TABLES = `
     work_id TEXT,
     created_at TEXT NOT NULL
   );
-  CREATE TABLE IF NOT EXISTS cw_removed_workspaces (
-    project_name TEXT PRIMARY KEY NOT NULL,
-    removed_at TEXT NOT NULL
+  CREATE TABLE IF NOT EXISTS cw_works_out_of_place (
+    work_id TEXT PRIMARY KEY NOT NULL
   );
   CREATE TABLE IF NOT EXISTS cw_card_summaries (
     facts_hash TEXT PRIMARY KEY NOT NULL,

@@ -91,8 +91,16 @@ export function createAnswers({ log }: Pick<Environment, 'log'>, { sendMessage, 
       )
     },
 
-    sendLetter: (to: string, { subject, content }: Letter, mailbox: Answered['mailbox']) =>
-      sendReply({ from: to, subject, messageId: null, references: [], mailbox }, content),
+    /** About a workspace, with which it goes as long as it hasn't left. */
+    sendLetter: (
+      to: string,
+      { subject, content }: Letter,
+      mailbox: Answered['mailbox'],
+      workspaceId: string,
+    ) =>
+      sendReply({ from: to, subject, messageId: null, references: [], mailbox }, content, {
+        origin: { workspaceId },
+      }),
 
     sendSuccessReply(mail: Answered, task: MailTask, openFolder: string) {
       const { workspace, id, threadId, conversationId } = task

@@ -28,6 +28,7 @@ test('a mail that could not be handled, or answered, is taken up again later, an
     removeOrphans,
     takeFailed: () => failed.splice(0),
     countTasks: () => ({ total: 0, pending: 0, processing: 0, completed: 0, failed: 0 }),
+    followWorkspace() {},
     letGo() {},
     stop() {},
   } satisfies HandleMail

@@ -5,46 +5,73 @@ import { IN_MEMORY } from '../../../base/data/databases.ts'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
 import { type Arrival, createArrivals } from './fetching/arrivals.ts'
 import { createHandleMail } from './handleMail.ts'
+import type { MailTask } from './tasks/mailTask.ts'
 
-test('an agent that answers a mail stops with the installation’s owner, and the next one’s works', async () => {
+/** Its agents work until somebody takes their work away. */
+function openHouse() {
   const env = createTestEnvironment()
   const arrivals = createArrivals({ accounts: { db: env.databases.open(IN_MEMORY) } })
-  const atWork = new Map<string, AbortSignal>()
+  const atWork = new Map<string, { task: MailTask; signal: AbortSignal; takeAway(): void }>()
   const workspace = { valid: true, authCode: { code: 'c' }, projectName: 'sales', workspacePath: '/sales' }
   const handleMail = createHandleMail(env, {
     arrivals,
     finishReply: async () => false,
-    codes: { validateAuthCode: async () => workspace },
+    codes: { validateAuthCode: async () => ({ ...workspace }) },
     threadsOf: () => ({ findThreadById: async () => null }),
     tasks: {
-      executeTask: ({ id }: Arrival, signal: AbortSignal) =>
+      executeTask: (task: MailTask, signal: AbortSignal) =>
         new Promise((resolve) => {
-          atWork.set(id, signal)
-          signal.addEventListener('abort', () => resolve(null))
+          const takeAway = () => resolve(null)
+          atWork.set(task.id, { task, signal, takeAway })
+          signal.addEventListener('abort', takeAway)
         }),
     },
   } as unknown as Parameters<typeof createHandleMail>[1])
-  async function arrive(id: string, uid: number) {
+  async function arrive(id: string, uid: number, sender = id) {
     mkdirSync(handleMail.folderOf(id), { recursive: true })
-    writeFileSync(join(handleMail.folderOf(id), 'mail'), `From: ${id}@corp.com\r\n\r\nhello`)
+    writeFileSync(join(handleMail.folderOf(id), 'mail'), `From: ${sender}@corp.com\r\n\r\nhello`)
     const mailbox = { id: 'desk', address: 'desk@corp.com' }
-    const task = JSON.stringify({ answered: { from: id, mailbox }, threadId: id, workspacePath: '/sales' })
+    const task = JSON.stringify({
+      answered: { from: sender, mailbox },
+      threadId: sender,
+      workspacePath: '/sales',
+    })
     const counts = { size: 1, tries: 0, is_reply: 0, is_answered: 1 }
     const about = { message_id: null, sender: null, verdict: null, arrived_at: new Date().toISOString() }
     const place = { mailbox: 'desk', uid_validity: '1', uid }
     const arrival: Arrival = { id, state: 'waiting', task, ...counts, ...about, ...place }
     arrivals.insert(arrival)
     await handleMail.processEmail(arrival, mailbox)
-    await expect.poll(() => atWork.has(id)).toBe(true)
   }
+  const untilAtWork = (id: string) => expect.poll(() => atWork.has(id)).toBe(true)
+  return { env, arrivals, atWork, workspace, handleMail, arrive, untilAtWork }
+}
 
+test('an agent that answers a mail stops with the installation’s owner, and the next one’s works', async () => {
+  const { env, arrivals, atWork, handleMail, arrive, untilAtWork } = openHouse()
   await arrive('li', 1)
+  await untilAtWork('li')
   arrivals.finishAll()
   handleMail.letGo()
   await expect.poll(() => handleMail.countTasks().total).toBe(0)
   expect(arrivals.find('li')).toMatchObject({ state: 'done', task: null })
   await arrive('wang', 2)
-  expect([...atWork.values()].map(({ aborted }) => aborted)).toEqual([true, false])
+  await untilAtWork('wang')
+  expect([...atWork.values()].map(({ signal }) => signal.aborted)).toEqual([true, false])
+  handleMail.stop()
+  await env.end()
+})
+
+test('a mail that waits for its turn follows its workspace when people rename the folder', async () => {
+  const { env, atWork, workspace, handleMail, arrive, untilAtWork } = openHouse()
+  await arrive('first', 1, 'li')
+  await untilAtWork('first')
+  await arrive('second', 2, 'li')
+  Object.assign(workspace, { projectName: 'east', workspacePath: '/east' })
+  handleMail.followWorkspace('/sales', { projectName: 'east', folder: '/east' })
+  atWork.get('first')!.takeAway()
+  await untilAtWork('second')
+  expect(atWork.get('second')!.task.workspace.workspacePath).toBe('/east')
   handleMail.stop()
   await env.end()
 })

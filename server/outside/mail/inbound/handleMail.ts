@@ -1,5 +1,5 @@
 import { readdir, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { createKeyedTurns } from '../../../base/async/createTurns.ts'
 import { countBy } from '../../../base/data/countBy.ts'
 import type { Environment } from '../../../base/environment.ts'
@@ -222,15 +222,14 @@ export function createHandleMail(
     signal: AbortSignal,
   ): Promise<End> {
     const { email, threadId, workspace, id } = task
-    const { workspacePath } = workspace
-    const threads = threadsOf(workspacePath)
     const recipients = [email.from]
     // A kill from here on is told to the sender: nobody knows how far the agent has come.
     if (!keep(task, answered, 'admitted')) return 'over'
     try {
       await assertStillOpen(task)
       // The mail before may have begun it.
-      task.conversationId = (await threads.findThreadById(email.from, threadId))?.conversationId ?? null
+      const thread = await threadsOf(workspace.workspacePath).findThreadById(email.from, threadId)
+      task.conversationId = thread?.conversationId ?? null
       if (!(await tasks.executeTask(task, signal))) return putAside(task, answered, 'cut off')
       outage.noteAnswer(id)
     } catch (error) {
@@ -249,11 +248,12 @@ export function createHandleMail(
       return 'over'
     }
     await confirmed
+    const { workspacePath } = workspace
     const openFolder = senderFolderOf(workspacePath, email.from, threadId)
     const { messageId, problem } = await answers.sendSuccessReply(answered, task, openFolder)
     if (messageId) {
       const reply = { messageId, body: task.result!.replyContent || null, service: answered.mailbox.address }
-      await threads
+      await threadsOf(workspacePath)
         .addSystemReplyToThread(email.from, threadId, reply)
         .catch((error) => log.warn('[Mail] An answer is not in its thread:', messageOf(error)))
     }
@@ -314,6 +314,17 @@ export function createHandleMail(
       const needed = new Set(arrivals.listUnfinished().map(({ id }) => id))
       for (const id of await readdir(folderOf('')).catch(() => [])) {
         if (!needed.has(id)) await rm(folderOf(id), { recursive: true, force: true })
+      }
+    },
+
+    /** People may rename a folder for which mails wait. */
+    followWorkspace(
+      formerly: string,
+      { projectName, folder }: { projectName: string; folder: string },
+    ): void {
+      for (const { workspace } of active.values()) {
+        if (workspace.workspacePath !== formerly) continue
+        Object.assign(workspace, { projectName, workspaceId: basename(folder), workspacePath: folder })
       }
     },
 

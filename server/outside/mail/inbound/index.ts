@@ -65,7 +65,7 @@ export function createInbound(env: Environment, needs: InboundNeeds): Inbound {
   async function followMailbox(): Promise<object> {
     if (!isOpen) return { running: false, reason: 'inbound_disabled' }
     try {
-      const effective = await settings.resolveEffectiveEmailConfig()
+      const effective = await settings.findInboundMailbox()
       if (effective?.runtime.enabled) {
         const { coordinator } = await loadRoad()
         if (isOpen) return { running: true, interval: coordinator.start(effective) }
@@ -86,7 +86,9 @@ export function createInbound(env: Environment, needs: InboundNeeds): Inbound {
     if (!formerly) return
     const before = basename(formerly.folder)
     contacts.adoptFromName(before, projectName)
-    ;(await loadRoad()).locations.followWorkspace(before, folder)
+    const { handleMail, locations } = await loadRoad()
+    handleMail.followWorkspace(formerly.folder, { projectName, folder })
+    locations.followWorkspace(before, folder)
   })
   departures.workspace.add(async ({ projectName, folder }) => {
     const workspaceId = basename(folder)
@@ -126,6 +128,7 @@ export function createInbound(env: Environment, needs: InboundNeeds): Inbound {
       const { displaySecurityWarning } = await import('./securityStatus.ts')
       displaySecurityWarning(env)
       isOpen = true
+      await settings.migrateLegacy()
       await applyEmailRuntimeConfig()
     },
     async stopMailInbound() {

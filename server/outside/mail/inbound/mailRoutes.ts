@@ -142,7 +142,8 @@ export function createMailRoutes(
     const open = async ({ params }: FastifyRequest<OfWorkspace>) => {
       const workspace = await findWorkspace(params.workspaceId)
       const { codes, codeMails } = await loadRoad()
-      return { title: workspaceTitle(workspace), path: workspace.fullPath, codes, codeMails }
+      const mailed = { projectName: workspace.name, title: workspaceTitle(workspace) }
+      return { mailed, path: workspace.fullPath, codes, codeMails }
     }
 
     routes.get<OfWorkspace>(`${PATH}/config`, inbound, async (request) => {
@@ -162,12 +163,12 @@ export function createMailRoutes(
       }
     })
     routes.post<OfWorkspace>(`${PATH}/enable`, inbound, async (request) => {
-      const { title, path, codes, codeMails } = await open(request)
+      const { mailed, path, codes, codeMails } = await open(request)
       const wasEnabled = (await codes.loadServiceConfig(path)).services.email.enabled === true
       const success = await codes.enableEmailService(path)
       if (success && !wasEnabled) {
         const automation = needs.routines.isRoutineHostingAvailable()
-        await codeMails.sendWorkspaceIntroEmail(title, request.user.username, { automation })
+        await codeMails.sendWorkspaceIntroEmail(mailed, request.user.username, { automation })
       }
       return { success, ...(success && { message: 'Email service enabled' }) }
     })
@@ -182,13 +183,13 @@ export function createMailRoutes(
       return { success: true, authCodes: await codes.getAuthCodes(path) }
     })
     routes.post<OfWorkspace>(`${PATH}/auth-code`, inbound, async (request) => {
-      const { title, path, codes, codeMails } = await open(request)
+      const { mailed, path, codes, codeMails } = await open(request)
       const { description, expiresAt } = parseInput(newCode, request.body)
       const createdBy = String(request.user.id)
       const authCode = await codes.createAuthCode(path, { createdBy, description, expiresAt })
       const isFirst = (await codes.getAuthCodes(path)).length === 1
       const send = isFirst ? codeMails.sendWelcomeEmail : codeMails.sendAuthCodeEmail
-      await send(title, authCode.code, request.user.username)
+      await send(mailed, authCode.code, request.user.username)
       return { success: true, authCode }
     })
     routes.post<OfWorkspace>(`${PATH}/auth-code/:code/disable`, inbound, async (request) => {

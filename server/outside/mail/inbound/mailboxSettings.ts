@@ -59,10 +59,14 @@ export function createMailboxSettings(
   }
 
   /** Whole, or nothing: a part of it is of no use to anybody. */
-  async function resolveEffectiveEmailConfig(): Promise<InboundMailbox | null> {
-    await migrateLegacy()
+  async function findInboundMailbox(): Promise<InboundMailbox | null> {
     const found = await connectors.resolveEmailConnectorConfig()
     return found?.configured ? found : null
+  }
+
+  async function resolveEffectiveEmailConfig(): Promise<InboundMailbox | null> {
+    await migrateLegacy()
+    return findInboundMailbox()
   }
 
   async function serializeEmailSettingsForClient() {
@@ -138,7 +142,10 @@ export function createMailboxSettings(
   const isPlainTest = (payload: Record<string, unknown>) => Object.keys(payload).length === 0
 
   return {
+    migrateLegacy,
     forgetLegacy,
+    /** Takes nothing over: that changes a mailbox, and would wait for whoever follows each change. */
+    findInboundMailbox,
     resolveEffectiveEmailConfig,
     serializeEmailSettingsForClient,
 

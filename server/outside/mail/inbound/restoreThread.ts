@@ -29,7 +29,8 @@ export function createRestoreThread(
       if (!mailbox) return
       for (const mail of await getThreadEmails(env, mailbox, { threadId, folderOf })) {
         const lost = await locations.findLost(mail.messageId)
-        if (!lost) continue
+        // Senders choose the ids: somebody else may have used the same one.
+        if (lost?.userEmail !== mail.from) continue
         const { reason = '', status } = lost
         const isAuthFailed = status === 'auth_failed'
         await storeToSystemEmailDirectory(env, locations, mail, {

@@ -9,6 +9,12 @@ interface Parts {
   settings: Pick<MailboxSettings, 'resolveEffectiveEmailConfig'>
 }
 
+interface MailedWorkspace {
+  /** The workspace key. */
+  projectName: string
+  title: string
+}
+
 /** A page waits no longer for a slow mail server; the mail is in the outbox by then. */
 const PATIENCE_MS = 10_000
 const RULE = '━'.repeat(16)
@@ -18,13 +24,18 @@ const RULE = '━'.repeat(16)
  * to whoever is to write there. None of these ever fails.
  */
 export function createCodeMails({ log }: Pick<Environment, 'log'>, { answers, settings }: Parts) {
-  async function send(recipient: string, write: (serviceAddress: string) => Letter): Promise<void> {
+  async function send(
+    { projectName }: MailedWorkspace,
+    recipient: string,
+    write: (serviceAddress: string) => Letter,
+  ): Promise<void> {
     if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(recipient)) return
     try {
       const mailbox = await settings.resolveEffectiveEmailConfig()
       if (!mailbox) return
       const { address, connectorInstanceId: id } = mailbox
-      await withTimeout(answers.sendLetter(recipient, write(address), { id, address }), PATIENCE_MS)
+      const sending = answers.sendLetter(recipient, write(address), { id, address }, projectName)
+      await withTimeout(sending, PATIENCE_MS)
     } catch (error) {
       log.warn('[Mail] Nobody was told how to write to a workspace:', messageOf(error))
     }
@@ -32,14 +43,14 @@ export function createCodeMails({ log }: Pick<Environment, 'log'>, { answers, se
 
   return {
     /** With the first code of a workspace. */
-    sendWelcomeEmail: (workspaceName: string, code: string, creator: string) =>
-      send(creator, (address) => generateWelcomeEmail(workspaceName, address, code)),
+    sendWelcomeEmail: (workspace: MailedWorkspace, code: string, creator: string) =>
+      send(workspace, creator, (address) => generateWelcomeEmail(workspace.title, address, code)),
     /** With each further one. */
-    sendAuthCodeEmail: (workspaceName: string, code: string, creator: string) =>
-      send(creator, (address) => generateAuthCodeEmail(workspaceName, code, creator, address)),
+    sendAuthCodeEmail: (workspace: MailedWorkspace, code: string, creator: string) =>
+      send(workspace, creator, (address) => generateAuthCodeEmail(workspace.title, code, creator, address)),
     /** When its mail service is switched on. */
-    sendWorkspaceIntroEmail: (workspaceName: string, recipient: string, capabilities: Capabilities) =>
-      send(recipient, () => generateWorkspaceIntroEmail(workspaceName, capabilities)),
+    sendWorkspaceIntroEmail: (workspace: MailedWorkspace, recipient: string, capabilities: Capabilities) =>
+      send(workspace, recipient, () => generateWorkspaceIntroEmail(workspace.title, capabilities)),
   }
 }
 
