@@ -9,6 +9,7 @@ import {
 import { createTraining, type Training } from './directives/training.ts'
 import {
   createWorkspaceBehaviorService,
+  type WorkspaceBehaviorNeeds,
   type WorkspaceBehaviorService,
 } from './directives/workspaceBehavior.ts'
 import { createEmployeesAtWork, type EmployeesAtWork, type EmployeesAtWorkNeeds } from './employeeAtWork.ts'
@@ -18,7 +19,7 @@ import { createStaff, type Staff, type StaffNeeds } from './staff.ts'
 
 export type { Staff } from './staff.ts'
 
-export type EmployeesNeeds = StaffNeeds & SkillProjectionNeeds & EmployeesAtWorkNeeds
+export type EmployeesNeeds = StaffNeeds & SkillProjectionNeeds & EmployeesAtWorkNeeds & WorkspaceBehaviorNeeds
 
 /**
  * Digital employees: agents with a name, a description, rules and a backpack of skills, who work in the workspaces

@@ -1,6 +1,7 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { AppError } from '../../base/errors.ts'
+import { changeProtected } from '../../base/files/changeProtected.ts'
 import { createTestEnvironment } from '../../base/testEnvironment.ts'
 import { createMivoAuditLogger } from '../assistant/organisation/mivoAuditLogger.ts'
 import { createMivoStore } from '../assistant/organisation/mivoStore.ts'
@@ -14,10 +15,18 @@ export function createTestEmployees() {
   const workspace = join(env.root, 'sales')
   mkdirSync(workspace)
   const archived = new Set<string>()
+  const secured: string[] = []
   const assistant = { mivoStore: createMivoStore(env), mivoAuditLogger: createMivoAuditLogger(env) }
   const employees = createEmployees(env, {
     assistant,
     academy: { classroomRulesFor: async (skills) => (skills.includes('lesson') ? '## 课堂' : null) },
+    files: {
+      changeProtected({ items }, change) {
+        const paths = items.map(({ path }) => path)
+        const take = async () => ({ committed: true, count: secured.push(...paths.map(readText)) })
+        return changeProtected(paths, take, change)
+      },
+    },
     playbooks: {
       assertWorkspaceAvailable(keys) {
         if (keys.some((key) => archived.has(key)))
@@ -33,6 +42,8 @@ export function createTestEmployees() {
     env,
     workspace,
     archived,
+    /** What each protection point has of the files for which it was taken. */
+    secured,
     employees,
     end: env.end,
     store: assistant.mivoStore,
@@ -44,3 +55,5 @@ export function createTestEmployees() {
     },
   }
 }
+
+const readText = (path: string) => readFileSync(path, 'utf8')

@@ -78,6 +78,12 @@ export function createTestRoutines(variables: Variables = {}, start = '2026-07-0
     companion: { nudgeTouchpoints() {} },
     datasets: { readDatasetLabels: () => null, listCandidatesByConversation: () => [] },
     employees: { listEmployees: async () => [{ id: 'emp-42' }] as never },
+    files: {
+      async changeProtected(_request, change) {
+        await change(() => true, {})
+        return {}
+      },
+    },
     identity: {
       boundUserFor: () => null,
       buildRuntimeUserContext: (() => null) as never,

@@ -3,7 +3,7 @@ import type { FastifyPluginAsync } from 'fastify'
 import { messageOf } from '../../base/errors.ts'
 import type { IsUntouched } from '../../base/files/rememberFiles.ts'
 import type { Catalogue } from '../catalogue/index.ts'
-import { refusal, tellingDiskErrors } from './errors.ts'
+import { inPageWords, refusal, tellingDiskErrors } from './errors.ts'
 import type { FileIdentities } from './fileIdentities.ts'
 import {
   assertHeldByWorkspace,
@@ -128,7 +128,7 @@ export function createDeletionRoutes(
             deleted.push(item)
             results[at] = { path, success: true }
           } catch (error) {
-            results[at] = { path, success: false, error: messageOf(error) }
+            results[at] = { path, success: false, error: messageOf(inPageWords(error, {})) }
           }
         }
         return files.every((_, at) => results[at])

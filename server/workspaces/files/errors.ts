@@ -66,10 +66,10 @@ export function refusal(code: RefusalCode, cause?: unknown): AppError {
 }
 
 /**
- * The options of a route that works on the disk: what the file system refuses is told in the words given for
- * it, and anything else, a full disk for instance, in its own.
+ * What the file system refuses is told in the words given for it, and anything else, a full disk for instance, in its
+ * own.
  */
-export function tellingDiskErrors(words: Readonly<Record<string, RefusalCode>>) {
+export function inPageWords(error: unknown, words: Readonly<Record<string, RefusalCode>>): unknown {
   const known: Readonly<Record<string, RefusalCode>> = {
     EACCES: 'PERMISSION_DENIED',
     EPERM: 'PERMISSION_DENIED',
@@ -79,15 +79,18 @@ export function tellingDiskErrors(words: Readonly<Record<string, RefusalCode>>) 
     ...(words.ENOENT && { ENOTDIR: words.ENOENT }),
     ...words,
   }
-  return {
-    errorHandler(error: unknown): never {
-      const code = codeOf(error)
-      if (error instanceof AppError || code === undefined) throw error
-      if (known[code]) throw refusal(known[code], error)
-      throw isSystemError(error) ? new AppError(code, messageOf(error), { cause: error }) : error
-    },
-  }
+  const code = codeOf(error)
+  if (error instanceof AppError || code === undefined) return error
+  if (known[code]) return refusal(known[code], error)
+  return isSystemError(error) ? new AppError(code, messageOf(error), { cause: error }) : error
 }
+
+/** The options of a route that works on the disk. */
+export const tellingDiskErrors = (words: Readonly<Record<string, RefusalCode>>) => ({
+  errorHandler(error: unknown): never {
+    throw inPageWords(error, words)
+  },
+})
 
 export function isSystemError(error: unknown): boolean {
   return typeof (error as NodeJS.ErrnoException).errno === 'number'

@@ -7,6 +7,7 @@ import { createDeletionRoutes, type DeletionNeeds } from './deletionRoutes.ts'
 import { createFileIdentities, type FileIdentities, type FileIdentitiesNeeds } from './fileIdentities.ts'
 import { createFindItem, createFindReadable } from './findItem.ts'
 import {
+  type ChangeProtected,
   createAutoSnapshots,
   createChangeProtected,
   createSecureItems,
@@ -27,6 +28,8 @@ export type FilesNeeds = ArrangeNeeds &
 export interface Files
   extends Pick<FileIdentities, 'trackEditedFile' | 'trackDeletedItems' | 'reconcileFilesAfterRestore'>,
     Pick<FileTreeScans, 'clearProjectFileCache'> {
+  /** For whoever replaces what people have written, as the editors do. */
+  changeProtected: ChangeProtected
   routes: FastifyPluginAsync
 }
 
@@ -44,6 +47,7 @@ export function createFiles(env: Environment, needs: FilesNeeds): Files {
     trackDeletedItems: identities.trackDeletedItems,
     reconcileFilesAfterRestore: identities.reconcileFilesAfterRestore,
     clearProjectFileCache: trees.clearProjectFileCache,
+    changeProtected,
 
     async routes(app) {
       answerErrors(app, 'plain', env.log)

@@ -1,17 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { renameSync, type Stats } from 'node:fs'
-import {
-  chmod,
-  copyFile,
-  lchown,
-  lstat,
-  mkdir,
-  readlink,
-  rm,
-  rmdir,
-  symlink,
-  writeFile,
-} from 'node:fs/promises'
+import { chmod, copyFile, lchown, lstat, mkdir, readlink, rm, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { dirname as folderOf } from 'node:path/posix'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -20,6 +9,7 @@ import { codeOf, messageOf } from '../../base/errors.ts'
 import { letGoAtOnce } from '../../base/files/letGoAtOnce.ts'
 import { pathExists } from '../../base/files/pathExists.ts'
 import { type IsUntouched, rememberFiles } from '../../base/files/rememberFiles.ts'
+import { removeEmptyFolders } from '../../base/files/removeEmptyFolders.ts'
 import { removeUntouchedFile } from '../files/removeUntouched.ts'
 import { readSnapshotCaptureContext } from './captureContext.ts'
 import { ABSENT, type Change, isNestedRepository } from './changes.ts'
@@ -75,14 +65,17 @@ export async function putBack(
     (change) =>
       !isNestedRepository(change) && !nested.some((repository) => change.path.startsWith(`${repository}/`)),
   )
-  const removals = own.filter(({ after }) => after === ABSENT).map(({ path }) => path)
-  const kept = await findIgnoredAt(repository, target, removals)
   // The backup holds nothing that is ignored now, so only what it lacks can be.
   const returning = own.filter(({ before }) => before === ABSENT).map(({ path }) => path)
   const ignored = await getIgnoredSnapshotPaths(repository, returning)
-
-  const toRemove = removals.filter((path) => !kept.has(path))
   const toWrite = own.filter(({ path, after }) => after !== ABSENT && !ignored.has(path))
+
+  const removals = own.filter(({ after }) => after === ABSENT).map(({ path }) => path)
+  // Where a file comes back, nothing can have lain below it.
+  const places = new Set(toWrite.map(({ path }) => `${path}/`))
+  const mayBeOlder = removals.filter((path) => !foldersAbove(path).some((folder) => places.has(folder)))
+  const kept = await findIgnoredAt(repository, target, mayBeOlder)
+  const toRemove = removals.filter((path) => !kept.has(path))
 
   const { workspacePath, stateDir } = repository
   const settle = () =>
@@ -220,8 +213,8 @@ async function place(
   const source = onDisk(from, path)
   const target = onDisk(to, path)
   const present = await lstat(target).catch(() => null)
-  // Removes only an empty folder.
-  if (present?.isDirectory()) await rmdir(target)
+  // No protection point knows of empty folders. With anything else in it the folder stays, and the file can't come back.
+  if (present?.isDirectory()) await removeEmptyFolders(target)
   else if (present && before === ABSENT) throw new Error('something else lies in its place')
   // Git knows only whether a file can be run; who may read it is the user's own choice.
   if (present?.isFile() && before === after) await chmod(source, present.mode & 0o777)

@@ -65,6 +65,7 @@ test('brings back every kind of file byte for byte, and undoes that as well', as
     '新/建/文件.txt': 'new',
   })
   it.write({ 'was a file/inside': 'a folder now' })
+  mkdirSync(join(it.folder, 'was a file/with/empty folders'), { recursive: true })
   const changed = it.read()
 
   const rollback = await it.snapshots.rollbackSnapshot(it.name, target, { actor: '小明', reason: '重来' })
@@ -129,6 +130,16 @@ test.each(['with the list of that time', 'by the rules of that time'])(
     expect(it.read()).toEqual({ ...files, 'new.txt': 'made since' })
   },
 )
+
+test('a file comes back in the place of a folder, also when what lies there was ignored then', async () => {
+  it.write({ films: { link: '/tmp' }, '.gitignore': '*.mp4\n' })
+  const before = it.read()
+  const target = await it.take()
+  it.write({ films: null, '.gitignore': null })
+  it.write({ 'films/a.mp4': 'a' })
+  expect(await it.snapshots.rollbackSnapshot(it.name, target)).toMatchObject({ partial: false })
+  expect(it.read()).toEqual(before)
+})
 
 test('leaves nested repositories alone, with and without a commit, and tells of them', async () => {
   it.write({ a: '1', 'one/kept': 'held by the target', 'two/kept': 'held by the target' })
@@ -372,6 +383,8 @@ test('what a killed server has left half done is finished before anything else',
   writeFileSync(join(it.stateDir, 'unfinished-rollback.json'), JSON.stringify(note))
   await it.snapshots.createRunSnapshot(it.name, { limitMs: 0 }).catch(() => {})
   expect(it.read()).toEqual({ a: '1', b: '1' })
+  // Comes after the one that nobody waits for any more.
+  await it.snapshots.createSnapshot(it.name)
 })
 
 // Other systems refuse such names altogether.

@@ -42,6 +42,7 @@ import {
   warmWorkspaceSnapshotRepo,
 } from './takeSnapshot.ts'
 import { readUnfinished } from './unfinished.ts'
+import { withoutLinks } from './workspacePaths.ts'
 
 export interface ServiceNeeds {
   catalogue: Pick<Catalogue, 'resolveProjectFullPath' | 'findProjectByName'>
@@ -361,12 +362,14 @@ export function createSnapshotService(
   const service: WorkspaceSnapshotService = {
     getProjectByName,
 
-    createSnapshot: (projectName, { items, limitMs, ...options } = {}) =>
-      takeInTime(
+    async createSnapshot(projectName, { items, limitMs, ...options } = {}) {
+      const { fullPath } = await getProjectByName(projectName)
+      return takeInTime(
         ({ patienceMs, signal }) =>
           afterUndo(projectName, () => takeSnapshot(projectName, { ...options, patienceMs }, signal)),
-        { items, limitMs, origin: options.origin },
-      ),
+        { items: items && (await withoutLinks(fullPath, items)), limitMs, origin: options.origin },
+      )
+    },
 
     async createRunSnapshot(projectName, { phase, ...options }) {
       const isEnd = phase === 'post'

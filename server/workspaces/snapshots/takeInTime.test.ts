@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import type { LargeFile } from './largeFiles.ts'
 import { takeInTime } from './takeInTime.ts'
 import type { TakenSnapshot } from './takeSnapshot.ts'
+import { createTestWorkspace } from './testWorkspace.ts'
+import { withoutLinks } from './workspacePaths.ts'
 
 /** A workspace with a film that is being read until the test says so. */
 function withFilm() {
@@ -44,4 +46,11 @@ test('at the limit what has been secured counts, and nothing secured is a failur
     code: 'SNAPSHOT_TIMEOUT',
     message: 'run-pre snapshot timeout',
   })
+})
+
+test('a film to which a link leads is waited for where it lies', async () => {
+  const { env, folder, write } = createTestWorkspace()
+  write({ '片/film.mp4': '', films: { link: '片' } })
+  expect(await withoutLinks(folder, ['films/film.mp4', 'gone/a'])).toEqual(['片/film.mp4', 'gone/a'])
+  await env.end()
 })

@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises'
-import { relative, resolve, sep } from 'node:path'
+import { join, relative, resolve, sep } from 'node:path'
 import { dirname } from 'node:path/posix'
-import { isPathInside } from '../../base/files/pathInside.ts'
+import { isPathInside, resolveLinks } from '../../base/files/pathInside.ts'
 import { GitError } from '../../base/git/runGit.ts'
 import { invalidPath, systemStatePath } from './errors.ts'
 import { onDisk } from './gitPaths.ts'
@@ -19,6 +19,17 @@ export function toGitPath(root: string, path: unknown): string {
   const absolute = resolveInsideWorkspace(root, path)
   if (absolute === null) throw invalidPath()
   return relative(root, absolute).replaceAll(sep, '/')
+}
+
+/** People may have come to a file by a link; a protection point has it where it lies. */
+export async function withoutLinks(workspacePath: string, items: readonly string[]): Promise<string[]> {
+  const root = await resolveLinks(workspacePath)
+  return Promise.all(
+    items.map(async (item) => {
+      const path = await resolveLinks(join(workspacePath, item)).catch(() => null)
+      return path === null ? item : relative(root, path).replaceAll(sep, '/')
+    }),
+  )
 }
 
 /**

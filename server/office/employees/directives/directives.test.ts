@@ -1,4 +1,13 @@
-import { chmodSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  chmodSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  watch,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { createTestEmployees } from '../testEmployees.ts'
@@ -136,6 +145,23 @@ describe('the rules of a workspace', () => {
     expect(changed.subarray(-below.length)).toEqual(below)
     expect(changed.toString()).not.toContain('先问清楚')
     expect(statSync(path()).mode & 0o777).toBe(0o600)
+  })
+
+  test('take nothing of what the user saves while they change', async () => {
+    writeFileSync(path(), 'old words\n')
+    const watcher = watch(it.workspace)
+    watcher.once('change', () => appendFileSync(path(), 'new words\n'))
+    await teach(add('a', '先问清楚'))
+    await expect.poll(() => readFileSync(path(), 'utf8')).toContain('new words')
+    expect(readFileSync(path(), 'utf8')).toContain('先问清楚')
+    watcher.close()
+  })
+
+  test('the user’s own words are secured before a playbook has others in their place', async () => {
+    writeFileSync(path(), 'my words')
+    const { replaceKnowledge } = it.employees.workspaceBehaviorService
+    await replaceKnowledge({ workspacePath: it.workspace, workspaceId }, 'of the playbook')
+    expect([it.secured, readFileSync(path(), 'utf8')]).toEqual([['my words'], 'of the playbook\n'])
   })
 
   test('leave alone what stands beside a marker that has lost its other half', async () => {

@@ -2,8 +2,11 @@ import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf } from '../../../base/errors.ts'
+import { changeProtected } from '../../../base/files/changeProtected.ts'
 import { isPathInside, resolveLinks } from '../../../base/files/pathInside.ts'
 import { readSmallFile } from '../../../base/files/readSmallFile.ts'
+import type { IsUntouched } from '../../../base/files/rememberFiles.ts'
+import type { Files } from '../../../workspaces/files/index.ts'
 import { replaceFile } from '../../../workspaces/files/replaceFile.ts'
 import { audit, type By, type EmployeeRegistryNeeds } from '../employeeRegistry.ts'
 import { rulesElsewhere } from '../errors.ts'
@@ -26,6 +29,10 @@ import {
 } from './directiveDocument.ts'
 import { listSnapshots, readSnapshot, writeSnapshot } from './directiveSnapshots.ts'
 import { extractWorkspaceBlock, injectWorkspaceBlock } from './workspaceBlock.ts'
+
+export interface WorkspaceBehaviorNeeds extends EmployeeRegistryNeeds {
+  files: Pick<Files, 'changeProtected'>
+}
 
 interface Change {
   workspacePath: string
@@ -66,15 +73,15 @@ export interface WorkspaceBehaviorService {
   ): Promise<{ workspaceId: string; restoredSnapshot: number; snapshot: number; diff: DirectiveDiff }>
   /** What the rest of the file says, which is the user's. Fails where a link leads out of the workspace. */
   readKnowledge(workspacePath: string): Promise<{ claudeMd: string; entries: DirectiveEntry[] }>
-  /** The rules stay as they are. */
-  replaceKnowledge(workspacePath: string, claudeMd: string): Promise<void>
+  /** The rules stay as they are. What the user had written is in a protection point. */
+  replaceKnowledge(workspace: { workspacePath: string; workspaceId: string }, claudeMd: string): Promise<void>
   /** For a workspace that is deleted. */
   forgetSnapshots(workspaceId: string): Promise<void>
 }
 
 export function createWorkspaceBehaviorService(
   { paths, stateFiles }: Environment,
-  needs: EmployeeRegistryNeeds,
+  needs: WorkspaceBehaviorNeeds,
 ): WorkspaceBehaviorService {
   // Named like the workspace's other state: keys that differ in a character never share a folder.
   const snapshotsOf = (workspaceId: string) =>
@@ -104,17 +111,23 @@ export function createWorkspaceBehaviorService(
     }
   }
 
-  /** Answers the number under which the former block is kept. */
+  /** Answers the number under which the former block is kept. Around it the user may be writing right now. */
   async function replaceBlock(
-    workspaceId: string,
+    { workspaceId, workspacePath }: { workspaceId: string; workspacePath: string },
     { place, file }: { place: string; file: Rules },
     document: string,
   ): Promise<number> {
     const folder = snapshotsOf(workspaceId)
     const snapshot = ((await listSnapshots(folder)).at(-1) ?? 0) + 1
-    await writeSnapshot(folder, snapshot, file.block)
-    const bytes = Buffer.from(document).toString('latin1')
-    await replaceFile(place, Buffer.from(injectWorkspaceBlock(file.bytes, bytes), 'latin1'))
+    const keep = async () => {
+      await writeSnapshot(folder, snapshot, file.block)
+      return { snapshot }
+    }
+    const block = Buffer.from(document).toString('latin1')
+    await changeProtected([place], keep, async (isUntouched) => {
+      const { bytes } = await readRules(workspacePath)
+      return replaceFile(place, Buffer.from(injectWorkspaceBlock(bytes, block), 'latin1'), isUntouched)
+    })
     return snapshot
   }
 
@@ -129,7 +142,7 @@ export function createWorkspaceBehaviorService(
       inTurn(change.workspacePath, async () => {
         const { workspaceId } = change
         const { changed, document, ...found } = await planChange(change)
-        const snapshot = await replaceBlock(workspaceId, found, document)
+        const snapshot = await replaceBlock(change, found, document)
         const metadata = { workspaceId, snapshot, ...changed }
         await audit(
           needs,
@@ -150,7 +163,7 @@ export function createWorkspaceBehaviorService(
       inTurn(rollback.workspacePath, async () => {
         const { workspaceId } = rollback
         const { snapshot: restored, diff, ...found } = await planRollback(rollback)
-        const snapshot = await replaceBlock(workspaceId, found, restored.text)
+        const snapshot = await replaceBlock(rollback, found, restored.text)
         const result = { workspaceId, restoredSnapshot: restored.version, snapshot, diff }
         const summary = `回滚工作空间 ${workspaceId} 的场所准则至快照 v${restored.version}`
         await audit(needs, 'rollback_workspace_directives', by, summary, result)
@@ -163,15 +176,22 @@ export function createWorkspaceBehaviorService(
       return { claudeMd: knowledgeIn(bytes), entries }
     },
 
-    replaceKnowledge: (workspacePath, claudeMd) =>
+    replaceKnowledge: ({ workspacePath, workspaceId }, claudeMd) =>
       inTurn(workspacePath, async () => {
         const place = await findPlace(workspacePath)
-        const { bytes } = await readRules(workspacePath)
         const wanted = claudeMd.trim()
-        if (knowledgeIn(bytes) === wanted) return
-        const { found, block } = extractWorkspaceBlock(bytes)
-        const text = Buffer.from(wanted && `${wanted}\n`).toString('latin1')
-        await replaceFile(place, Buffer.from(found ? injectWorkspaceBlock(text, block) : text, 'latin1'))
+        const present = knowledgeIn((await readRules(workspacePath)).bytes)
+        if (present === wanted) return
+        const replace = async (isUntouched?: IsUntouched) => {
+          const { found, block } = extractWorkspaceBlock((await readRules(workspacePath)).bytes)
+          const text = Buffer.from(wanted && `${wanted}\n`).toString('latin1')
+          const bytes = Buffer.from(found ? injectWorkspaceBlock(text, block) : text, 'latin1')
+          return replaceFile(place, bytes, isUntouched)
+        }
+        if (present === '') return void (await replace())
+        const items = [{ path: place, relativePath: 'CLAUDE.md' }]
+        const protection = { projectName: workspaceId, actor: 'system', reason: 'auto pre-playbook', items }
+        await needs.files.changeProtected(protection, replace)
       }),
 
     forgetSnapshots: (workspaceId) => rm(snapshotsOf(workspaceId), { recursive: true, force: true }),

@@ -160,7 +160,7 @@ export function createRunStep(
     const { workspaceBehaviorService } = needs.employees
     switch (step.kind) {
       case 'claudeMd':
-        return workspaceBehaviorService.replaceKnowledge(workspacePath, step.ws.claudeMd!)
+        return workspaceBehaviorService.replaceKnowledge({ workspacePath, workspaceId }, step.ws.claudeMd!)
       case 'mcp':
         return addToolServer(workspacePath, planned, userId)
       case 'skill':

@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { AppError } from '../../../base/errors.ts'
@@ -289,6 +297,25 @@ test('no result changes what the system does in the workspace, wherever a link l
   await run.ended()
   expect(run.row()).toMatchObject({ status: 'failed', error_message: expect.stringContaining('系统自身') })
   expect(existsSync(join(run.folder, '.claude/settings.json'))).toBe(false)
+})
+
+test('what people have written in the last result is secured before the next one takes its place', async () => {
+  const secured: string[] = []
+  const isAnnotated: TestTurn = (request, tell) => {
+    const path = join(request.cwd!, 'report.md')
+    writeFileSync(path, 'my notes', { mode: 0o600 })
+    it.needs.files.changeProtected = async (_request, change) => {
+      secured.push(readFileSync(path, 'utf8'))
+      await change(() => true, {})
+      return {}
+    }
+    return says('42 orders')(request, tell)
+  }
+  const run = await start([isAnnotated], { output: { type: 'file', path: 'report.md' } })
+  await run.ended()
+  expect(secured).toEqual(['my notes'])
+  const path = join(run.folder, 'report.md')
+  expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual(['42 orders', 0o600])
 })
 
 test('a result whose folder is a file by now says where it could not go', async () => {

@@ -1,9 +1,14 @@
 import { copyFile, mkdir, stat } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { Routine, RoutineOutput } from '../../../../contracts/routines/routine.ts'
 import { recordOf } from '../../../base/data/jsonValues.ts'
-import { AppError, codeOf } from '../../../base/errors.ts'
+import { codeOf } from '../../../base/errors.ts'
 import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
+import { entryAt } from '../../../base/files/pathExists.ts'
+import { resolveLinks } from '../../../base/files/pathInside.ts'
+import type { Files } from '../../../workspaces/files/index.ts'
+import { toRelativePath } from '../../../workspaces/files/itemPath.ts'
+import { replaceFile } from '../../../workspaces/files/replaceFile.ts'
 import {
   endsWithSeparator,
   getFileOutputConfig,
@@ -25,6 +30,7 @@ export interface MailSummary {
 }
 
 export interface RoutineOutputsNeeds {
+  files: Pick<Files, 'changeProtected'>
   mail: {
     /** The host sends it, to the routine's own recipients, or holds it back for a person. */
     deliverRoutineMail(delivery: {
@@ -70,16 +76,28 @@ export function createRoutineOutputs(
   { resolveOutputPath }: Pick<OutputPaths, 'resolveOutputPath'>,
 ): RoutineOutputs {
   async function writeResultFile(result: RunResult, output: RoutineOutput): Promise<string | null> {
-    const { workspacePath, runStore, runId, resultContent } = result
+    const { workspacePath, runStore, runId } = result
     const path = typeof output.path === 'string' ? renderTemplate(output.path.trim(), result) : ''
     if (!path) return null
     const target = await resolveOutputPath(workspacePath, path)
     // An older definition may name a folder, or the agent has made one of that name.
     const isFolder = endsWithSeparator(path) || (await isDirectory(target))
     const file = isFolder ? join(target, `routine-result-${runId}.md`) : target
-    await writeFileAtomic(file, resultContent)
+    await placeResult(result, file)
     runStore.addArtifact(runId, 'file', file)
     return file
+  }
+
+  /** People go on writing in the last result: what they have saved there is in a protection point. */
+  async function placeResult({ projectName, workspacePath, resultContent }: RunResult, file: string) {
+    const [root, path] = [await resolveLinks(workspacePath), await resolveLinks(file)]
+    await mkdir(dirname(path), { recursive: true })
+    if (!(await entryAt(path))) return replaceFile(path, resultContent)
+    const items = [{ path, relativePath: toRelativePath(root, path) }]
+    return needs.files.changeProtected(
+      { projectName, actor: 'system', reason: 'auto pre-routine-result', items },
+      (isUntouched) => replaceFile(path, resultContent, isUntouched),
+    )
   }
 
   async function archive(result: RunResult, outputFilePath: string | null): Promise<void> {
@@ -118,10 +136,16 @@ export function createRoutineOutputs(
   }
 }
 
+const REASONS: Readonly<Record<string, string>> = {
+  ENOSPC: '磁盘满了',
+  EACCES: '那里不允许写入，文件可能是只读的',
+  FILES_CHANGING: '有人正在不断改动那个文件',
+}
+
 /** People may have put something else there since the definition was accepted, or taken rights away. */
 function throwInWords(error: unknown, { path }: RoutineOutput): never {
-  if (error instanceof AppError) throw error
-  const reason = codeOf(error) === 'ENOSPC' ? '磁盘满了' : '那里现在写不了文件，请看看它的上级文件夹'
+  if (error instanceof RoutineServiceError) throw error
+  const reason = REASONS[codeOf(error) ?? ''] ?? '那里现在写不了文件，请看看它的上级文件夹'
   throw new RoutineServiceError(`结果没能保存到「${path}」：${reason}。完整的结果在这次履职的会话里。`)
 }
 

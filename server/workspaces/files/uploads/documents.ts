@@ -1,4 +1,4 @@
-import { copyFile, link, lstat, mkdir, rm, rmdir } from 'node:fs/promises'
+import { copyFile, link, lstat, mkdir, rename, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
@@ -71,7 +71,10 @@ export async function placeDocuments(
         await link(place, former).catch(() => copyFile(place, former))
         if (await replaceByFile(place, temporaryPath, () => isSecured(relativePath))) {
           const isOurs = await rememberFiles([place])
-          undo.push(() => replaceByFile(place, former, isOurs))
+          undo.push(() =>
+            // Where the disk is full there is no room for another copy.
+            replaceByFile(place, former, isOurs).catch(async () => isOurs(place) && rename(former, place)),
+          )
           documents.push({ name: lastName(relativePath), path: relativePath, size, mimeType })
           continue
         }

@@ -69,8 +69,8 @@ export function createWorkspaceChanges(
       })
     },
 
-    claudeMd: ({ workspacePath }: Place, { claudeMd }: ProjectedWorkspace) =>
-      behavior.replaceKnowledge(workspacePath, claudeMd),
+    claudeMd: ({ workspacePath, projectName }: Place, { claudeMd }: ProjectedWorkspace) =>
+      behavior.replaceKnowledge({ workspacePath, workspaceId: projectName }, claudeMd),
 
     async directives(
       { workspacePath, projectName }: Place,
