@@ -109,7 +109,7 @@ test('a second tab follows the turn and stops it, and the turn ends once', async
   await other.close()
 })
 
-test('a stop while the agent still starts keeps the words from it', async () => {
+test('a stop while the agent still starts keeps the words from it until the next message', async () => {
   const talk = openConversation(tab, workspace.key)
   const early = talk.say('slowly start')
   const { conversationId } = await tab.next('claude-status', (frame) => frame.clientRequestId === early.id)
@@ -117,6 +117,15 @@ test('a stop while the agent still starts keeps the words from it', async () => 
   talk.stop()
   expect(await early.ended).toMatchObject({ type: 'session-aborted' })
   expect(typesOf(early.frames())).not.toContain('session-created')
+
+  const next = talk.say('go on with that')
+  expect(await next.ended).toMatchObject({ exitCode: 0 })
+  const request = model.requests.find(({ said }) => said.endsWith('go on with that'))!
+  expect(request.said).toContain('slowly start')
+  const session = `/api/projects/${encodeURIComponent(workspace.key)}/sessions/${talk.sessionId}`
+  const { messages } = await server.json('GET', `${session}/messages`)
+  const shown = messages.map(({ message }: Frame) => message?.content).filter((said: unknown) => said)
+  expect(shown).toEqual(['slowly start', 'go on with that', [expect.objectContaining({ type: 'text' })]])
 })
 
 test('while a turn runs one more message waits, a third is refused, and words can be added', async () => {

@@ -35,6 +35,7 @@ import { createSessionRoomStore, type SessionRoomStore } from './store/sessionRo
 import { roomUserId, type UserId } from './vocabulary.ts'
 
 export type { ParticipantExecutor, RoomQuestion } from './answers/participantExecutor.ts'
+export type { WhenTold } from './catchup/roomCatchup.ts'
 export type { ContextMessage } from './context/recentRoomContext.ts'
 export type { RoomParticipant } from './participants.ts'
 export type { VerifiedRoom } from './roomResolver.ts'

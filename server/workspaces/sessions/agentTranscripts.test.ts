@@ -100,9 +100,18 @@ test('a conversation in a folder of any name is listed, opened and branched', as
   const listed = await it.sessions.getSessions(key, 5, 0, '1')
   expect(listed.sessions.map((session) => session.id)).toEqual([branchId, sessionId])
 
+  // The user has stopped a turn before the agent had its words, and branches there.
+  const at = new Date().toISOString()
+  const stopped = { runId: 'r1', userMessage: '换成柱状图', isStopped: true, startedAt: at, completedAt: at }
+  await it.sessions.upsertSessionFailedTurn(key, sessionId, stopped, '1')
+  const there = { upToMessageId: 'r1:user', title: '柱状图' }
+  const { sessionId: chartId } = await it.sessions.forkProjectSession(key, sessionId, there, '1')
+  expect((await spoken(chartId)).slice(2)).toEqual(['assistant: 华东是 42 万', 'user: 换成柱状图'])
+  expect(await it.sessions.findUnheardTurns(key, chartId, '1')).toMatchObject([{ runId: 'r1' }])
+
   vi.spyOn(it.needs.artifacts, 'branchSessionArtifacts').mockRejectedValueOnce(new Error('no room'))
   await expect(it.sessions.forkProjectSession(key, sessionId, branch, '1')).rejects.toThrow('no room')
-  expect((await it.sessions.getSessions(key, 5, 0, '1')).total).toBe(2)
+  expect((await it.sessions.getSessions(key, 5, 0, '1')).total).toBe(3)
 
   const elsewhere = { upToMessageId: crypto.randomUUID(), title: 'x' }
   await expect(it.sessions.forkProjectSession(key, sessionId, elsewhere, '1')).rejects.toMatchObject({

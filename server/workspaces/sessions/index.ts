@@ -124,6 +124,7 @@ export function createSessions(env: Environment, needs: SessionsNeeds): Sessions
   const branching = createBranching(needs, {
     ...metadata,
     ...transcripts,
+    ...history,
     forkSessionTranscript: createForkSessionTranscript(env),
   })
   const identity = createSessionIdentity(metadata)
@@ -166,7 +167,7 @@ export function createSessions(env: Environment, needs: SessionsNeeds): Sessions
     ...identity,
     ...createSessionParticipants(needs, metadata, transcripts),
     ...summaries,
-    ...createFailedTurns(metadata),
+    ...createFailedTurns({ ...metadata, ...history }),
     ...createSessionState(env),
     ...deletion,
     async routes(app) {

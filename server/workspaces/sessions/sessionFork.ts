@@ -10,6 +10,8 @@ import type { Artifacts } from '../../records/artifacts/index.ts'
 import type { Deliveries } from '../../records/deliveries/index.ts'
 import { type AssistantSessionsNeeds, currentSessionId } from './assistantSessions.ts'
 import { forkError } from './errors.ts'
+import { findCommonPart } from './failedTurns.ts'
+import type { SessionHistory } from './sessionHistory.ts'
 import { isBound } from './sessionIdentity.ts'
 import type { SessionMetadataStore } from './sessionMetadata.ts'
 import type { SessionTranscripts } from './sessionTranscripts.ts'
@@ -84,6 +86,7 @@ function configDirOfTranscript(transcriptFile: string): string {
 
 interface Parts
   extends Pick<SessionMetadataStore, 'getSessionMetadata' | 'updateSessionMetadata'>,
+    Pick<SessionHistory, 'getSessionMessages'>,
     Pick<SessionTranscripts, 'getSessionTranscriptFiles'> {
   forkSessionTranscript: ForkSessionTranscript
 }
@@ -112,9 +115,22 @@ export function createBranching(needs: BranchingNeeds, parts: Parts): Branching 
       if (!transcriptFile) throw forkError('SESSION_FORK_SOURCE_NOT_FOUND', 'Session transcript not found')
 
       const source = await parts.getSessionMetadata(projectName, sessionId, userId)
-      const branch = await parts.forkSessionTranscript({ transcriptFile, sessionId, upToMessageId, title })
+      const { failedTurns = [] } = source ?? {}
+      const history =
+        failedTurns.length > 0 ? await parts.getSessionMessages(projectName, sessionId, userId) : []
+      const common = findCommonPart(history, failedTurns, upToMessageId)
+      const { lastStoredId } = common
+      const cut = { transcriptFile, sessionId, upToMessageId: lastStoredId, title }
+      const branch = await parts.forkSessionTranscript(cut)
+      // The last message of a branch is as old as the branch. What stood behind it comes later, and is told there anew.
+      const now = new Date().toISOString()
+      const untold = { isUnheard: true, startedAt: now, completedAt: now }
+      const stoppedTurns = [
+        ...common.stoppedBefore,
+        ...common.stoppedBehind.map((turn) => ({ ...turn, ...untold })),
+      ]
       // What a run has changed and delivered is told after its last word, perhaps when the next one has begun.
-      const before = await findNextReplyTime(transcriptFile, upToMessageId)
+      const before = await findNextReplyTime(transcriptFile, lastStoredId)
       const runChangeSummaries = (source?.runChangeSummaries ?? [])
         .filter(({ createdAt }) => before === null || createdAt < before)
         .map((summary) => ({ ...summary, sessionId: branch.sessionId }))
@@ -139,6 +155,7 @@ export function createBranching(needs: BranchingNeeds, parts: Parts): Branching 
             }),
             ...(source?.model && { model: source.model }),
             ...(runChangeSummaries.length > 0 && { runChangeSummaries }),
+            ...(stoppedTurns.length > 0 && { failedTurns: stoppedTurns }),
           },
           userId,
         )

@@ -33,6 +33,9 @@ interface EmployeeTurn {
   employeeId: string | null | undefined
 }
 
+/** Gets what has to be called once a prompt was delivered: until then its news is offered again. */
+export type WhenTold = (note: () => void) => void
+
 export interface RoomCatchup {
   /**
    * What happened in a room since the participant last looked, as text for their next prompt. It is told
@@ -40,7 +43,7 @@ export interface RoomCatchup {
    */
   consumeRoomCatchup(input: { scope: RoomScope; participant: RoomParty }): string
   /** The employee's prompt with it in front. */
-  prependEmployeeRoomCatchup<Prompt>(prompt: Prompt, turn: EmployeeTurn): Prompt | string
+  prependEmployeeRoomCatchup<Prompt>(prompt: Prompt, turn: EmployeeTurn, whenTold?: WhenTold): Prompt | string
 }
 
 export function createRoomCatchup(store: SessionRoomStore, renderCard: RenderCard, log: Log): RoomCatchup {
@@ -54,7 +57,10 @@ export function createRoomCatchup(store: SessionRoomStore, renderCard: RenderCar
     return { text, messages, metrics }
   }
 
-  function consumeRoomCatchup({ scope, participant }: { scope: RoomScope; participant: RoomParty }): string {
+  function consumeRoomCatchup(
+    { scope, participant }: { scope: RoomScope; participant: RoomParty },
+    whenTold?: WhenTold,
+  ): string {
     const isKnown = scope?.conversationId && scope.workspaceId && scope.userId && participant
     if (!isKnown || !store.available) return ''
     const takesCards = participant.kind === 'employee' && store.supportsHostCards
@@ -63,20 +69,25 @@ export function createRoomCatchup(store: SessionRoomStore, renderCard: RenderCar
       scope,
       participant,
       messageKinds: takesCards ? EMPLOYEE_CATCHUP_KINDS : ['chat'],
+      isOffer: whenTold !== undefined,
       selectMessages(rows) {
         const composed = compose(rows)
         text = composed.text
         return composed
       },
     })
-    if (consumed.ok) return text
+    if (consumed.ok) {
+      const { delivery } = consumed
+      if (delivery) whenTold?.(() => store.noteCatchup(delivery))
+      return text
+    }
     log.warn('[SessionRoom] catchup skipped', { reason: consumed.reason })
     return ''
   }
 
   return {
     consumeRoomCatchup,
-    prependEmployeeRoomCatchup(prompt, { conversationId, projectName, userId, employeeId }) {
+    prependEmployeeRoomCatchup(prompt, { conversationId, projectName, userId, employeeId }, whenTold) {
       if (!employeeId || typeof prompt !== 'string') return prompt
       const scope = {
         conversationId: conversationId ?? '',
@@ -84,7 +95,7 @@ export function createRoomCatchup(store: SessionRoomStore, renderCard: RenderCar
         userId: String(userId ?? ''),
       }
       const participant = { kind: 'employee', id: employeeId }
-      return prependInjectedPromptContext(prompt, consumeRoomCatchup({ scope, participant }))
+      return prependInjectedPromptContext(prompt, consumeRoomCatchup({ scope, participant }, whenTold))
     },
   }
 }
@@ -108,7 +119,11 @@ export interface WorkCardCatchup {
    * The assistant's prompt with the cards about delegated work in front that it has not heard of. Those
    * that don't fit stay in the conversation, and the assistant has tools to read a work.
    */
-  prependMivoWorkResultCatchup<Prompt>(prompt: Prompt, turn: AssistantTurn): Prompt | string
+  prependMivoWorkResultCatchup<Prompt>(
+    prompt: Prompt,
+    turn: AssistantTurn,
+    whenTold?: WhenTold,
+  ): Prompt | string
 }
 
 export function createWorkCardCatchup(
@@ -129,13 +144,22 @@ export function createWorkCardCatchup(
   }
 
   return {
-    prependMivoWorkResultCatchup(prompt, { conversationId, projectName, userId, isMivo }) {
+    prependMivoWorkResultCatchup(prompt, { conversationId, projectName, userId, isMivo }, whenTold) {
       if (isMivo !== true || typeof prompt !== 'string' || !store.supportsHostCards) return prompt
       if (!conversationId || !projectName || userId === null || userId === undefined) return prompt
       const scope = { conversationId, workspaceId: projectName, userId: String(userId) }
       const participant = { kind: 'mivo', id: null }
-      const consumed = store.consumeCatchup({ scope, participant, messageKinds: CARD_KINDS })
-      if (consumed.ok) return prependInjectedPromptContext(prompt, formatWorkResultCatchup(consumed.messages))
+      const consumed = store.consumeCatchup({
+        scope,
+        participant,
+        messageKinds: CARD_KINDS,
+        isOffer: whenTold !== undefined,
+      })
+      if (consumed.ok) {
+        const { delivery, messages } = consumed
+        if (delivery) whenTold?.(() => store.noteCatchup(delivery))
+        return prependInjectedPromptContext(prompt, formatWorkResultCatchup(messages))
+      }
       log.warn('[SessionRoom] work result catchup skipped', { reason: consumed.reason })
       return prompt
     },

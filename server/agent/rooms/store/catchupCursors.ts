@@ -6,7 +6,7 @@ import {
   type UserId,
 } from '../vocabulary.ts'
 import { addDelivery, type Delivery, type DeliveryFigures, listFigures } from './deliveryFigures.ts'
-import { listRows, type RoomMessageRow, requireScope, requireText } from './messageRows.ts'
+import { isDeleted, listRows, type RoomMessageRow, requireScope, requireText } from './messageRows.ts'
 import type { RoomDatabase } from './roomDatabase.ts'
 import { canStream } from './utterances.ts'
 
@@ -17,6 +17,17 @@ interface ConsumeCatchup {
   messageKinds?: readonly RoomMessageKind[] | undefined
   /** Chooses what is delivered; the rest is not offered again. Without it everything is. */
   selectMessages?: ((rows: RoomMessageRow[]) => { messages: RoomMessageRow[]; metrics: Delivery }) | undefined
+  /** It is offered again until its delivery was noted. */
+  isOffer?: boolean
+}
+
+/** What a participant gets of a room, and how far they know it then. */
+export interface CatchupDelivery {
+  scope: RoomScope
+  cursorKey: string
+  seq: number
+  metrics: Delivery | undefined
+  messages: RoomMessageRow[]
 }
 
 /** Hands a participant what happened in the room since they last looked, once. */
@@ -31,20 +42,31 @@ export function consumeCatchup(room: RoomDatabase, input: ConsumeCatchup) {
     const rows = listRows(room, scope, cursor?.seq ?? 0).filter((row) => row.mirror_of === null)
     const settled = kinds.includes('chat') ? untilFirstStreaming(room, rows) : rows
     const last = settled.at(-1)
-    if (!last) return { ok: true as const, messages: [] }
+    if (!last) return { ok: true as const, messages: [], delivery: null }
     const known = listKnown(settled, input.participant)
     const offered = settled.filter((row) => kinds.includes(row.message_kind) && !known.has(row.message_id))
 
     const selected = offered.length > 0 ? input.selectMessages?.(offered) : undefined
+    const messages = selected?.messages ?? offered
+    const delivery = { scope, cursorKey, seq: last.seq, metrics: selected?.metrics, messages }
+    if (!input.isOffer) noteCatchup(room, delivery)
+    return { ok: true as const, messages, delivery }
+  })
+}
+
+export function noteCatchup(room: RoomDatabase, delivery: CatchupDelivery) {
+  const { scope, cursorKey, seq, metrics, messages } = delivery
+  return room.transaction(() => {
+    if (isDeleted(room, scope)) return { ok: true as const }
+    const cursor = readCursor(room, scope, cursorKey)
     const today = new Date().toISOString().slice(0, 10)
     const figures = cursor?.figures ?? '{}'
     writeCursor(room, scope, cursorKey, {
-      seq: last.seq,
-      figures: selected ? addDelivery(figures, today, selected.metrics) : figures,
+      seq: Math.max(seq, cursor?.seq ?? 0),
+      figures: metrics ? addDelivery(figures, today, metrics) : figures,
     })
-    const messages = selected?.messages ?? offered
     markRelayed(room, messages)
-    return { ok: true as const, messages }
+    return { ok: true as const }
   })
 }
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
 import { type HostCardKind, ROOM_MESSAGE_KINDS, type RoomParty, type RoomScope } from '../vocabulary.ts'
-import { consumeCatchup, listMetricRows } from './catchupCursors.ts'
+import { consumeCatchup, listMetricRows, noteCatchup } from './catchupCursors.ts'
 import {
   columnsOf,
   insertMessage,
@@ -112,6 +112,7 @@ export function createSessionRoomStore(
     listRecentExchanges: guarded('listRecentExchanges', listRecentExchanges),
     appendHostCard: guarded('appendHostCard', appendHostCard),
     consumeCatchup: guarded('consumeCatchup', consumeCatchup),
+    noteCatchup: guarded('noteCatchup', noteCatchup),
     listMetricRows: guarded('listMetricRows', listMetricRows),
     beginDeletion: guarded('beginDeletion', beginDeletion),
     cancelDeletion: guarded('cancelDeletion', cancelDeletion),

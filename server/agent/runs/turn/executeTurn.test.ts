@@ -40,6 +40,7 @@ it('secures the workspace while the agent is at rest, and tells it nothing befor
     throwIfBarred() {},
     normalizeRunRequest: () => turn.request,
     bindConversationProject: nothing,
+    findUnheard: async () => [],
     resetLiveness: nothing,
     activeRuns: {
       beginnerOf: () => null,

@@ -20,6 +20,7 @@ import type { ProtectionPoints } from './protectionPoints.ts'
 import type { ExecuteTurn } from './runCommand.ts'
 import type { TurnProgress } from './turnProgress.ts'
 import type { EnterQueue, JoiningConversations } from './turnQueue.ts'
+import type { UnheardWords } from './unheardWords.ts'
 import type { AwaitLiveBackgroundDrain } from './watch/backgroundDrain.ts'
 import type { RecoverFromContextOverflow } from './watch/overflowRecovery.ts'
 
@@ -32,7 +33,8 @@ interface Parts
     Pick<HeldSessions, 'reserveHeldSession'>,
     Pick<EndedRuns, 'writeDownAtFirstTool'>,
     JoiningConversations,
-    Pick<ProtectionPoints, 'captureRunPreSnapshot'> {
+    Pick<ProtectionPoints, 'captureRunPreSnapshot'>,
+    Pick<UnheardWords, 'findUnheard' | 'noteHeard'> {
   isServerEnding(): boolean
   throwIfBarred(run: OpenRun): void
   normalizeRunRequest(payload: RunPayload): RunRequest
@@ -91,10 +93,10 @@ export function createExecuteTurn(needs: RunPromptNeeds, parts: Parts): ExecuteT
     const open = await parts.chooseProcess(turn, held, handler)
     await secured
     throwIfRunAborted(turn)
-    const found = await askRoomsBesideStart(needs, turn, words)
+    const found = await askRoomsBesideStart(needs, parts, turn, words)
     throwIfRunAborted(turn)
     const process = await open()
-    // Only now: what happened in the conversation's room is told once, and a start can be stopped or fail.
+    // Only now, so that the agent hears what has just happened in the conversation's room.
     const prompt = await composePrompt(needs, parts, turn, found)
     throwIfRunAborted(turn)
 

@@ -71,6 +71,7 @@ import {
   type JoinNeeds,
   type TurnQueueNeeds,
 } from './turnQueue.ts'
+import { createUnheardWords, type UnheardWordsNeeds } from './unheardWords.ts'
 import { createAwaitLiveBackgroundDrain } from './watch/backgroundDrain.ts'
 import { createLivenessWatchdog } from './watch/livenessWatchdog.ts'
 import { createRecoverFromContextOverflow } from './watch/overflowRecovery.ts'
@@ -105,6 +106,7 @@ export type TurnsNeeds = AiHealthNeeds &
   TellEndNeeds &
   TurnProgressNeeds &
   TurnQueueNeeds &
+  UnheardWordsNeeds &
   UntoldFailureNeeds
 
 export interface TurnsParts extends ConversationRegistry, RunCapabilities, Decisions {
@@ -141,7 +143,8 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
   const liveTurns = createLiveTurns(log, needs, { ...given, sink, reports })
   const findUntoldFailure = createFindUntoldFailure(log, needs)
   const watchdog = createLivenessWatchdog(log, { ...liveTurns, reports, findUntoldFailure })
-  const parts = { ...given, ...liveTurns, ...watchdog, activeRuns, reports }
+  const unheardWords = createUnheardWords(log, needs)
+  const parts = { ...given, ...liveTurns, ...watchdog, ...unheardWords, activeRuns, reports }
   const ownProcesses = createOwnProcesses(needs, parts)
   const spareSessions = createSpareSessions(log, needs, parts)
   const heldSessions = createHeldSessions(log, needs, parts)
@@ -163,7 +166,7 @@ export function createTurns(env: Environment, needs: TurnsNeeds, given: TurnsPar
     progress,
     ...createConversationTexts(log, needs, parts),
     tellEnd: createTellEnd(reports),
-    keepFailedTurn: createKeepFailedTurn(keepTurn),
+    keepFailedTurn: createKeepFailedTurn(log, needs, keepTurn),
     returnWords: createReturnWords(keepTurn, reports),
     ...endedRuns,
     ...interrupted,

@@ -81,6 +81,10 @@ export interface OpenRun extends Omit<RunState, 'built' | 'progressRuntime' | 'f
   afterDecision(): void
 }
 
+/** Under which id words are kept that the agent hasn't got. As long as it has no session, only the page's name lasts. */
+export const keptUnder = ({ sessionId, request, conversationId }: OpenRun): string =>
+  sessionId ?? request.providerConversationRef ?? request.clientSessionId ?? conversationId
+
 /** A run that can go to the agent. */
 export interface Turn extends OpenRun {
   built: ClaudeRunOptions

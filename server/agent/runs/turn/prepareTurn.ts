@@ -9,10 +9,11 @@ import { isPlainName } from '../../../base/files/pathInside.ts'
 import { isMultiUserMode } from '../../../base/installation/multiUserMode.ts'
 import type { Models } from '../../../host/models/index.ts'
 import type { Artifacts } from '../../../records/artifacts/index.ts'
+import type { FailedTurn } from '../../../workspaces/sessions/index.ts'
 import type { Live } from '../../live/index.ts'
 import { isUntrustedExternalChannel } from '../../permissions/actors/untrustedChannel.ts'
 import type { Permissions } from '../../permissions/index.ts'
-import type { Rooms } from '../../rooms/index.ts'
+import type { Rooms, WhenTold } from '../../rooms/index.ts'
 import { appendMediaAttachmentPromptHint } from '../hooks/attachments.ts'
 import type { ConversationRegistry } from '../request/conversationRegistry.ts'
 import { isResumed, type RunRequest } from '../request/runRequest.ts'
@@ -20,6 +21,7 @@ import type { BuildClaudeOptions } from '../types.ts'
 import { throwIfRunAborted } from './errors.ts'
 import type { MemoryContext, OpenRun, Turn } from './openRun.ts'
 import type { RunReports } from './runReports.ts'
+import { prependUnheard, saysAgain, type UnheardWords } from './unheardWords.ts'
 
 /** A look into the memory that is under way; only the memory looks inside. */
 export type MemoryRetrieval = object
@@ -138,17 +140,23 @@ export interface RunPromptNeeds extends RoomCatchupNeeds {
   }
 }
 
-type Parts = Pick<ConversationRegistry, 'getStandingContextMark' | 'setStandingContextMark'>
+type Parts = Pick<ConversationRegistry, 'getStandingContextMark' | 'setStandingContextMark'> &
+  Pick<UnheardWords, 'noteHeard'>
 
 /** The user's words with what happened in the conversation's room since its participants last looked, each told once. */
-export function prependRoomCatchups(needs: RoomCatchupNeeds, run: OpenRun, prompt: string): string {
+export function prependRoomCatchups(
+  needs: RoomCatchupNeeds,
+  run: OpenRun,
+  prompt: string,
+  whenTold: WhenTold,
+): string {
   const { request, projectName, userId, built } = run
   // Whoever writes from outside would get it told.
   if (isUntrustedExternalChannel(request)) return prompt
   const room = { projectName, userId, conversationId: idOf(run) }
   const employeeId = built?.employeeContext?.employeeId
-  const told = needs.rooms.prependEmployeeRoomCatchup(prompt, { ...room, employeeId })
-  return needs.rooms.prependMivoWorkResultCatchup(told, { ...room, isMivo: isAssistants(run) })
+  const told = needs.rooms.prependEmployeeRoomCatchup(prompt, { ...room, employeeId }, whenTold)
+  return needs.rooms.prependMivoWorkResultCatchup(told, { ...room, isMivo: isAssistants(run) }, whenTold)
 }
 
 /** What rooms have found for the user's message. */
@@ -156,6 +164,8 @@ interface RoomFindings {
   /** What the user said, with what is remembered about it. */
   words: string
   guidance: string
+  /** What the user has said before, and the agent never got. */
+  unheard: readonly FailedTurn[]
 }
 
 /**
@@ -164,15 +174,18 @@ interface RoomFindings {
  */
 export async function askRoomsBesideStart(
   needs: Pick<RunPromptNeeds, 'artifacts'>,
-  { built }: Turn,
+  { findUnheard }: Pick<UnheardWords, 'findUnheard'>,
+  turn: Turn,
   lookUpWords: PreparedTurn['words'],
 ): Promise<RoomFindings> {
-  const [words, guidance] = await Promise.all([
+  const { built } = turn
+  const [words, guidance, unheard] = await Promise.all([
     lookUpWords(),
     // Not with the tool, of which a process that lives on would never hear anything new.
     needs.artifacts.guideGatedArtifacts(built.workingDir, built.turnRef.artifactTriggerFacts),
+    findUnheard(turn),
   ])
-  return { words, guidance }
+  return { words, guidance, unheard }
 }
 
 /** Whether the assistant itself speaks in the run: no employee works in its own workspace. */
@@ -184,14 +197,19 @@ const TYPED_COMMAND = /^\/[\w:-]+(?:\s|$)/
 /** What the agent gets as the user's message. */
 export async function composePrompt(
   needs: RunPromptNeeds,
-  { getStandingContextMark, setStandingContextMark }: Parts,
+  { getStandingContextMark, setStandingContextMark, noteHeard }: Parts,
   run: Turn,
-  { words, guidance }: RoomFindings,
+  { words, guidance, unheard }: RoomFindings,
 ): Promise<string> {
   const { request, userId: ownerUserId } = run
   const asked = appendMediaAttachmentPromptHint(words, request.images)
-  if (TYPED_COMMAND.test(words)) return asked
-  const told = prependRoomCatchups(needs, run, asked)
+  if (TYPED_COMMAND.test(words)) {
+    run.onPromptDelivered = () => noteHeard(run, unheard.filter(saysAgain(request.userMessage)))
+    return asked
+  }
+  const notes: (() => unknown)[] = [() => noteHeard(run, unheard)]
+  const inFull = prependUnheard(asked, request.userMessage, unheard)
+  const told = prependRoomCatchups(needs, run, inFull, (note) => notes.push(note))
   const eligible = isAssistants(run) && !isUntrustedExternalChannel(request)
   const { prompt, onPromptDelivered } = await needs.assistant.prepareOzaStandingTurn(
     told,
@@ -202,7 +220,10 @@ export async function composePrompt(
       setMark: setStandingContextMark,
     },
   )
-  run.onPromptDelivered = onPromptDelivered
+  run.onPromptDelivered = (aliases) => {
+    onPromptDelivered(aliases)
+    return Promise.all(notes.map((note) => note()))
+  }
   return prependInjectedPromptContext(prompt, guidance)
 }
 

@@ -151,10 +151,15 @@ export function createSteerConversation(
     if (!runtime) return { ok: false, reason }
     // What the assistant does there by itself is no answer to its user.
     if (run.sink.internalProactive) return { ok: false, reason: 'no_active_live_turn' }
-    const prompt = prependRoomCatchups(needs, run, words)
+    const notes: (() => void)[] = []
+    // News that is on its way with the turn's own prompt would be told twice.
+    const prompt = run.marks.firstRuntimeModelEventRecorded
+      ? prependRoomCatchups(needs, run, words, (note) => notes.push(note))
+      : words
     const message = needs.live.buildStreamUserMessage(prompt, { uuid: id })
     const steered = runtime.pushInput(message)
     if (!steered.ok) return { ok: false, reason: steered.reason }
+    for (const note of notes) note()
     run.addedWords.set(id, { text: words, saidAt: Date.now() })
     const sessionId = run.sessionId ?? conversationId
     taken.set(name, { sessionId, addedWords: run.addedWords })

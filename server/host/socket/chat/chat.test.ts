@@ -203,7 +203,7 @@ test('a stop is written down before anything ends, and every page hears which co
 test('a stop right after a message is in time, and messages keep their order', async () => {
   const check = Promise.withResolvers<void>()
   it.held.check = check.promise
-  say({ sessionId: 's1' })
+  say({ projectName: 'sales', sessionId: 's1' })
   tab.send({ type: 'abort-session', sessionId: 's1' })
   await expect.poll(() => it.ofName('stop intent')).toHaveLength(1)
   // The second is checked faster than the first of its conversation.
@@ -214,6 +214,8 @@ test('a stop right after a message is in time, and messages keep their order', a
   await expect.poll(() => it.ofName('guard')).toHaveLength(3)
   check.resolve()
   expect(await tab.next('session-aborted')).toMatchObject({ sessionId: 's1', clientRequestId: 'r1' })
+  const words = expect.objectContaining({ userMessage: 'hello', isStopped: true, isUnheard: true })
+  expect(it.ofName('kept')).toEqual([['sales', 's1', words, 1]])
   await expect.poll(() => it.ofName('run')).toHaveLength(2)
   expect(it.ofName('run')).toMatchObject([{ model: 'first' }, { model: 'second' }])
 })

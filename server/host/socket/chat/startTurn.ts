@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { isTemporarySessionId } from '../../../../contracts/conversation/isTemporarySessionId.ts'
 import type { Runs } from '../../../agent/runs/index.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
@@ -23,6 +24,15 @@ export interface StartTurnNeeds {
   identity: Pick<Identity, 'buildRuntimeUserContext'>
   settings: Pick<Settings, 'ensureAgentRuntimeConfigured'>
   sockets: Pick<Sockets, 'createClientWsProxy'>
+  sessions: {
+    /** Keeps with a conversation what its transcript lacks. */
+    upsertSessionFailedTurn(
+      projectName: string,
+      sessionId: string,
+      turn: { runId: string; userMessage: string; isStopped: boolean; isUnheard: boolean },
+      userId: number,
+    ): Promise<boolean>
+  }
   work: Pick<ExecutionSessions, 'routeExecutionSessionCommand' | 'workSupplementRecordedEvent'>
 }
 
@@ -35,6 +45,14 @@ export function createStartTurn(
   { runOnce }: PageTurns,
 ): StartTurn {
   return (socket, message, source) => runOnce(socket, message, (keep) => start(socket, message, source, keep))
+
+  /** There was no run yet that could have kept what the user said. */
+  async function keepWords(userMessage: string, session: [projectName: string, id: string], userId: number) {
+    const at = new Date().toISOString()
+    const times = { startedAt: at, completedAt: at }
+    const turn = { runId: randomUUID(), userMessage, isStopped: true, isUnheard: true, ...times }
+    await needs.sessions.upsertSessionFailedTurn(...session, turn, userId)
+  }
 
   async function start(
     socket: ChatSocket,
@@ -66,13 +84,18 @@ export function createStartTurn(
         return null
       }
 
-      const userContext = needs.identity.buildRuntimeUserContext(user)
-      await needs.settings.ensureAgentRuntimeConfigured(userContext)
-      if (starting.isStopped) {
-        sink.send({ type: 'session-aborted', sessionId })
+      const clientSessionId = nameByPage(given)
+      const stop = async () => {
+        const id = sessionId ?? clientSessionId
+        // Without a folder there is no such workspace, or it is another user's.
+        const isKept = projectName && id && options.projectPath && text.trim()
+        const kept = isKept ? keepWords(text, [projectName, id], userId) : null
+        await Promise.resolve(kept).finally(() => sink.send({ type: 'session-aborted', sessionId }))
         return null
       }
-      const clientSessionId = nameByPage(given)
+      const userContext = needs.identity.buildRuntimeUserContext(user)
+      await needs.settings.ensureAgentRuntimeConfigured(userContext)
+      if (starting.isStopped) return await stop()
       const request = {
         ...options,
         ...(clientSessionId && { clientSessionId }),
@@ -87,8 +110,7 @@ export function createStartTurn(
         return await needs.runs.runCommand(request, sink, { signal, onWait, onBegin })
       } catch (error) {
         if (!starting.isStopped) throw error
-        sink.send({ type: 'session-aborted', sessionId })
-        return null
+        return await stop()
       }
     } finally {
       starting.leave()

@@ -112,6 +112,7 @@ export async function createTestChat(variables: Variables = {}) {
     rooms: { handleRoomMessage: never },
     sessions: {
       getLastSessionId: async (path, window) => held.lastSessions[`${path} ${window}`] ?? null,
+      upsertSessionFailedTurn: async (...kept) => note('kept', kept, true),
     },
     accounts: {
       jwtSecret: 'secret',

@@ -1,20 +1,25 @@
+import { userWordsOf } from '../../../../../contracts/conversation/injectedPromptContext.ts'
 import { withTimeout } from '../../../../base/async/withTimeout.ts'
-import { messageOf } from '../../../../base/errors.ts'
+import { codeOf, messageOf } from '../../../../base/errors.ts'
 import type { Log } from '../../../../base/log.ts'
 import type { FailedTurn, Sessions } from '../../../../workspaces/sessions/index.ts'
 import { getSdkRunCost } from '../../request/runEvents.ts'
-import type { OpenRun } from '../openRun.ts'
+import { keptUnder, type OpenRun } from '../openRun.ts'
 import type { RunReports } from '../runReports.ts'
+import { isOfPerson } from '../unheardWords.ts'
 import { codeForPage, type RunEnd } from './outcome.ts'
 
 export interface TellEndNeeds {
-  sessions: Pick<Sessions, 'upsertSessionFailedTurn'>
+  sessions: Pick<Sessions, 'isTurnStored' | 'upsertSessionFailedTurn'>
 }
 
 /** Tells the page how a run has ended, in one way only. */
 export type TellEnd = (run: OpenRun, end: RunEnd) => void
 
-/** Keeps a failure with the conversation, so that the history shows what the user had said, and why there is no answer. Never fails. */
+/**
+ * Keeps a failure with the conversation, so that the history shows what the user had said, and why there is no answer.
+ * Of a turn that the user has stopped, their words are kept if the agent has not got them. Never fails.
+ */
 export type KeepFailedTurn = (run: OpenRun, end: RunEnd) => Promise<void>
 
 /** Keeps a turn that is missing in the agent's transcript. Never fails. */
@@ -23,12 +28,34 @@ export type KeepTurn = (run: OpenRun, turn: FailedTurn) => Promise<void>
 /** The answer doesn't wait for a disk that hangs. */
 const KEEP_LIMIT_MS = 2000
 
-export function createKeepFailedTurn(keepTurn: KeepTurn): KeepFailedTurn {
-  return async (run, { text: error }) => {
+export function createKeepFailedTurn(log: Log, needs: TellEndNeeds, keepTurn: KeepTurn): KeepFailedTurn {
+  /** Whoever says something and stops at once is quicker than the agent program, which then never writes it down. */
+  async function isHeard(run: OpenRun, turn: FailedTurn): Promise<boolean> {
+    const { marks, protection, projectName, userId, handle } = run
+    if (marks.firstRuntimeModelEventRecorded) return true
+    if (!protection.runPromptDispatched || !projectName) return false
+    const looked = needs.sessions.isTurnStored(projectName, keptUnder(run), turn, userId)
+    const isStored = await withTimeout(looked, KEEP_LIMIT_MS).catch((cause) => {
+      log.warn('[AgentDiag] Nobody knows whether the agent has got a message:', messageOf(cause))
+      return false
+    })
+    if (isStored) await run.onPromptDelivered(handle.aliases)
+    return isStored
+  }
+
+  return async (run, { status, text: error, error: cause }) => {
     const { runId, request, startedAt } = run
-    if (error === null) return
+    const isStopped = status === 'aborted' && isOfPerson(run)
+    if (error === null && !isStopped) return
     const times = { startedAt: isoOf(startedAt), completedAt: isoOf(Date.now()) }
-    await keepTurn(run, { runId, userMessage: request.userMessage, error, ...times })
+    const turn: FailedTurn = { runId, userMessage: request.userMessage, ...times }
+    // Whoever found no place was asked to say it again later.
+    const isRefused = codeOf(cause) === 'LIVE_SESSION_BUSY'
+    const mayBeMissed = isOfPerson(run) && !isRefused && userWordsOf(request.userMessage) !== ''
+    const isUnheard = mayBeMissed && !(await isHeard(run, turn))
+    if (isStopped && !isUnheard) return
+    const end = isStopped ? { isStopped } : { error: error! }
+    await keepTurn(run, { ...turn, ...end, ...(isUnheard && { isUnheard }) })
   }
 }
 
@@ -37,7 +64,7 @@ export function createKeepTurn(log: Log, needs: TellEndNeeds): KeepTurn {
     const { projectName, userId, request } = run
     // Without a folder there is no such workspace: it was deleted, or is another user's.
     if (!projectName || !(request.cwd || request.projectPath)) return
-    const sessionId = run.sessionId ?? run.conversationId
+    const sessionId = keptUnder(run)
     const kept = Promise.try(() =>
       needs.sessions.upsertSessionFailedTurn(projectName, sessionId, turn, userId),
     )
@@ -99,7 +126,8 @@ export function createReturnWords(keepTurn: KeepTurn, reports: RunReports): Retu
       // Whoever sends them again means it.
       addedWords.delete(uuid)
       const times = { startedAt: isoOf(words.saidAt), completedAt: isoOf(Date.now()) }
-      await keepTurn(run, { runId: uuid, userMessage: words.text, error: NOT_ANSWERED, ...times })
+      const turn = { runId: uuid, userMessage: words.text, error: NOT_ANSWERED, isUnheard: true }
+      await keepTurn(run, { ...turn, ...times })
       reports.tellPage(run, {
         type: 'steer-session-result',
         sessionId,

@@ -7,8 +7,9 @@ import type { Decisions } from '../../decisions/index.ts'
 import type { ConversationRegistry } from '../../request/conversationRegistry.ts'
 import { isResumed } from '../../request/runRequest.ts'
 import type { LiveTurns } from '../dispatch/liveTurns.ts'
-import type { Turn } from '../openRun.ts'
+import { keptUnder, type Turn } from '../openRun.ts'
 import type { RunReports } from '../runReports.ts'
+import type { UnheardWords } from '../unheardWords.ts'
 
 export interface SessionBindingNeeds {
   academy: {
@@ -41,7 +42,8 @@ export type SessionBindingParts = Pick<
   | 'setProviderConversationRef'
 > &
   Pick<Decisions, 'aliasPermissionGrants' | 'emitPermissionSnapshot'> &
-  Pick<LiveTurns, 'updateTurnRefs'>
+  Pick<LiveTurns, 'updateTurnRefs'> &
+  Pick<UnheardWords, 'followSession'>
 
 /**
  * Ties a run to the agent's session as soon as a message names one: a new conversation has none before, and a
@@ -88,6 +90,7 @@ export function createSessionBinding(
 
   async function bind(turn: Turn, message: SDKMessage, sessionId: string): Promise<void> {
     const { request, conversationId, marks, projectName, userId } = turn
+    const keptBefore = turn.sessionId === null ? keptUnder(turn) : null
     const original = request.providerConversationRef
     const { type, subtype } = message as { type: string; subtype?: string }
     // Somebody may take up again what was said until then: it stays a conversation of its own.
@@ -116,6 +119,7 @@ export function createSessionBinding(
     }
     parts.aliasTriageScriptDecision(conversationId, sessionId)
     keepOpening(turn, sessionId)
+    if (keptBefore !== null) await parts.followSession(turn, keptBefore, sessionId)
     const { clientInstanceId } = request
     await needs.sessions.setLastConversationId(turn.built.workingDir, sessionId, clientInstanceId)
     if (marks.sessionCreatedSent) return
