@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -53,12 +53,18 @@ test('a file that the agent wrote is signed, and its signed version outlives cha
 
   const finalize = () => server.request('POST', `/api/files/${id}/versions/1/finalize`, { note: '可以了' })
   expect(await (await finalize()).json()).toMatchObject({ ok: true, alreadyFinalized: false, stored: true })
-  writeFileSync(join(folder, 'out', '报告.md'), 'two')
+
+  // In the file manager, before the next turn.
+  renameSync(join(folder, 'out', '报告.md'), join(folder, 'out', '终稿.md'))
+  await talk.say('run `printf two > out/终稿.md`').ended
+  const renamed = { id, state: 'finalized_drifted', version: 2 }
+  await expect.poll(() => resolveFile(key, 'out/终稿.md')).toMatchObject(renamed)
+  writeFileSync(join(folder, 'out', '终稿.md'), 'three')
   const refused = await finalize()
   expect([refused.status, await refused.json()]).toMatchObject([409, { code: 'FILE_CHANGED' }])
 
-  await server.json('DELETE', at(key, '/file'), { filePath: 'out/报告.md' })
-  await expect.poll(() => resolveFile(key, 'out/报告.md')).toMatchObject({ presence: 'missing' })
+  await server.json('DELETE', at(key, '/file'), { filePath: 'out/终稿.md' })
+  await expect.poll(() => resolveFile(key, 'out/终稿.md')).toMatchObject({ presence: 'missing' })
   const download = await server.request('GET', `/api/files/${id}/versions/1/download`)
   expect([download.headers.get('content-length'), await download.text()]).toEqual(['3', 'one'])
 })

@@ -11,6 +11,7 @@ const datasets: Columns = {
   declared_version: 'TEXT',
   schema_json: 'TEXT',
   business_key: 'TEXT',
+  refused_business_key: 'TEXT',
   current_source_kind: "TEXT DEFAULT 'declared'",
   current_source_ref: 'TEXT',
   materialize_json: 'TEXT',

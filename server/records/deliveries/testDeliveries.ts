@@ -78,6 +78,7 @@ export function createTestDeliveries(variables: Variables = {}) {
           cite: `[${relPath}](file:x@1)`,
         }),
         getFileObject: () => null,
+        findFileByNewName: async () => null,
       }),
       skills: {
         matchDeliveryScopes,

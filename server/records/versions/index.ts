@@ -21,6 +21,7 @@ import {
 import { createNamedFiles, type NamedFiles, type NamedFilesNeeds } from './registration/namedFiles.ts'
 import { createFileRegistration, type FileRegistrationNeeds } from './registration/registerFile.ts'
 import { whyNotRegistrable } from './registration/registrable.ts'
+import { createRenames, type Renames, type RenamesNeeds } from './registration/renames.ts'
 import { createRunFiles, type RunFiles, type RunFilesNeeds } from './registration/runFiles.ts'
 import { createFileVersionRoutes, type FileVersionRoutesNeeds } from './routes.ts'
 import {
@@ -41,6 +42,7 @@ export type { FileObject } from './store/fileRecords.ts'
 export type VersionsNeeds = FilesDatabaseNeeds &
   VersionBytesNeeds &
   FileRegistrationNeeds &
+  RenamesNeeds &
   RunFilesNeeds &
   NamedFilesNeeds &
   FollowChangesNeeds &
@@ -63,6 +65,7 @@ export interface Versions
     RunFiles,
     NamedFiles,
     FollowChanges,
+    Pick<Renames, 'findFileByNewName'>,
     Pick<Finalizations, 'prepareFinalize' | 'buildFinalizeSummaryLine' | 'commitFinalize'>,
     Pick<SentFacts, 'recordFileSent'>,
     Pick<FileRefs, 'resolveFileRefSummaries'>,
@@ -80,8 +83,9 @@ export function createVersions(env: Environment, needs: VersionsNeeds): Versions
   const writes = createFileWrites(database, reads)
   const references = createFileReferences(database)
   env.departures.workspace.add(({ projectName }) => writes.forgetWorkspaceFiles(projectName))
-  const registration = createFileRegistration(env, needs, { database, reads, writes })
-  const store = { database, blobs, reads, writes, references, registration }
+  const renames = createRenames(needs, { reads, writes })
+  const registration = createFileRegistration(env, needs, { database, reads, writes, renames })
+  const store = { database, blobs, reads, writes, references, registration, renames }
   const contents = createFileVersionBytes(env, needs, store)
   const finalizations = createFinalizations(needs, { reads, registration, contents })
   const sentFacts = createSentFacts(env, needs, store)
@@ -93,6 +97,7 @@ export function createVersions(env: Environment, needs: VersionsNeeds): Versions
     ...createRunFiles(env, needs, parts),
     ...createNamedFiles(env, needs, parts),
     ...createFollowChanges(env, needs, parts),
+    findFileByNewName: renames.findFileByNewName,
     whyNotRegistrable,
     isFileVisibleToOrg,
     hasRegisteredFiles: database.hasRegisteredFiles,

@@ -12,12 +12,12 @@ export function createTestVersions(variables: Variables = {}) {
   const { env, ledger, known } = createTestLedger(variables)
   const folderOf = (workspaceId: string) => join(env.root, workspaceId)
   const catalogue = {
-    resolveProjectFullPath: async (key: unknown) => {
+    resolveProjectFullPath: async (key: unknown): Promise<string | null> => {
       const folder = folderOf(String(key))
       return existsSync(folder) ? folder : null
     },
   }
-  const snapshots = createSnapshots(env, {
+  const snapshotNeeds = {
     catalogue: { ...catalogue, findProjectByName: async () => null },
     runs: { listActiveConversations: () => [] },
     deliveries: {
@@ -25,8 +25,10 @@ export function createTestVersions(variables: Variables = {}) {
       isHeldByUndo: () => false,
       untilUndosEnd: async () => {},
     },
-  } as unknown as SnapshotsNeeds)
+  } as unknown as SnapshotsNeeds
+  const snapshots = createSnapshots(env, snapshotNeeds)
   const versions = createVersions(env, { ledger, catalogue, snapshots })
+  snapshotNeeds.versions = versions
 
   const app = Fastify()
   app.addHook('onRequest', async (request) => {
@@ -46,6 +48,7 @@ export function createTestVersions(variables: Variables = {}) {
     env,
     ledger,
     known,
+    catalogue,
     snapshots,
     versions,
     folderOf,

@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { join, relative, resolve } from 'node:path'
 import { userWordsOf } from '../../../contracts/conversation/injectedPromptContext.ts'
 import type { Telemetry } from '../../agent/progress/index.ts'
+import { functionsAtFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
 import { pathExists } from '../../base/files/pathExists.ts'
@@ -18,14 +19,8 @@ import { describeListed, describeRecord, getFileHistory, type RunWords, readHist
 import type { Maintenance } from './maintenance.ts'
 import { type FileBytes, type FileText, getFileAtRef, getFileBytesAtRef } from './readFiles.ts'
 import { type EnsureSnapshotRepo, getSnapshotRepoDir, type SnapshotRepository } from './repository.ts'
-import { type RestoreResult, restoreFileFromSnapshot } from './restoreFile.ts'
-import {
-  type FoundRollback,
-  findRollback,
-  finishRollback,
-  type RollbackResult,
-  rollbackWorkspaceSnapshot,
-} from './rollback.ts'
+import type { RestoreResult } from './restoreFile.ts'
+import type { FoundRollback, RollbackResult } from './rollback.ts'
 import {
   type RotationOptions,
   type RotationResult,
@@ -66,6 +61,13 @@ export interface ServiceNeeds {
       workspacePath: string
       readSnapshotBytes(version: { ref: string; relPath: string; maxBytes?: number }): Promise<FileBytes>
     }): Promise<unknown>
+    /** Never fails. */
+    followUnseenChanges(step: {
+      workspaceId: string
+      workspacePath: string
+      formerRef: string | null
+      ref: string
+    }): Promise<void>
   }
 }
 
@@ -173,11 +175,23 @@ export interface WorkspaceSnapshotService {
   ): Promise<ReturnType<typeof describeListed>[]>
 }
 
+/** Where a protection point is taken, and the one before it. */
+interface Begun {
+  workspacePath: string
+  formerRef: string | null
+}
+
 interface Parts {
   ensureSnapshotRepo: EnsureSnapshotRepo
   withSnapshotLock: SnapshotLock
   maintenance: Maintenance
 }
+
+/** Rarely does anybody go back. */
+const goingBack = functionsAtFirstUse(async () => ({
+  ...(await import('./rollback.ts')),
+  ...(await import('./restoreFile.ts')),
+}))
 
 const DEFAULT_LIMIT = 50
 const MAX_LIMIT = 200
@@ -284,7 +298,7 @@ export function createSnapshotService(
     if (!(await readUnfinished(options.snapshotStateDir))) return
     const release = holdRuns(fullPath)
     try {
-      await finishRollback(env, await ensureSnapshotRepo(fullPath, options))
+      await goingBack.finishRollback(env, await ensureSnapshotRepo(fullPath, options))
     } finally {
       release()
     }
@@ -292,11 +306,17 @@ export function createSnapshotService(
     needs.files.reconcileFilesAfterRestore(projectName)
   }
 
-  const takeSnapshot = (projectName: string, options: TakeSnapshotOptions, signal?: AbortSignal) =>
+  const takeSnapshot = (
+    projectName: string,
+    options: TakeSnapshotOptions,
+    { signal, begun }: { signal: AbortSignal | undefined; begun: Begun[] },
+  ) =>
     writing(
       projectName,
       'create',
       async (repository) => {
+        const formerRef = (await readHead(repository))?.commit ?? null
+        begun.push({ workspacePath: repository.workspacePath, formerRef })
         const result = await createWorkspaceSnapshot(repository, {
           ...options,
           actor: sanitizeLabel(options.actor) || 'system',
@@ -364,11 +384,20 @@ export function createSnapshotService(
 
     async createSnapshot(projectName, { items, limitMs, ...options } = {}) {
       const { fullPath } = await getProjectByName(projectName)
-      return takeInTime(
+      const begun: Begun[] = []
+      const taken = await takeInTime(
         ({ patienceMs, signal }) =>
-          afterUndo(projectName, () => takeSnapshot(projectName, { ...options, patienceMs }, signal)),
+          afterUndo(projectName, () =>
+            takeSnapshot(projectName, { ...options, patienceMs }, { signal, begun }),
+          ),
         { items: items && (await withoutLinks(fullPath, items)), limitMs, origin: options.origin },
       )
+      // At the end of a run its own changes are told apart.
+      if (taken.committed && options.origin !== 'run-post') {
+        const step = { ...begun[0]!, workspaceId: projectName, ref: taken.commitId }
+        await needs.versions.followUnseenChanges(step)
+      }
+      return taken
     },
 
     async createRunSnapshot(projectName, { phase, ...options }) {
@@ -418,7 +447,7 @@ export function createSnapshotService(
 
     restoreFile: (projectName, ref, filePath, options = {}) =>
       writing(projectName, 'restore_file', (repository) =>
-        restoreFileFromSnapshot(env, repository, ref, filePath, {
+        goingBack.restoreFileFromSnapshot(env, repository, ref, filePath, {
           ...options,
           projectName,
           actor: sanitizeLabel(options.actor) || 'system',
@@ -479,16 +508,18 @@ export function createSnapshotService(
       const ownSession = options.origin === 'agent' ? options.sessionId : null
       return writing(projectName, 'rollback', async (repository) => {
         let release = () => {}
-        const result = await rollbackWorkspaceSnapshot(env, repository, targetRef, {
-          ...options,
-          projectName,
-          actor: sanitizeLabel(options.actor) || 'system',
-          reason: sanitizeLabel(options.reason) || 'rollback',
-          beforeFirstFile() {
-            if (isAtWork(project, ownSession)) throw lockTimeout()
-            release = holdRuns(project.fullPath)
-          },
-        }).finally(() => release())
+        const result = await goingBack
+          .rollbackWorkspaceSnapshot(env, repository, targetRef, {
+            ...options,
+            projectName,
+            actor: sanitizeLabel(options.actor) || 'system',
+            reason: sanitizeLabel(options.reason) || 'rollback',
+            beforeFirstFile() {
+              if (isAtWork(project, ownSession)) throw lockTimeout()
+              release = holdRuns(project.fullPath)
+            },
+          })
+          .finally(() => release())
         const warnings = result.warnings.map(({ path, dirty, error = null }) => ({
           path: relative(repository.workspacePath, path) || '.',
           dirty,
@@ -516,7 +547,7 @@ export function createSnapshotService(
     },
 
     findRollback: (projectName, rollback) =>
-      writing(projectName, 'rollback', (repository) => findRollback(repository, rollback)),
+      writing(projectName, 'rollback', (repository) => goingBack.findRollback(repository, rollback)),
 
     noteUndoEnded: (projectName) => void endsOfUndos.emit(projectName),
 

@@ -44,7 +44,10 @@ export function createTestWorkspace(name = '报表 2026') {
       undoRunWithDeliveries: async () => ({}),
     },
     progress: { telemetry: { listRecentRuns: () => [] } },
-    versions: { persistUnstoredVersionsBeforeRotation: async () => ({}) },
+    versions: {
+      persistUnstoredVersionsBeforeRotation: async () => ({}),
+      followUnseenChanges: async () => {},
+    },
     files: { clearProjectFileCache: note('cache'), reconcileFilesAfterRestore: note('reconcile') },
   }
   const snapshots = createSnapshots(env, needs)

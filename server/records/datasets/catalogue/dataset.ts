@@ -25,6 +25,8 @@ export interface Dataset {
   schemaRaw: string | null
   /** The payload field by which a record is known. */
   businessKey: string | null
+  /** What the skill declares instead by now, although there are records that are known by the other field. */
+  refusedBusinessKey: string | null
   currentSourceKind: DatasetSourceKind
   currentSourceRef: SourceReference | null
   sourceFingerprint: string | null
@@ -49,6 +51,7 @@ export interface DatasetRow {
   declared_version: string | null
   schema_json: string | null
   business_key: string | null
+  refused_business_key: string | null
   current_source_kind: DatasetSourceKind | null
   current_source_ref: string | null
   materialize_json: string | null
@@ -74,6 +77,7 @@ export function toDataset(row: DatasetRow): Dataset {
     schema: readJson(row.schema_json),
     schemaRaw: row.schema_json || null,
     businessKey: valueTextOrNull(row.business_key),
+    refusedBusinessKey: valueTextOrNull(row.refused_business_key),
     currentSourceKind: row.current_source_kind || 'declared',
     currentSourceRef,
     sourceFingerprint: sourceFingerprint(currentSourceRef),

@@ -38,6 +38,20 @@ test('only the skill that declared a dataset first can change the declaration', 
   expect(datasets.getDataset('rules')).toMatchObject({ declaredVersion: '2', schema: { fields: [] } })
 })
 
+test('records keep their key when a new version of the skill names another', () => {
+  const save = (name: string) =>
+    datasets.saveRecord({ datasetId: 'roster', payload: people(name, 'E-1')[0], actor })
+  save('n')
+  register(datasets, 'roster', { businessKey: 'name', declaredVersion: '2' })
+  const kept = { businessKey: 'employee_id', refusedBusinessKey: 'name', declaredVersion: '2' }
+  expect(datasets.getDataset('roster')).toMatchObject(kept)
+  expect(save('m')).toMatchObject({ counts: { insert: 0, update: 1 }, businessKey: 'E-1' })
+
+  datasets.deleteRecord({ datasetId: 'roster', businessKey: 'E-1', actor })
+  register(datasets, 'roster', { businessKey: 'name', declaredVersion: '2' })
+  expect(datasets.getDataset('roster')).toMatchObject({ businessKey: 'name', refusedBusinessKey: null })
+})
+
 test('a dataset that nobody declared is claimed by the first skill that does', () => {
   datasets.registerDataset({ id: 'rules', label: '平台标签' })
   expect(datasets.registerDataset(declaration)).toMatchObject({ changed: true, mutable: true })

@@ -42,7 +42,8 @@ type NotFound = InvalidId | Refusal<'dataset_not_found'>
 export interface DatasetCatalogue {
   /**
    * Adds a dataset, or brings its declaration up to date when the skill that declared it first says so
-   * (`mutable`). Nobody else can change the declaration or take the dataset over.
+   * (`mutable`). Nobody else can change the declaration or take the dataset over. While it has records, its business key
+   * stays: each would get a second one with the next save, and what was confirmed and cited stay with the first.
    */
   registerDataset(
     registration: DatasetRegistration,
@@ -123,6 +124,17 @@ export function createDatasetCatalogue(records: RecordsDatabase, log: Log): Data
     ).run(row)
   }
 
+  function keepingKey(stored: DatasetRow, contract: Contract): Partial<DatasetRow> {
+    const { business_key } = stored
+    const isKept =
+      business_key &&
+      business_key !== contract.business_key &&
+      prepare("SELECT 1 FROM records WHERE dataset_id = ? AND status <> 'deleted' LIMIT 1").get(stored.id)
+    return isKept
+      ? { ...contract, business_key, refused_business_key: contract.business_key }
+      : { ...contract, refused_business_key: null }
+  }
+
   /** Whether the registration may change the declaration, and whether anything is different now. */
   function update(stored: DatasetRow, registration: DatasetRegistration) {
     const declarer = valueTextOrNull(registration.declaredBy)
@@ -130,7 +142,7 @@ export function createDatasetCatalogue(records: RecordsDatabase, log: Log): Data
     const next: Partial<DatasetRow> = {
       owner_org_id: stored.owner_org_id || valueTextOrNull(registration.ownerOrgId),
       declared_by: stored.declared_by || declarer,
-      ...(mutable && contractOf(stored.id, registration)),
+      ...(mutable && keepingKey(stored, contractOf(stored.id, registration))),
     }
     const columns = Object.keys(next) as (keyof DatasetRow)[]
     const changed = columns.some((column) => next[column] !== stored[column])

@@ -1,3 +1,4 @@
+import { functionAtFirstUse } from '../../../base/async/atFirstUse.ts'
 import { contentHash } from '../../../base/data/canonicalJson.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
@@ -17,12 +18,13 @@ import type { DeliveryStore, DeliveryStores } from '../store/deliveryStores.ts'
 import { isWithOtherServer } from '../store/owner.ts'
 import { CLAIMABLE, type DeliveryRequest, LEASE_MS, type RequestPhase } from '../store/requests.ts'
 import type { EntryFileRef, RevisionContract } from '../store/revisions.ts'
+import type { FormerNameNeeds } from './formerName.ts'
 import type { createStorageGuard } from './storageGuard.ts'
 
-export interface ProcessingNeeds {
+export interface ProcessingNeeds extends FormerNameNeeds {
   catalogue: Pick<Catalogue, 'resolveProjectFullPath'>
   snapshots: Pick<Snapshots, 'isEarlierSnapshot'>
-  versions: Pick<Versions, 'registerDeliveredEntry'>
+  versions: FormerNameNeeds['versions'] & Pick<Versions, 'registerDeliveredEntry'>
 }
 
 export interface ProcessingParts {
@@ -62,6 +64,10 @@ export interface Processing {
 /** With doubled waits, the last attempt is some three hours after the first. */
 const MAX_ATTEMPTS = 12
 const RETRY_BASE_MS = 5000
+
+const findFormerDelivery = functionAtFirstUse(
+  async () => (await import('./formerName.ts')).findFormerDelivery,
+)
 
 /** What the end of a run has found by itself: it never overrules what somebody delivered expressly. */
 export const isFoundAtRunEnd = ({ origin }: Pick<DeliveryRequest, 'origin'>): boolean =>
@@ -192,11 +198,13 @@ export function createProcessing(
     const { declaration, indexHash, treeDigest, revisionDigest, sourceKind, sourceKey, input } = request
     const index = await indexes.loadMemberIndex(indexHash!)
     const scope = scopeOf(sourceKind!, sourceKey!)
+    const former = await findFormerDelivery(needs, indexes, { store, workspacePath, scope, index })
     const outcome = store.commitPublish({
       requestId,
       fence,
       epoch: request.epoch,
       scope,
+      former,
       replaces: workspacePath ? findDeletedInTheWay(workspacePath, scope, store.listActiveScopes()) : [],
       expectedStateSeq: request.expectedStateSeq ?? 0,
       declaration,

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { DeliveryContract } from '../../../office/skills/declarations/deliveryShape.ts'
+import type { FileObject } from '../../versions/index.ts'
 import { createTestDeliveries, manifest, type TestDeliveries } from '../testDeliveries.ts'
 
 let it: TestDeliveries
@@ -106,6 +107,37 @@ test('a delivered folder that was renamed goes on under its new name', async () 
   const made = { 'new/mivo.deliverable.json': manifest('a'), 'new/a': 'new', 'new/b': 'b' }
   await (await it.run('r-4', made)).finish()
   expect(deliveryAt('周报').status).toBe('active')
+})
+
+test('a delivered file that was renamed goes on under its new name, also when it was changed since', async () => {
+  const { versions } = it.needs
+  versions.registerDeliveredEntry = async () => ({ fileId: 'file_1', version: 1, cite: '' })
+  versions.findFileByNewName = async () => ({ id: 'file_1' }) as FileObject
+  const deliver = async (runId: string, path: string, contents: string) => {
+    const during = () => it.submit(path, { runId, sessionId: `session of ${runId}` })
+    const run = await it.run(runId, { [path]: contents }, { during })
+    await run.finish()
+    return run
+  }
+  const undo = (targetRef: string, runId: string | null = null) =>
+    it.deliveries.undoRunWithDeliveries({ ...it.workspace, targetRef, runId, actor: 'ada', userId: '7' })
+  const states = () => it.store.listDeliveries().map(({ sourceKey, status }) => `${sourceKey} ${status}`)
+
+  const first = await deliver('r-1', 'draft.txt', 'old')
+  renameSync(join(it.folder, 'draft.txt'), join(it.folder, 'final.txt'))
+  const second = await deliver('r-2', 'final.txt', 'new')
+  expect(states()).toEqual(['draft.txt withdrawn', 'final.txt active'])
+  expect(await currentText('final.txt', 'final.txt')).toBe('new')
+
+  expect(await undo(second.preRef, 'r-2')).toMatchObject({
+    deliveries: [{ outcome: 'restored', restoredFrom: 1 }],
+  })
+  expect(await currentText('final.txt', 'final.txt')).toBe('old')
+  const seen = it.deliveries.listSessionDeliveries(it.name, first.sessionId).items
+  expect(seen.map(({ delivery }) => delivery.state)).toEqual(['withdrawn', 'active'])
+
+  await undo(first.postRef)
+  expect(states()).toEqual(['draft.txt active', 'final.txt withdrawn'])
 })
 
 test('a deleted output keeps nobody from its place, and comes back with its files', async () => {

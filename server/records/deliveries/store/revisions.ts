@@ -70,12 +70,20 @@ interface Cause {
   origin: string
 }
 
+/** The delivery of a file under its former name, and what it held, as it reads under the new one. */
+export interface FormerDelivery {
+  deliveryId: string
+  content: RevisionContent
+}
+
 export interface PublishCommit extends Cause, RevisionContent {
   requestId: string
   fence: number
   /** When the contents were accepted. An undo since then has the last word. */
   epoch: number
   scope: Scope
+  /** Goes on as this one. */
+  former: FormerDelivery | null
   /** Deliveries in its way that nobody can make any more. */
   replaces: readonly string[]
   expectedStateSeq: number
@@ -257,9 +265,31 @@ export function createRevisions(
     announce(delivery.id, 'withdrawn')
   }
 
+  const leaveToSuccessor: Revisions['leaveToSuccessor'] = (deliveryId, { kind, path }) =>
+    transact(() => {
+      const delivery = getDelivery(deliveryId)
+      const successor = findDeliveryBySource(kind, path)
+      const isHeld = getPublicationControl().activeUndo !== null
+      if (isHeld || delivery?.status !== 'active' || successor?.status !== 'active') return
+      withdrawFor(successor.id, delivery)
+      const seen = { runId: null, deliveryId: successor.id, revision: successor.currentRevision }
+      for (const sessionId of listSessionsOf(deliveryId)) {
+        addOccurrence({ ...seen, sessionId, requestId: null, origin: 'successor' })
+      }
+      announce(successor.id, 'occurrence')
+    })
+
+  function goOnAs(scope: Scope, { deliveryId, content }: FormerDelivery): void {
+    if (getDelivery(deliveryId)?.status !== 'active') return
+    const delivery = findDeliveryBySource(scope.kind, scope.path) ?? createDelivery(scope)
+    append(delivery, 'publish', content, { createdBy: `formerly:${deliveryId}` })
+    leaveToSuccessor(deliveryId, scope)
+  }
+
   return {
     getDelivery,
     findDeliveryBySource,
+    leaveToSuccessor,
     getRevision,
     listActiveScopes,
     listDeliveries,
@@ -268,8 +298,7 @@ export function createRevisions(
       transact(() => {
         const { requestId, fence, scope, expectedStateSeq, sessionId, runId, origin } = commit
         if (getRequest(requestId)?.fence !== fence) return { status: 'fenced' }
-        const delivery = findDeliveryBySource(scope.kind, scope.path)
-        const currentStateSeq = delivery?.stateSeq ?? 0
+        const currentStateSeq = findDeliveryBySource(scope.kind, scope.path)?.stateSeq ?? 0
         const { epoch, activeUndo } = getPublicationControl()
         if (activeUndo || epoch !== commit.epoch || currentStateSeq !== expectedStateSeq) {
           updateRequest(requestId, {
@@ -289,6 +318,8 @@ export function createRevisions(
         )
         if (conflicts.length > 0) return { status: 'conflict', conflicts }
 
+        if (commit.former) goOnAs(scope, commit.former)
+        const delivery = findDeliveryBySource(scope.kind, scope.path)
         const current = delivery && getRevision(delivery.id, delivery.currentRevision)
         const isUnchanged = delivery?.status === 'active' && current?.revisionDigest === commit.revisionDigest
         const { id } = delivery ?? createDelivery(scope)
@@ -328,20 +359,6 @@ export function createRevisions(
         addOccurrence({ ...cause, deliveryId, revision, requestId })
         announce(deliveryId, restored ? 'restored' : 'withdrawn')
         return revision
-      }),
-
-    leaveToSuccessor: (deliveryId, { kind, path }) =>
-      transact(() => {
-        const delivery = getDelivery(deliveryId)
-        const successor = findDeliveryBySource(kind, path)
-        const isHeld = getPublicationControl().activeUndo !== null
-        if (isHeld || delivery?.status !== 'active' || successor?.status !== 'active') return
-        withdrawFor(successor.id, delivery)
-        const seen = { runId: null, deliveryId: successor.id, revision: successor.currentRevision }
-        for (const sessionId of listSessionsOf(deliveryId)) {
-          addOccurrence({ ...seen, sessionId, requestId: null, origin: 'successor' })
-        }
-        announce(successor.id, 'occurrence')
       }),
 
     listRevisions: (deliveryId) => selectRevisions('WHERE delivery_id = ? ORDER BY revision', deliveryId),

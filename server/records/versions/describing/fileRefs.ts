@@ -13,9 +13,11 @@ import {
   describeFileResponsibility,
   type FileResponsibility,
   type FileState,
+  type WhereaboutsNeeds,
+  whereaboutsOf,
 } from './fileState.ts'
 
-export interface FileRefsNeeds {
+export interface FileRefsNeeds extends WhereaboutsNeeds {
   ledger: Pick<ActorNames, 'createActorNameResolver'>
 }
 
@@ -77,7 +79,8 @@ export function createFileRefs(
       for (const { href, fileId = '', version: pinned = null } of cited) {
         const file = files.get(fileId)
         if (!file || !isFileVisibleToOrg(file, orgId) || (pinned ?? 0) > file.currentVersion) continue
-        const { id, name, kind, presence, currentVersion } = file
+        const { id, name, kind, currentVersion } = file
+        const { presence } = await whereaboutsOf(needs, file)
         const finalized = finalizations.readFinalization(id)
         const current = reads.getFileVersion(id, currentVersion)
         summaries[href] = {
@@ -114,9 +117,14 @@ export function createFileRefs(
       isPathOnDisk: ((path: string) => Promise<boolean>) | null
     }): Promise<Record<string, FilePathRef>> {
       const resolved: Record<string, FilePathRef> = {}
-      function add(path: string, file: FileObject, former: Pick<FilePathRef, 'historical' | 'path'> = {}) {
+      async function add(
+        path: string,
+        file: FileObject,
+        former: Pick<FilePathRef, 'historical' | 'path'> = {},
+      ) {
         if (!isFileVisibleToOrg(file, orgId)) return
-        const { id, presence, currentVersion: version, name, kind } = file
+        const { id, currentVersion: version, name, kind } = file
+        const { presence } = await whereaboutsOf(needs, file)
         const state = deriveFileState(file, finalizations.readFinalization(id))
         const { citeHref: href } = citeFile(file)
         resolved[path] = {
@@ -131,13 +139,13 @@ export function createFileRefs(
         }
       }
       const known = reads.findFilesByPaths({ workspaceId, paths })
-      for (const [path, file] of known) add(path, file)
+      for (const [path, file] of known) await add(path, file)
       if (isPathOnDisk) {
         const unknown = distinct(paths, normalizeFilePath).filter((path) => !known.has(path))
         const onDisk = await Promise.all(unknown.map((path) => isPathOnDisk(path).catch(() => true)))
         const gone = unknown.filter((_, index) => !onDisk[index])
         for (const [path, file] of reads.findFilesByHistoricalPaths({ workspaceId, paths: gone })) {
-          add(path, file, { historical: true, path: file.path })
+          await add(path, file, { historical: true, path: file.path })
         }
       }
       return resolved

@@ -1,4 +1,6 @@
+import type { WorkspaceList } from '../../../workspaces/catalogue/index.ts'
 import { type NameOf, signerNameOf } from '../../ledger/actorNames.ts'
+import { resolveWorkspaceFile } from '../registration/registrable.ts'
 import type { Finalization } from '../signing/finalizations.ts'
 import type { FileObject, FileOrigin, FileVersion } from '../store/fileRecords.ts'
 
@@ -72,4 +74,21 @@ export function employeeNameOf(
   // An id that nobody bears comes back as it is.
   const name = nameOf(actorId)
   return name === actorId ? null : name
+}
+
+export interface WhereaboutsNeeds {
+  catalogue: Pick<WorkspaceList, 'resolveProjectFullPath'>
+}
+
+/** Where a file is by now: people also remove and rename files where nobody notices, and archive whole workspaces. */
+export async function whereaboutsOf(
+  { catalogue }: WhereaboutsNeeds,
+  { presence, workspaceId, path }: FileObject,
+): Promise<{ presence: FileObject['presence']; isAtHand: boolean }> {
+  const folder = presence === 'present' ? await catalogue.resolveProjectFullPath(workspaceId) : null
+  // With its workspace it comes back as it was.
+  if (!folder) return { presence, isAtHand: false }
+  const found = await resolveWorkspaceFile(folder, path)
+  if (!found.ok && found.reason === 'not_found') return { presence: 'missing', isAtHand: false }
+  return { presence, isAtHand: found.ok }
 }

@@ -10,9 +10,15 @@ import { citeFile } from '../store/citeFile.ts'
 import type { FileReads } from '../store/fileReads.ts'
 import type { FileObject, FileVersion } from '../store/fileRecords.ts'
 import type { FileReferences } from '../store/fileReferences.ts'
-import { deriveFileState, describeFileResponsibility, employeeNameOf } from './fileState.ts'
+import {
+  deriveFileState,
+  describeFileResponsibility,
+  employeeNameOf,
+  type WhereaboutsNeeds,
+  whereaboutsOf,
+} from './fileState.ts'
 
-export interface FileViewNeeds {
+export interface FileViewNeeds extends WhereaboutsNeeds {
   ledger: Pick<ActorNames, 'createActorNameResolver'> & Pick<FactQueries, 'getFact'>
 }
 
@@ -38,9 +44,13 @@ export function createFileViews(
   const { reads, references, blobs, finalizations, sentFacts } = parts
 
   /** Where the bytes of a version can still be had; null when nowhere. */
-  async function describeAvailability(file: FileObject, version: FileVersion, probeSnapshot: ProbeSnapshot) {
+  async function describeAvailability(
+    file: FileObject,
+    version: FileVersion,
+    { isAtHand, probeSnapshot }: { isAtHand: boolean; probeSnapshot: ProbeSnapshot },
+  ) {
     if ((await blobs.getBlobSize(version.contentHash)) === version.sizeBytes) return 'blob'
-    if (file.presence === 'present' && version.version === file.currentVersion) return 'workspace'
+    if (isAtHand && version.version === file.currentVersion) return 'workspace'
     const isHeld = version.snapshotRef !== null && (await probeSnapshot(file, version).catch(() => false))
     return isHeld ? 'snapshot' : null
   }
@@ -108,9 +118,10 @@ export function createFileViews(
       const nameOf = await needs.ledger.createActorNameResolver()
       const { finalized, state, responsible } = standingOf(file, nameOf)
       const { currentVersion } = file
+      const { presence, isAtHand } = await whereaboutsOf(needs, file)
       const limit = blobs.getFileBlobMaxBytes()
       const versions = reads.listFileVersions(fileId).map(async (version) => {
-        const availability = await describeAvailability(file, version, probeSnapshot)
+        const availability = await describeAvailability(file, version, { isAtHand, probeSnapshot })
         const { version: number, origin, createdAt, actorType, actorId, skillRef, stored } = version
         return {
           version: number,
@@ -132,7 +143,7 @@ export function createFileViews(
       })
       const { currentHash, workspaceId, ownerOrgId: _, ...fields } = file
       return {
-        file: { ...fields, kindLabel: fileKindLabel(file.kind), state, cite: citeFile(file).cite },
+        file: { ...fields, presence, kindLabel: fileKindLabel(file.kind), state, cite: citeFile(file).cite },
         responsible,
         finalized: finalized && describeFinalized(finalized, file, nameOf),
         finalizedDrift:
@@ -148,7 +159,8 @@ export function createFileViews(
 
     /** What an agent is told. It says of no version that it can be opened unless that is sure. */
     async describeFileForReceipt(file: FileObject) {
-      const { id, name, path, kind, presence, currentVersion, currentHash } = file
+      const { id, name, path, kind, currentVersion, currentHash } = file
+      const { presence } = await whereaboutsOf(needs, file)
       const nameOf = await needs.ledger.createActorNameResolver()
       const { finalized, state, responsible } = standingOf(file, nameOf)
       return {

@@ -1,8 +1,10 @@
 import { relative } from 'node:path'
+import { withTimeout } from '../../../base/async/withTimeout.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
 import { normalizeFilePath } from '../../../base/files/normalizeFilePath.ts'
-import type { WorkspaceSnapshotService } from '../../../workspaces/snapshots/index.ts'
+import { pathExists } from '../../../base/files/pathExists.ts'
+import type { Snapshots } from '../../../workspaces/snapshots/index.ts'
 import { textOrNull } from '../../ledger/facts/normalise.ts'
 import type { BoundOrganisation } from '../../ledger/index.ts'
 import type { FileReads } from '../store/fileReads.ts'
@@ -16,15 +18,22 @@ import {
   type Registration,
 } from './registerFile.ts'
 import { resolveWorkspaceFile } from './registrable.ts'
+import type { Renames } from './renames.ts'
 
 export interface FollowChangesNeeds {
   ledger: Pick<BoundOrganisation, 'readOrgId'>
-  snapshots: Pick<WorkspaceSnapshotService, 'headRef' | 'listSnapshots'>
+  snapshots: Pick<Snapshots, 'headRef' | 'listSnapshots' | 'listSnapshotChanges' | 'listSnapshotTree'>
 }
 
 interface Place {
   workspaceId: string
   workspacePath: string
+}
+
+/** From one protection point, or none, to the next one. */
+interface Step extends Place {
+  formerRef: string | null
+  ref: string
 }
 
 type Id = string | number | null | undefined
@@ -33,6 +42,9 @@ type Id = string | number | null | undefined
 const RECONCILE_MAX_FILES = 1000
 const RECONCILE_BYTES_BUDGET = 512 * 1024 * 1024
 
+/** A run waits for it, so that the agent finds the files under their names. */
+const FOLLOW_LIMIT_MS = 2000
+
 export type FollowChanges = ReturnType<typeof createFollowChanges>
 
 /**
@@ -40,11 +52,17 @@ export type FollowChanges = ReturnType<typeof createFollowChanges>
  * file isn't known because it was saved or moved.
  */
 export function createFollowChanges(
-  { log }: Pick<Environment, 'log'>,
+  { log, paths }: Pick<Environment, 'log' | 'paths'>,
   needs: FollowChangesNeeds,
-  parts: { database: FilesDatabase; reads: FileReads; writes: FileWrites; registration: FileRegistration },
+  parts: {
+    database: FilesDatabase
+    reads: FileReads
+    writes: FileWrites
+    registration: FileRegistration
+    renames: Renames
+  },
 ) {
-  const { database, reads, writes, registration } = parts
+  const { database, reads, writes, registration, renames } = parts
 
   const skipped = (what: string, workspaceId: string, error: unknown) =>
     log.warn(`[FileIntegration] ${what} skipped`, { workspaceId, error: messageOf(error) })
@@ -90,7 +108,41 @@ export function createFollowChanges(
     return null
   }
 
+  async function followUnseen({ workspaceId, workspacePath, formerRef, ref }: Step): Promise<void> {
+    const known = Map.groupBy(reads.listAllFiles(workspaceId), ({ presence }) => presence)
+    const missing = known.get('missing') ?? []
+    const stillMissing = new Set(await renames.findGone(workspacePath, missing))
+    for (const file of missing.filter((file) => !stillMissing.has(file))) {
+      const place = { workspaceId, workspacePath, relPath: file.path }
+      const back = await registration.registerWorkspaceFile({ ...place, origin: 'edit', snapshotRef: ref })
+      if (!back.ok && back.reason === 'too_large') writes.markFilePresent(file)
+    }
+    const gone = await renames.findGone(workspacePath, known.get('present') ?? [])
+    // A disk that isn't there has lost nothing.
+    if (gone.length === 0 || !(await pathExists(workspacePath))) return
+    const options = { snapshotStateDir: paths.getProjectStateDir(workspaceId) }
+    const { listSnapshotChanges, listSnapshotTree } = needs.snapshots
+    const added = formerRef
+      ? (await listSnapshotChanges(workspacePath, formerRef, ref, options)).filter(isAdded)
+      : await listSnapshotTree(workspacePath, ref, null, options)
+    const places = added.map(({ path }) => path)
+    const moved = await renames.followMoves({ workspaceId, workspacePath }, gone, places)
+    for (const file of gone) if (!moved.has(file.path)) writes.markFileMissing(file, formerRef)
+  }
+
   return {
+    /**
+     * What somebody has renamed, removed or brought back outside of the app, as the protection points before and after it
+     * tell. What lay there before under another name is a copy.
+     */
+    async followUnseenChanges(step: Step): Promise<void> {
+      try {
+        if (database.hasRegisteredFiles()) await withTimeout(followUnseen(step), FOLLOW_LIMIT_MS)
+      } catch (error) {
+        skipped('follow unseen changes', step.workspaceId, error)
+      }
+    },
+
     /** Done when it returns, so that the page finds the files under their new names. */
     followMovedItems({
       workspaceId,
@@ -233,3 +285,5 @@ export function createFollowChanges(
     },
   }
 }
+
+const isAdded = ({ status }: { status: string }) => status === 'A'

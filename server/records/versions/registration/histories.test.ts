@@ -136,6 +136,66 @@ describe('the end of a run', () => {
   })
 })
 
+describe('what somebody renames outside of the app', () => {
+  const shell = (from: string, to: string) =>
+    renameSync(join(given.folderOf('sales'), from), join(given.folderOf('sales'), to))
+  const point = (origin = 'run-pre') => given.snapshots.createSnapshot('sales', { origin, allowFirst: true })
+  const presenceOf = async (id: string) => (await given.ask('GET', `/${id}`)).body.file.presence
+
+  it('goes on under its new name, and a copy doesn’t take its place', async () => {
+    const signed = await given.upload('合同.docx', 'same')
+    const copied = await given.upload('offer.docx', 'offer')
+    await given.ask('POST', `/${signed.file.id}/versions/1/finalize`, {})
+    shell('合同.docx', '合同 终稿.docx')
+    await point()
+    expect(given.fileAt('合同 终稿.docx')).toMatchObject({ id: signed.file.id, presence: 'present' })
+
+    // The copy is older than the end of the original, whoever asks for it.
+    given.write('copy.docx', 'offer')
+    await point()
+    given.write('offer.docx', null)
+    expect(await presenceOf(copied.file.id)).toBe('missing')
+    await given.versions.registerOnDemand({ ...given.workspace, relPath: 'copy.docx', ctx: {} })
+    await point()
+    expect(given.fileAt('copy.docx')?.id).not.toBe(copied.file.id)
+    expect(given.fileAt('offer.docx')).toMatchObject({ id: copied.file.id, presence: 'missing' })
+
+    given.write('offer.docx', 'offer')
+    await point()
+    expect(given.fileAt('offer.docx')).toMatchObject({ currentVersion: 1, presence: 'present' })
+  })
+
+  it('isn’t mixed up with what has the same contents', async () => {
+    const paths = ['a/plan.docx', 'b/plan.docx', 'x.docx', 'y.docx']
+    const files = await Promise.all(paths.map((path) => given.upload(path, 'same')))
+    await point()
+    given.write('c/a/plan.docx', 'same')
+    given.write('c/b/plan.docx', 'same')
+    for (const path of ['a/plan.docx', 'b/plan.docx']) given.write(path, null)
+    shell('x.docx', 'x2.docx')
+    shell('y.docx', 'y2.docx')
+    await point()
+    expect(given.fileAt('c/a/plan.docx')?.id).toBe(files[0]!.file.id)
+    expect(given.fileAt('c/b/plan.docx')?.id).toBe(files[1]!.file.id)
+    expect([given.fileAt('x2.docx'), given.fileAt('x.docx')?.presence]).toEqual([null, 'missing'])
+  })
+
+  it('keeps its identity when a run names it before its end', async () => {
+    const { file } = await given.upload('draft.docx', 'text')
+    await point()
+    shell('draft.docx', 'final.docx')
+    const { hash, size } = await given.versions.putBlob(Buffer.from('text'))
+    const entry = { workspaceId: 'sales', relPath: 'final.docx', contentHash: hash!, sizeBytes: size }
+    await point('run-post')
+    const delivered = await given.versions.registerDeliveredEntry({
+      ...entry,
+      runId: 'r',
+      conversationId: 'c',
+    })
+    expect(delivered).toMatchObject({ fileId: file.id, version: 1 })
+  })
+})
+
 describe('in the file tree', () => {
   it('files keep their identity when they or their folder move, and when they are deleted', async () => {
     const a = await given.upload('tree/a.docx', 'a')

@@ -157,7 +157,7 @@ export function createNamedFiles(
       const { contentHash, sizeBytes } = file
       try {
         if (!database.isOn() || (await blobs.getBlobSize(contentHash)) !== sizeBytes) return null
-        const registered = registration.registerKnownFile({
+        const registered = await registration.registerKnownFile({
           ...file,
           origin: 'artifact',
           reuseExistingVersion: true,
@@ -212,7 +212,7 @@ export function createNamedFiles(
           const relPath = path?.startsWith('delivery:') ? sourcePath : path
           if (!path || !relPath || !sha256) continue
           const buffer = Buffer.isBuffer(content) ? content : undefined
-          const result = registration.registerKnownFile({
+          const result = await registration.registerKnownFile({
             workspaceId,
             relPath,
             contentHash: sha256,

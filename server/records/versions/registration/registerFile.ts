@@ -11,6 +11,7 @@ import type { FileObject, FileOrigin, FileVersion, ProvenanceInput } from '../st
 import type { FilesDatabase } from '../store/filesDatabase.ts'
 import type { FileWrites, RegisteredVersion } from '../store/fileWrites.ts'
 import { resolveWorkspaceFile, whyNotRegistrable } from './registrable.ts'
+import type { Renames } from './renames.ts'
 
 /** Why a file gets no identity. */
 export type Refusal =
@@ -79,7 +80,7 @@ export type FileRegistration = ReturnType<typeof createFileRegistration>
 export function createFileRegistration(
   { log }: Pick<Environment, 'log'>,
   needs: FileRegistrationNeeds,
-  parts: { database: FilesDatabase; reads: FileReads; writes: FileWrites },
+  parts: { database: FilesDatabase; reads: FileReads; writes: FileWrites; renames: Renames },
 ) {
   const { isOn } = parts.database
 
@@ -90,9 +91,14 @@ export function createFileRegistration(
     return needs.snapshots.headRef(workspaceId).catch(() => null)
   }
 
-  function register(subject: Subject, { hash, size }: KnownContent): Registration {
+  async function register(subject: Subject, { hash, size }: KnownContent): Promise<Registration> {
     const { relPath, ctx = {}, maxBytes: _, ...rest } = subject
     const path = normalizeFilePath(relPath)
+    const { workspaceId, origin } = subject
+    // What somebody uploads is a file of its own.
+    if (origin !== 'user_upload') {
+      await parts.renames.findFileByNewName({ workspaceId, path, contentHash: hash })
+    }
     const registered = parts.writes.registerFileVersion({
       ...rest,
       path,
@@ -132,21 +138,23 @@ export function createFileRegistration(
         }
         const content = known?.hash ? known : await hashFile(abs)
         const { formerRef = await findFormerRef(rest, content) } = rest
-        return register({ ...rest, formerRef }, content)
+        return await register({ ...rest, formerRef }, content)
       } catch (error) {
         return failed('register failed', subject, error)
       }
     },
 
     /** Bytes that were hashed elsewhere. Nothing is read, so the caller may allow any size. */
-    registerKnownFile(subject: Subject & { contentHash: string; sizeBytes: number }): Registration {
+    async registerKnownFile(
+      subject: Subject & { contentHash: string; sizeBytes: number },
+    ): Promise<Registration> {
       const { contentHash: hash, sizeBytes: size, ...rest } = subject
       try {
         if (!isOn()) return DISABLED
         const reason = whyNotRegistrable(rest.relPath)
         if (reason) return { ok: false, reason }
         if (size > (rest.maxBytes ?? MAX_REGISTER_FILE_BYTES)) return { ok: false, reason: 'too_large' }
-        return register(rest, { hash, size })
+        return await register(rest, { hash, size })
       } catch (error) {
         return failed('register known failed', subject, error)
       }

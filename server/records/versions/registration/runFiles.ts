@@ -1,4 +1,3 @@
-import { posix } from 'node:path'
 import { isRecord } from '../../../../contracts/isRecord.ts'
 import { withTimeout } from '../../../base/async/withTimeout.ts'
 import type { Environment } from '../../../base/environment.ts'
@@ -9,8 +8,9 @@ import type { FileReads } from '../store/fileReads.ts'
 import type { FileReferences } from '../store/fileReferences.ts'
 import type { FilesDatabase } from '../store/filesDatabase.ts'
 import type { FileWrites } from '../store/fileWrites.ts'
-import { type FileRegistration, hashFile, type RegistrationSummary } from './registerFile.ts'
-import { resolveWorkspaceFile, whyNotRegistrable } from './registrable.ts'
+import type { FileRegistration, RegistrationSummary } from './registerFile.ts'
+import { whyNotRegistrable } from './registrable.ts'
+import type { Renames } from './renames.ts'
 
 export interface RunFilesNeeds {
   ledger: Pick<BoundOrganisation, 'readOrgId'>
@@ -56,39 +56,10 @@ export function createRunFiles(
     writes: FileWrites
     references: FileReferences
     registration: FileRegistration
+    renames: Renames
   },
 ) {
   const { database, reads, writes } = parts
-
-  /** A registered file that is gone while its contents lie at a new path has moved. Answers the old paths. */
-  async function followMoves(
-    { workspaceId, workspacePath }: FinishedRun,
-    deleted: readonly string[],
-    added: readonly string[],
-  ): Promise<Set<string>> {
-    const moved = new Set<string>()
-    const gone = deleted.flatMap((path) => reads.findFileByPath({ workspaceId, path }) ?? [])
-    if (gone.length === 0) return moved
-    const found = await Promise.all(added.map((path) => resolveWorkspaceFile(workspacePath, path)))
-    const free = found.flatMap((file) => (file.ok ? [{ ...file, hash: null as string | null }] : []))
-    for (const file of gone) {
-      const size = reads.getFileVersion(file.id, file.currentVersion)?.sizeBytes
-      const bearsItsName = ({ rel }: { rel: string }) => posix.basename(rel) === file.name
-      const candidates = free
-        .filter((candidate) => candidate.size === size)
-        .toSorted((a, b) => Number(bearsItsName(b)) - Number(bearsItsName(a)))
-      for (const candidate of candidates) {
-        candidate.hash ??= (await hashFile(candidate.abs)).hash
-        if (candidate.hash !== file.currentHash) continue
-        const move = { workspaceId, fromPath: file.path, toPath: candidate.rel }
-        if (!writes.moveFileObject(move)) continue
-        moved.add(file.path)
-        free.splice(free.indexOf(candidate), 1)
-        break
-      }
-    }
-    return moved
-  }
 
   async function registerRunFiles(
     run: FinishedRun,
@@ -102,7 +73,8 @@ export function createRunFiles(
     const pathsOf = (statuses: string) =>
       changes.filter(({ status }) => statuses.includes(status)).map(({ path }) => path)
     const deleted = pathsOf('D')
-    const moved = await followMoves(run, deleted, pathsOf('A'))
+    const gone = deleted.flatMap((path) => reads.findFileByPath({ workspaceId, path }) ?? [])
+    const moved = await parts.renames.followMoves(run, gone, pathsOf('A'))
     for (const path of deleted) if (!moved.has(path)) writes.markFileMissing({ workspaceId, path }, preRef)
 
     const ctx = { runId, conversationId, employeeId, skillRef, ownerOrgId: needs.ledger.readOrgId() }

@@ -113,6 +113,18 @@ test('a signed version opens after its file is gone; one that nobody kept is sai
   }
 })
 
+test('what lies in an archived workspace isn’t said to open', async () => {
+  const { file } = await it.upload('a.txt', 'one')
+  expect((await open(file.id)).versions).toMatchObject([{ availability: 'workspace', openable: true }])
+  // Off the list; the folder stays.
+  it.catalogue.resolveProjectFullPath = async () => null
+  expect(await open(file.id)).toMatchObject({
+    file: { presence: 'present' },
+    versions: [{ availability: null, openable: false }],
+  })
+  expect((await it.ask('GET', `/${file.id}/versions/1/content`)).status).toBe(404)
+})
+
 test('a version is read from its protection point until that is archived, and then from what was kept', async () => {
   it.write('a.md', 'one')
   const postRef = await point()

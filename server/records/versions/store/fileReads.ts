@@ -87,6 +87,17 @@ export function createFileReads({ isOn, prepare }: FilesDatabase) {
       ).all(workspaceId, limitOf(limit, 100, 1000))
     },
 
+    /** Every one of a workspace, for whoever compares them with the disk. */
+    listAllFiles: (workspaceId: string): FileObject[] =>
+      isOn() ? prepare<FileObject>(`${SELECT_OBJECT} WHERE workspace_id = ?`).all(workspaceId) : [],
+
+    findPresentFilesByHash: (workspaceId: string, contentHash: string): FileObject[] =>
+      isOn()
+        ? prepare<FileObject>(
+            `${SELECT_OBJECT} WHERE current_hash = ? AND workspace_id = ? AND presence = 'present'`,
+          ).all(contentHash, workspaceId)
+        : [],
+
     /** What lies in a folder, at any depth, by path. */
     listFilesUnderPrefix({
       workspaceId,

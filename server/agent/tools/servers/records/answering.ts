@@ -85,14 +85,11 @@ export const rejection = (code: string, message: string, errors: readonly Record
     ...(errors.length > 0 && { details: { errors } }),
   })
 
-/** What the records answered to a write that they didn't take. */
-export function writeRejection({
-  reason = 'write_failed',
-  errors,
-}: {
-  reason?: string
-  errors?: readonly RecordError[] | undefined
-}): AppError {
+/** What the records answered to a write that they didn't take, and what there is to know besides. */
+export function writeRejection(
+  { reason = 'write_failed', errors }: { reason?: string; errors?: readonly RecordError[] | undefined },
+  note = '',
+): AppError {
   const message = WRITE_REJECTION_MESSAGES[reason] ?? `写入被拒：${reason}。本次未写入。`
-  return rejection(reason.toUpperCase(), message, errors)
+  return rejection(reason.toUpperCase(), message + note, errors)
 }

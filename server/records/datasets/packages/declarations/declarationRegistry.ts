@@ -101,6 +101,10 @@ export function createDeclarationRegistry(
       const { id, declaredBy } = answer.dataset
       warn(`${id} belongs to ${declaredBy}; what ${declaration.declaredBy} declares about it doesn’t count`)
     }
+    if (answer.ok && answer.changed && answer.dataset.refusedBusinessKey) {
+      const { id, businessKey, refusedBusinessKey } = answer.dataset
+      warn(`the records of ${id} stay known by ${businessKey}, and not by ${refusedBusinessKey}`)
+    }
     return answer
   }
 

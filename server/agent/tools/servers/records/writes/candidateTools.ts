@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { type BuiltInTool, toolAnswer } from '../../../builtInTool.ts'
 import { writeRejection } from '../answering.ts'
 import type { RecordsSession } from '../recordsSession.ts'
-import type { RecordWriting } from './recordWriting.ts'
+import { keyNote, type RecordWriting } from './recordWriting.ts'
 import { datasetId, row } from './saveTools.ts'
 
 const businessKey = z.string().describe('Business key of the proposed record')
@@ -40,7 +40,7 @@ export function createCandidateTools(
           conversationId: sessionId(),
           ...writeActor(),
         })
-        if (!answer.ok) throw writeRejection(answer)
+        if (!answer.ok) throw writeRejection(answer, keyNote(dataset))
         const { duplicate, revision, droppedFields = [] } = answer
         const data = {
           action: 'propose_record',

@@ -83,12 +83,12 @@ export function createRecordWriting({ needs, actor }: RecordsSession): RecordWri
 
     async writeApproved({ action, input, dataset, attempt, target, message, withRecord = false }) {
       const answer = await attempt(!takeApproval(action, input))
-      if (!answer.ok) throw writeRejection(answer)
+      if (!answer.ok) throw writeRejection(answer, keyNote(dataset))
       const { revision, counts, businessKey, droppedFields } = answer
       const told = { action, datasetId: dataset.id, ...(businessKey && { businessKey }) }
       const effect = { counts, ...(droppedFields && { droppedFields }) }
       if (!answer.executed) {
-        const line = summaryLine(action, dataset.label, counts)
+        const line = summaryLine(action, dataset.label, counts) + keyNote(dataset)
         return permissions.previewAnswer({ ...told, summaryLine: line, revision, ...effect, ...target })
       }
       const { changed } = answer
@@ -102,6 +102,12 @@ export function createRecordWriting({ needs, actor }: RecordsSession): RecordWri
     },
   }
 }
+
+/** Whoever approves or reads it has to know by what the records are told apart. */
+export const keyNote = ({ businessKey, refusedBusinessKey }: WritableDataset): string =>
+  refusedBusinessKey
+    ? `已有记录按「${businessKey}」编号，技能更新后改用「${refusedBusinessKey}」的声明没有生效，每条记录仍要带上「${businessKey}」。`
+    : ''
 
 type GatedAction = 'save_record' | 'import_records' | 'adopt_record' | 'discard_record'
 

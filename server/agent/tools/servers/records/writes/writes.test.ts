@@ -233,6 +233,21 @@ it('writes only into datasets that are in use by the organisation here', async (
   expect(await codeOf('roster')).toBe('RECORDS_ORG_UNBOUND')
 })
 
+it('says by which field records are still known after a skill has named another', async () => {
+  await execute('save_record', { payload: person('E-1') })
+  given.datasets.registerDataset({ ...given.datasets.getDataset('roster')!, businessKey: 'code' })
+  const note = expect.stringContaining('每条记录仍要带上「employee_id」')
+  const payload = { ...person('E-1', '乙'), code: 'X' }
+  expect(await call('save_record', { payload })).toMatchObject({
+    data: { summaryLine: note, counts: { insert: 0, update: 1 } },
+  })
+  for (const tool of ['save_record', 'propose_record']) {
+    expect(await call(tool, { payload: { name: '丙', code: 'Y' } })).toMatchObject({
+      error: { message: note },
+    })
+  }
+})
+
 it('refreshes the file that scripts read after a record was saved', async () => {
   given.datasets.registerDataset({
     id: 'rates',
