@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { readdir, rename } from 'node:fs/promises'
+import { rename } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
-import { codeOf } from '../../../server/base/errors.ts'
+import { readFolder } from '../../../server/base/files/readFolder.ts'
 import {
   type MigrationRequest,
   type MigrationResult,
@@ -79,9 +79,6 @@ export async function atomicPrepareWorkspaceMove({
 }
 
 async function assertEmpty(folder: string): Promise<void> {
-  const names = await readdir(folder).catch((error) => {
-    if (codeOf(error) === 'ENOENT') return []
-    throw error
-  })
+  const names = await readFolder(folder)
   if (names.some((name) => !IGNORABLE_TARGET_ENTRIES.has(name))) throw new Error('搬家目标目录不为空')
 }

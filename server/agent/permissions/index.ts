@@ -18,8 +18,6 @@ import {
   getUntrustedChannelName,
   isUntrustedExternalChannel,
   type ToolDenial,
-  UNTRUSTED_CHANNEL_EMAIL,
-  untrustedToolDenial,
 } from './actors/untrustedChannel.ts'
 import { createEngineProjection, type EngineProjectionNeeds } from './approval/engineProjection.ts'
 import { createSessionPolicy } from './approval/permissionRecords.ts'
@@ -77,10 +75,8 @@ const pure = {
   scopeTypeForActor,
   isMivoProject,
   reuseTrustedRuntimeActorContext,
-  UNTRUSTED_CHANNEL_EMAIL,
   isUntrustedExternalChannel,
   getUntrustedChannelName,
-  untrustedToolDenial,
 }
 
 type Pure = typeof pure

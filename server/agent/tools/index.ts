@@ -19,7 +19,6 @@ import {
 } from './projection/runtimeToolProjection.ts'
 import {
   getSystemToolMetadata,
-  getSystemToolMetadataForMcpToolName,
   getSystemToolUserLabel,
   listConfirmationGatedMcpToolNames,
   listSystemMcpToolNames,
@@ -49,7 +48,6 @@ export type ToolsNeeds = CapabilityNeeds &
 const registry = {
   listSystemTools,
   getSystemToolMetadata,
-  getSystemToolMetadataForMcpToolName,
   getSystemToolUserLabel,
   listSystemMcpToolNames,
   listConfirmationGatedMcpToolNames,

@@ -16,7 +16,7 @@ export interface ProviderAddress {
   assertNoRedirect(env: Variables | undefined): Promise<void>
 }
 
-export function createProviderAddress(log: Log, { now = Date.now } = {}): ProviderAddress {
+export function createProviderAddress(log: Log): ProviderAddress {
   const trustedUntil = new Map<string, number>()
 
   /** To which address an empty question is sent on; null when the provider answers it itself. */
@@ -40,7 +40,7 @@ export function createProviderAddress(log: Log, { now = Date.now } = {}): Provid
       const auth = buildAuthHeaders(env)
       if (!auth || isOfficialEndpoint(baseUrl)) return
       const endpoint = messagesEndpoint(baseUrl)
-      if ((trustedUntil.get(endpoint) ?? 0) > now()) return
+      if ((trustedUntil.get(endpoint) ?? 0) > Date.now()) return
       let trustedFor = TRUSTED_FOR_MS
       const elsewhere = await askForRedirect(endpoint, auth).catch((error) => {
         log.info('[Models] The provider could not be asked for redirects:', messageOf(error))
@@ -51,7 +51,7 @@ export function createProviderAddress(log: Log, { now = Date.now } = {}): Provid
         const message = `AI 服务的地址把请求转到了 ${elsewhere}。为了不把密钥交给别处，这条消息没有发送。请在设置中直接填写最终的地址。`
         throw new AppError('PROVIDER_REDIRECTS', message, { statusCode: 409 })
       }
-      trustedUntil.set(endpoint, now() + trustedFor)
+      trustedUntil.set(endpoint, Date.now() + trustedFor)
     },
   }
 }

@@ -16,14 +16,21 @@ export interface ResourceRoots {
   sourceRoot?: string | undefined
 }
 
+/** Where a folder that comes with the program may lie. */
+export function resourceFolders(
+  name: string,
+  {
+    resourceRoot = (process as { resourcesPath?: string }).resourcesPath,
+    cwd = process.cwd(),
+    sourceRoot = fileURLToPath(new URL('../../..', import.meta.url)),
+  }: ResourceRoots = {},
+): string[] {
+  return [resourceRoot, cwd, sourceRoot].flatMap((root) => (root ? [join(root, name)] : []))
+}
+
 /** The folder of the assistant's persona and of its duties' texts. Fails when it wasn't installed. */
-export function resolveMivoImplementationDir({
-  resourceRoot = (process as { resourcesPath?: string }).resourcesPath,
-  cwd = process.cwd(),
-  sourceRoot = fileURLToPath(new URL('../../..', import.meta.url)),
-}: ResourceRoots = {}): string {
-  const folders = [resourceRoot, cwd, sourceRoot].flatMap((root) => (root ? [join(root, FOLDER)] : []))
-  const folder = folders.find((each) => existsSync(join(each, CORE_PERSONA_FILE)))
+export function resolveMivoImplementationDir(roots?: ResourceRoots): string {
+  const folder = resourceFolders(FOLDER, roots).find((each) => existsSync(join(each, CORE_PERSONA_FILE)))
   if (folder) return folder
   throw new AppError('MIVO_RESOURCES_UNAVAILABLE', 'Mivo implementation resources unavailable')
 }

@@ -2,7 +2,6 @@ import { createHash, type Hash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { cp, mkdir, readdir, readFile, readlink, writeFile } from 'node:fs/promises'
 import { basename, join, relative } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { stringOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
@@ -10,7 +9,7 @@ import { entryAt } from '../../base/files/pathExists.ts'
 import { replaceFolder } from '../../base/files/replaceFolder.ts'
 import { readMarker } from '../skills/copies/markers.ts'
 import type { Skills } from '../skills/index.ts'
-import type { ResourceRoots } from './implementationDir.ts'
+import { resourceFolders } from './implementationDir.ts'
 
 export interface PresetSkillsNeeds {
   skills: Pick<Skills, 'parseSkillMd' | 'resolveSkillVersion'>
@@ -97,16 +96,8 @@ export function createEnsurePresetSkills(
 }
 
 /** Who names a folder means that one. */
-export function findPresetSkills(
-  given?: string,
-  {
-    resourceRoot = (process as { resourcesPath?: string }).resourcesPath,
-    cwd = process.cwd(),
-    sourceRoot = fileURLToPath(new URL('../../..', import.meta.url)),
-  }: ResourceRoots = {},
-): string | null {
-  const roots = [resourceRoot, cwd, sourceRoot].flatMap((root) => (root ? [join(root, FOLDER)] : []))
-  const folders = given?.trim() ? [given.trim()] : roots
+export function findPresetSkills(given?: string): string | null {
+  const folders = given?.trim() ? [given.trim()] : resourceFolders(FOLDER)
   const hasSkill = (folder: string) =>
     MIVO_PRESET_SKILLS.some((skill) => existsSync(join(folder, skill, 'SKILL.md')))
   return folders.find(hasSkill) ?? null

@@ -18,7 +18,6 @@ import {
 } from './declarations/skillDelivery.ts'
 import { resolveRunEffort, validateSkillEffort } from './declarations/skillEffort.ts'
 import {
-  compareSkillVersions,
   createSplitSkillFrontmatter,
   resolveSkillVersion,
   type SplitSkillFrontmatter,
@@ -68,7 +67,6 @@ export type { Mapping } from './frontmatter/yaml.ts'
 /** Functions that need no neighbour, also at hand for whoever has the skills. */
 const pureFunctions = {
   resolveSkillVersion,
-  compareSkillVersions,
   validateSkillEffort,
   resolveRunEffort,
   matchDeliveryScopes,

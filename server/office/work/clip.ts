@@ -1,19 +1,16 @@
-import { firstCharacters } from '../../base/text/clipText.ts'
+import { clipLetters, clipText } from '../../base/text/clipText.ts'
 
 /** A text for a card, no longer than it may be there. */
 export function clip(text: unknown, limit: number): string {
-  const words = String(text ?? '').trim()
-  return words.length > limit ? `${firstCharacters(words, limit - 1)}…` : words
+  return clipText(String(text ?? '').trim(), limit)
 }
 
 /** The same on one line, counted as a reader counts. */
 export function clipLine(text: unknown, limit: number): string {
-  const letters = [
-    ...String(text ?? '')
-      .replace(/\s+/g, ' ')
-      .trim(),
-  ]
-  return letters.length > limit ? `${letters.slice(0, limit - 1).join('')}…` : letters.join('')
+  const line = String(text ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+  return clipLetters(line, limit)
 }
 
 /** The beginning of a text, by characters as people count them. */

@@ -3,7 +3,7 @@ import type { FastifyPluginAsync } from 'fastify'
 import type { VerifiedRoom } from '../../agent/rooms/index.ts'
 import { atFirstUse, functionsAtFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
-import { type Clock, systemClock } from '../routines/clock.ts'
+import { systemClock } from '../routines/clock.ts'
 import { type BackgroundWork, type BackgroundWorkNeeds, createBackgroundWork } from './backgroundWork.ts'
 import {
   createExecutionSessions,
@@ -91,12 +91,8 @@ export interface Work
   routes: FastifyPluginAsync
 }
 
-export function createWork(
-  env: Environment,
-  needs: WorkNeeds,
-  { clock = systemClock }: { clock?: Clock } = {},
-): Work {
-  const store = createWorkStore(env, needs, clock)
+export function createWork(env: Environment, needs: WorkNeeds): Work {
+  const store = createWorkStore(env, needs, systemClock)
   env.arrivals.workspace.add(({ projectName, folder, formerly }) => {
     if (formerly) store.followFolderName(projectName, basename(folder))
   })
@@ -104,7 +100,7 @@ export function createWork(
   const withdrawn = createWithdrawnResults(needs, store)
   const namesOf = createResolveWorkNames(needs)
   const executionReady = () => background.executionReady()
-  const parts = { store, clock, notices, namesOf, executionReady }
+  const parts = { store, clock: systemClock, notices, namesOf, executionReady }
   const isMivoRoom = ({ projectPath, displayName }: VerifiedRoom) =>
     needs.permissions.isMivoProject({ fullPath: projectPath, displayName })
   const takeovers: TakeoverService = createTakeoverService(env, needs, { ...parts, hands: () => hands })

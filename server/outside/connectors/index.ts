@@ -1,12 +1,13 @@
 import type { FastifyPluginAsync } from 'fastify'
 import { queryReference } from '../../../contracts/queryReference.ts'
+import { functionsAtFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf } from '../../base/errors.ts'
 import type { Artifacts } from '../../records/artifacts/index.ts'
 import { type BindingStore, type BindingStoreNeeds, createBindingStore } from './bindings/bindingStore.ts'
 import { type BoundDatabase, createBoundDatabases } from './bindings/boundDatabases.ts'
 import type { CapabilityBinding } from './bindings/capabilityBinding.ts'
-import { type CapabilityRegistryNeeds, createCapabilityRegistry } from './bindings/capabilityRegistry.ts'
+import type { CapabilityRegistryNeeds } from './bindings/capabilityRegistry.ts'
 import { createConnectorAccess } from './bindings/connectorAccess.ts'
 import { createConnectorMirror } from './bindings/connectorMirror.ts'
 import {
@@ -16,8 +17,9 @@ import {
   DATABASE_ARTIFACT_TYPES,
   omitArtifactDataKeys,
 } from './databases/databaseArtifacts.ts'
-import { createDatabaseRuntime, type DatabaseRuntime } from './databases/databaseRuntime.ts'
+import type { DatabaseRuntime } from './databases/databaseRuntime.ts'
 import { createGetDatabaseEngine } from './databases/engines/engineByName.ts'
+import { createMutationRights } from './databases/mutationRights.ts'
 import { type CloudAccessNeeds, createCloudAccess } from './enterprise/cloudAccess.ts'
 import {
   type ConnectorActivation,
@@ -92,6 +94,7 @@ export interface Connectors
   extends ConnectorStore,
     ReturnType<typeof createBoundDatabases>,
     DatabaseRuntime,
+    ReturnType<typeof createMutationRights>,
     ConnectorActivation,
     ReturnType<typeof createCloudAccess>,
     ReturnType<typeof createMailboxChecks>,
@@ -111,8 +114,22 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
   const store = createConnectorStore(env, needs, getDatabaseEngine)
   const bindings = createBindingStore(env, needs)
   const access = createConnectorAccess(store, bindings)
+  const runtime = functionsAtFirstUse<DatabaseRuntime>(async () => {
+    const { createDatabaseRuntime } = await import('./databases/databaseRuntime.ts')
+    return createDatabaseRuntime(store, access, getDatabaseEngine)
+  })
   const parts = {
-    ...createDatabaseRuntime(store, access, getDatabaseEngine),
+    queryDatabase: runtime.queryDatabase,
+    executeDatabaseMutation: runtime.executeDatabaseMutation,
+    inspectDatabaseSchema: runtime.inspectDatabaseSchema,
+    listDatabaseConnections: runtime.listDatabaseConnections,
+    listDatabaseSchemas: runtime.listDatabaseSchemas,
+    previewDatabaseTable: runtime.previewDatabaseTable,
+    requireMutation: runtime.requireMutation,
+    requireQueryResult: runtime.requireQueryResult,
+    testDatabaseConfig: runtime.testDatabaseConfig,
+    testDatabaseConnection: runtime.testDatabaseConnection,
+    ...createMutationRights(store, getDatabaseEngine),
     ...createConnectorActivation(env, needs, bindings),
     ...createCloudAccess(env, needs),
     ...createMailboxChecks(env, needs, store),
@@ -211,8 +228,11 @@ export function createConnectors(env: Environment, needs: ConnectorsNeeds): Conn
     syncDatabaseConnectorBinding: createConnectorMirror(bindings),
     removeConnector,
   })
-  const registry = createCapabilityRegistry(env, needs, store, bindings)
-  const capabilityRoutes = createCapabilityRoutes(env, needs, { ...access, ...registry, bindings })
+  const registry = functionsAtFirstUse(async () => {
+    const { createCapabilityRegistry } = await import('./bindings/capabilityRegistry.ts')
+    return createCapabilityRegistry(env, needs, store, bindings)
+  })
+  const capabilityRoutes = createCapabilityRoutes(env, needs, { ...access, registry, bindings })
 
   return {
     ...pureFunctions,

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { contentHash } from '../../base/data/canonicalJson.ts'
 import { isJsonObject, parseJson } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
-import { codeOf, messageOf } from '../../base/errors.ts'
+import { messageOf } from '../../base/errors.ts'
 import { isPathInside } from '../../base/files/pathInside.ts'
+import { readFolder } from '../../base/files/readFolder.ts'
 import { pickServers, type Servers, type StoredServer } from './serverEntry.ts'
 
 interface Readers {
@@ -115,10 +115,7 @@ export function createConfirmations(
     async adoptUserServers(): Promise<void> {
       if (existsSync(ofUsers())) return
       const folder = join(paths.getSystemDir(), 'users')
-      const users = await readdir(folder).catch((error) => {
-        if (codeOf(error) === 'ENOENT') return []
-        throw error
-      })
+      const users = await readFolder(folder)
       const adopted = users.map((userId) => {
         const configPath = paths.getUserClaudeConfigPath(userId)
         const servers = Object.entries(readServersLeniently(configPath))

@@ -123,9 +123,9 @@ export async function listAll(client: Client, what: string, options: RequestOpti
 
 /** The limit holds for each answer. */
 export const createBoundedFetch =
-  (maxBytes: number, fetchFrom: FetchLike = fetch): FetchLike =>
+  (maxBytes: number): FetchLike =>
   async (url, init) =>
-    limitAnswer(await fetchFrom(url, init), maxBytes)
+    limitAnswer(await fetch(url, init), maxBytes)
 
 /** What went wrong, with the status of an answer that says no more than "no". */
 export function describeFailure(error: unknown): string {

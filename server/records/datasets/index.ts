@@ -1,16 +1,9 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
-import { normalizeDatasetId } from '../ledger/cites.ts'
 import { type CandidateReads, createCandidateReads } from './candidates/candidateReads.ts'
 import { type CandidateWrites, createCandidateWrites } from './candidates/candidateWrites.ts'
 import { createDatasetCatalogue, type DatasetCatalogue } from './catalogue/datasetCatalogue.ts'
-import { readSchemaDialect } from './catalogue/schemaDialect.ts'
-import {
-  type ConfirmationLinks,
-  createConfirmationLinks,
-  deriveRecordState,
-  isDrawerConfirmationRef,
-} from './confirmation/confirmationLinks.ts'
+import { type ConfirmationLinks, createConfirmationLinks } from './confirmation/confirmationLinks.ts'
 import {
   type ConfirmationNeeds,
   createRecordConfirmation,
@@ -19,7 +12,6 @@ import {
 import { createPackages, type Packages, type PackagesNeeds } from './packages/index.ts'
 import { type ActiveRecords, createActiveRecords } from './reads/activeRecords.ts'
 import { createRecordOverviews, type RecordOverviews } from './reads/overviews.ts'
-import { fitRecordsToBudget, shrinkRecordToFit } from './reads/queryBudget.ts'
 import { createQueryRecords, type QueryRecords } from './reads/queryRecords.ts'
 import {
   createRecordHistory,
@@ -29,7 +21,7 @@ import {
 } from './reads/recordLookups.ts'
 import { createRecordRoutes, type RecordRoutesNeeds } from './recordRoutes.ts'
 import { createRecordsDatabase, type LedgerFile } from './recordsDatabase.ts'
-import { normalizeBusinessKey, recordContentHash } from './writes/record.ts'
+import { recordContentHash } from './writes/record.ts'
 import { createRecordTable } from './writes/recordTable.ts'
 import {
   createDeleteRecord,
@@ -54,20 +46,6 @@ export type { DatasetRecord, Payload } from './writes/record.ts'
 export type { RecordError } from './writes/validateRecordPayload.ts'
 export type { WritableDataset } from './writes/writeGate.ts'
 
-/** Functions that need no store, also at hand for whoever has one. */
-const pureFunctions = {
-  normalizeDatasetId,
-  normalizeBusinessKey,
-  recordContentHash,
-  readSchemaDialect,
-  deriveRecordState,
-  isDrawerConfirmationRef,
-  fitRecordsToBudget,
-  shrinkRecordToFit,
-}
-
-type PureFunctions = typeof pureFunctions
-
 export type DatasetsNeeds = { ledger: LedgerFile } & RecordRoutesNeeds & ConfirmationNeeds & PackagesNeeds
 
 /**
@@ -88,8 +66,8 @@ export interface Datasets
     RecordConfirmation,
     Packages,
     Pick<WriteGate, 'resolveWritableDataset'>,
-    Pick<RevisionListeners, 'onDatasetRevisionChanged'>,
-    PureFunctions {
+    Pick<RevisionListeners, 'onDatasetRevisionChanged'> {
+  recordContentHash: typeof recordContentHash
   deleteRecord: DeleteRecord
   queryRecords: QueryRecords
   routes: FastifyPluginAsync
@@ -131,7 +109,7 @@ export function createDatasets(env: Environment, needs: DatasetsNeeds): Datasets
     queryRecords: createQueryRecords(records, catalogue),
     resolveWritableDataset: gate.resolveWritableDataset,
     onDatasetRevisionChanged,
-    ...pureFunctions,
+    recordContentHash,
   }
   return { ...parts, routes: createRecordRoutes(env, needs, parts) }
 }

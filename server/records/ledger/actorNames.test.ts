@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { requireActorNameResolver, signerNameOf, withSignerName } from './actorNames.ts'
 import { createTestLedger } from './testLedger.ts'
 
 let it: ReturnType<typeof createTestLedger>
@@ -35,16 +36,15 @@ test('people are shown names, never ids', async () => {
 })
 
 test('a rule is shown by its name, if it has one', async () => {
-  const { ledger } = it
-  const nameOf = await ledger.createActorNameResolver()
+  const nameOf = await it.ledger.createActorNameResolver()
   const rule = (confirmedBy: string, confirmationRef = 'importer:1') =>
-    ledger.signerNameOf({ actorKind: 'rule', confirmedBy, confirmationRef }, nameOf)
+    signerNameOf({ actorKind: 'rule', confirmedBy, confirmationRef }, nameOf)
   expect(rule('导入核对规则')).toBe('导入核对规则')
   expect(rule('importer:1')).toBeNull()
   expect(rule('platform:mail-send@1', 'platform:mail-send@1')).toBe('平台')
   const fact = { actorKind: 'human', confirmedBy: '9', confirmationRef: 'x' } as const
-  expect(ledger.withSignerName(fact, nameOf)).toEqual({ ...fact, confirmedByName: '周宁' })
-  expect(() => ledger.requireActorNameResolver(undefined, 'a view')).toThrow('nameOf is required')
+  expect(withSignerName(fact, nameOf)).toEqual({ ...fact, confirmedByName: '周宁' })
+  expect(() => requireActorNameResolver(undefined, 'a view')).toThrow('nameOf is required')
 })
 
 test('a confirmation through a tool is signed by the best name there is', async () => {

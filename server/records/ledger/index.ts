@@ -1,13 +1,6 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
-import {
-  type ActorNames,
-  type ActorNamesNeeds,
-  createActorNames,
-  requireActorNameResolver,
-  signerNameOf,
-  withSignerName,
-} from './actorNames.ts'
+import { type ActorNames, type ActorNamesNeeds, createActorNames } from './actorNames.ts'
 import {
   type BoundOrganisation,
   type BoundOrganisationNeeds,
@@ -15,14 +8,9 @@ import {
 } from './boundOrganisation.ts'
 import {
   buildFactCite,
-  buildFileCite,
-  buildFileCiteHref,
-  buildRecordCite,
-  buildRecordCiteHref,
   extractFileCitations,
   extractLedgerCitations,
   extractRecordCitations,
-  parseFileCite,
   parseRecordCite,
 } from './cites.ts'
 import { createLedgerAudit, type LedgerAudit } from './facts/audit.ts'
@@ -62,22 +50,15 @@ export type LedgerNeeds = ActorNamesNeeds &
   FingerprintBackfillNeeds &
   FactRoutesNeeds
 
-const citeLinks = {
+const pureFunctions = {
   buildFactCite,
-  extractLedgerCitations,
-  buildRecordCite,
-  buildRecordCiteHref,
   parseRecordCite,
+  extractLedgerCitations,
   extractRecordCitations,
-  buildFileCite,
-  buildFileCiteHref,
-  parseFileCite,
   extractFileCitations,
 }
 
-const signerNames = { signerNameOf, withSignerName, requireActorNameResolver }
-
-type PureFunctions = typeof citeLinks & typeof signerNames
+type PureFunctions = typeof pureFunctions
 
 /**
  * What the organisation has confirmed, by whom and on what grounds. Facts are never changed: a correction puts
@@ -115,8 +96,7 @@ export function createLedger(env: Environment, needs: LedgerNeeds): Ledger {
     ...createActorNames(env, needs),
     ...createBoundOrganisation(needs),
     ...createFingerprintBackfill(env, needs, database, audit),
-    ...citeLinks,
-    ...signerNames,
+    ...pureFunctions,
     listLedgerAudit: audit.listLedgerAudit,
     getLedgerSummary: createLedgerSummary(database),
   }

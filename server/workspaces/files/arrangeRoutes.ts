@@ -3,13 +3,13 @@ import { dirname, isAbsolute, join, resolve } from 'node:path'
 import type { FastifyPluginAsync } from 'fastify'
 import { textOf } from '../../base/data/jsonValues.ts'
 import { ensurePathWithinProject } from '../../base/files/ensurePathWithinProject.ts'
+import { entryAt } from '../../base/files/pathExists.ts'
 import { isPathInside, isPlainName } from '../../base/files/pathInside.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import { refusal, tellingDiskErrors } from './errors.ts'
 import type { FileIdentities } from './fileIdentities.ts'
 import {
   assertHeldByWorkspace,
-  exists,
   type FindItem,
   type FindItemNeeds,
   type ItemPlace,
@@ -50,7 +50,7 @@ export function createArrangeRoutes(
         const path = resolve(join(parent, name))
         if (!isPathInside(root, path)) throw refusal('FOLDER_OUTSIDE_PROJECT')
         if (path.includes('\0')) throw refusal('INVALID_PATH')
-        if (await exists(path)) throw refusal('FOLDER_EXISTS')
+        if (await entryAt(path)) throw refusal('FOLDER_EXISTS')
         await mkdir(await resolveInWorkspace({ root, path }), { recursive: true })
         clearProjectFileCache(projectName)
         const relativePath = toRelativePath(root, path)

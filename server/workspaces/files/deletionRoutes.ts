@@ -1,13 +1,13 @@
 import { lstat, rmdir } from 'node:fs/promises'
 import type { FastifyPluginAsync } from 'fastify'
 import { messageOf } from '../../base/errors.ts'
+import { entryAt } from '../../base/files/pathExists.ts'
 import type { IsUntouched } from '../../base/files/rememberFiles.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import { inPageWords, refusal, tellingDiskErrors } from './errors.ts'
 import type { FileIdentities } from './fileIdentities.ts'
 import {
   assertHeldByWorkspace,
-  exists,
   type FindItem,
   type FindItemNeeds,
   findItemIn,
@@ -112,7 +112,7 @@ export function createDeletionRoutes(
       const existing: ItemPlace[] = []
       for (const itemPath of files) {
         const item = await findItemIn(fullPath, itemPath).catch(() => null)
-        if (item && (await exists(item.path).catch(() => false))) existing.push(item)
+        if (item && (await entryAt(item.path).catch(() => null))) existing.push(item)
       }
 
       const results: BatchResult[] = []

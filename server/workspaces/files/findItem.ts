@@ -1,8 +1,7 @@
-import { lstat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
-import { codeOf } from '../../base/errors.ts'
 import { findOwnPlaces } from '../../base/files/openPlaces.ts'
+import { entryAt } from '../../base/files/pathExists.ts'
 import { isPathInside, resolveLinks } from '../../base/files/pathInside.ts'
 import { resolveLinksSync } from '../../base/files/resolveLinksSync.ts'
 import { opennessOf } from '../../base/files/systemPaths.ts'
@@ -59,7 +58,8 @@ export async function findItemIn(
   // Names may begin or end with a blank, and outside Windows hold a "\": what exists under exactly the
   // given name is meant, not its neighbour.
   const literal = resolve(root, itemPath)
-  const isLiteral = literal !== absolutePath && isPathInside(root, literal) && (await exists(literal))
+  const isLiteral =
+    literal !== absolutePath && isPathInside(root, literal) && (await entryAt(literal)) !== null
   const path = isLiteral ? literal : absolutePath
   return { root, path, relativePath: toRelativePath(root, path) }
 }
@@ -82,18 +82,6 @@ export function createFindReadable(
       throw refusal('SYSTEM_FILE')
     }
     return item
-  }
-}
-
-/** True also for a link that leads nowhere: a new file in its place would replace it. */
-export async function exists(path: string): Promise<boolean> {
-  try {
-    await lstat(path)
-    return true
-  } catch (error) {
-    // Below a file there is nothing either.
-    if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return false
-    throw error
   }
 }
 

@@ -2,8 +2,8 @@ import { lstatSync } from 'node:fs'
 import { constants, copyFile, link, lstat, readdir, rename, unlink } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { codeOf } from '../../base/errors.ts'
+import { entryAt } from '../../base/files/pathExists.ts'
 import { refusal } from './errors.ts'
-import { exists } from './findItem.ts'
 import { removeUntouchedFile } from './removeUntouched.ts'
 
 /**
@@ -51,7 +51,7 @@ function isDuplicate(from: string | Buffer, to: string): boolean {
 
 /** Where case doesn't matter, an item's own name in other letters leads to the item itself: that is free. */
 export async function isTaken(from: string, to: string): Promise<boolean> {
-  if (!(await exists(to))) return false
+  if (!(await entryAt(to))) return false
   const [item, there] = await Promise.all([lstat(from, { bigint: true }), lstat(to, { bigint: true })])
   if (item.ino !== there.ino || item.dev !== there.dev) return true
   return (await readdir(dirname(to))).includes(basename(to))

@@ -7,6 +7,7 @@ import type { Environment } from '../../base/environment.ts'
 import { fileExtension } from '../../base/fileKinds/fileKinds.ts'
 import { sniffFileMimeType } from '../../base/fileKinds/sniffMimeType.ts'
 import { resolveLinks } from '../../base/files/pathInside.ts'
+import { commaSeparated } from '../../base/text/commaSeparated.ts'
 import type { Artifacts } from '../../records/artifacts/index.ts'
 import type { Catalogue } from '../catalogue/index.ts'
 import { refusal, tellingDiskErrors } from './errors.ts'
@@ -158,8 +159,4 @@ type QueryValue = Asked['Querystring'][string]
 
 const stringOf = (value: QueryValue) => (typeof value === 'string' ? value : undefined)
 
-const listOf = (value: QueryValue) =>
-  stringOf(value)
-    ?.split(',')
-    .map((part) => part.trim())
-    .filter((part) => part !== '')
+const listOf = (value: QueryValue) => (typeof value === 'string' ? commaSeparated(value) : undefined)

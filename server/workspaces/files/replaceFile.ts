@@ -1,7 +1,7 @@
 import { renameSync, type Stats } from 'node:fs'
 import { access, chmod, chown, constants, copyFile, link, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { codeOf } from '../../base/errors.ts'
+import { nullIfMissing } from '../../base/errors.ts'
 import { letGoAtOnce } from '../../base/files/letGoAtOnce.ts'
 import type { IsUntouched } from '../../base/files/rememberFiles.ts'
 import { refusal } from './errors.ts'
@@ -31,10 +31,7 @@ export async function replaceByFile(path: string, ready: string, isUntouched: Is
 }
 
 async function findReplaceable(path: string): Promise<Stats | null> {
-  const before = await stat(path).catch((error) => {
-    if (codeOf(error) === 'ENOENT') return null
-    throw error
-  })
+  const before = await stat(path).catch(nullIfMissing)
   if (before && !before.isFile()) throw refusal('NOT_A_FILE')
   // Taking the place of a write-protected file would need no right to write to it.
   if (before) await access(path, constants.W_OK)

@@ -1,4 +1,5 @@
 import type { FastifyRequest } from 'fastify'
+import { recordOf } from '../../base/data/jsonValues.ts'
 
 /** The prefix of every route about one workspace's files. */
 export const PROJECT_PATH = '/api/projects/:projectName'
@@ -14,5 +15,5 @@ export function callerOf({ params, user }: Pick<FastifyRequest<OfProject>, 'para
 
 /** The members of a JSON body, or of none: what is missing is told route by route. */
 export function bodyOf({ body }: FastifyRequest): Record<string, unknown> {
-  return typeof body === 'object' && body !== null ? (body as Record<string, unknown>) : {}
+  return recordOf(body)
 }

@@ -1,9 +1,10 @@
 import type { FastifyPluginAsync } from 'fastify'
 import type { Environment } from '../../base/environment.ts'
 import { messageOf } from '../../base/errors.ts'
+import { entryAt } from '../../base/files/pathExists.ts'
 import { refusal, tellingDiskErrors } from './errors.ts'
 import type { FileIdentities } from './fileIdentities.ts'
-import { exists, type FindItem, resolveInWorkspace } from './findItem.ts'
+import { type FindItem, resolveInWorkspace } from './findItem.ts'
 import type { ChangeProtected } from './protectionPoints.ts'
 import { replaceFile } from './replaceFile.ts'
 import { bodyOf, callerOf, type OfProject, PROJECT_PATH } from './routeRequest.ts'
@@ -37,9 +38,9 @@ export function createSaveRoutes(
       const item = await findItem(projectName, userId, filePath)
       if (typeof base64 !== 'string' || base64 === '') throw refusal('BASE64_REQUIRED')
       const target = await resolveInWorkspace(item)
-      const isThere = await exists(target).catch((error) => {
+      const isThere = await entryAt(target).catch((error) => {
         env.log.warn('Auto snapshot preflight failed:', messageOf(error))
-        return false
+        return null
       })
       // A data URL names its type first, up to a comma.
       const bytes = Buffer.from(base64.slice(base64.indexOf(',') + 1), 'base64')

@@ -1,6 +1,5 @@
-import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { codeOf } from '../../base/errors.ts'
+import { readFolderEntries } from '../../base/files/readFolder.ts'
 
 /** Copies of the workspace configuration, one folder for each time that it was changed here. */
 export const BACKUP_DIR_NAME = 'root-migration-backups'
@@ -37,9 +36,6 @@ export async function listProjectNameParents(dataFolder: string): Promise<string
 
 /** The names of the real folders in a folder, which need not exist. */
 export async function listFolders(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch((error) => {
-    if (codeOf(error) === 'ENOENT') return []
-    throw error
-  })
+  const entries = await readFolderEntries(folder)
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name)
 }

@@ -1,7 +1,7 @@
 import type { BigIntStats } from 'node:fs'
 import { lstat, mkdir, readdir, readFile, rename, rm, rmdir } from 'node:fs/promises'
 import { dirname, join, parse } from 'node:path'
-import { codeOf } from '../../base/errors.ts'
+import { nullIfMissing } from '../../base/errors.ts'
 
 /**
  * Puts a file or folder in the place of another name, and what is there already keeps it: the newcomer then
@@ -47,8 +47,5 @@ async function haveSameBytes(one: string, other: string): Promise<boolean> {
 }
 
 async function statusOf(path: string): Promise<BigIntStats | null> {
-  return lstat(path, { bigint: true }).catch((error) => {
-    if (codeOf(error) === 'ENOENT') return null
-    throw error
-  })
+  return lstat(path, { bigint: true }).catch(nullIfMissing)
 }

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { isJsonObject } from '../../base/data/jsonValues.ts'
-import { codeOf } from '../../base/errors.ts'
+import { isJsonObject, parseJson } from '../../base/data/jsonValues.ts'
+import { nullIfMissing } from '../../base/errors.ts'
 
 /** What is configured about each workspace, by its key. */
 export type ProjectConfig = Record<string, unknown>
@@ -10,24 +10,11 @@ export type ProjectConfig = Record<string, unknown>
 export async function readProjectConfig(
   path: string,
 ): Promise<{ text: string; config: ProjectConfig } | null> {
-  let text: string
-  try {
-    text = await readFile(path, 'utf8')
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return null
-    throw error
-  }
-  const config = parse(text.replace(/^\uFEFF/, ''))
+  const text = await readFile(path, 'utf8').catch(nullIfMissing)
+  if (text === null) return null
+  const config = parseJson(text.replace(/^\uFEFF/, ''))
   if (!isJsonObject(config)) throw new Error(`项目配置已损坏，无法迁移：${path}`)
   return { text, config }
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
 }
 
 /** The folder that an entry was made for; null where it doesn't say. */

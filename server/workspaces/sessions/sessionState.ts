@@ -54,16 +54,15 @@ export interface SessionState {
 interface Options {
   now?: () => number
   maxEntries?: number
-  openStore?: (env: Environment) => SharedStore | null
 }
 
 export function createSessionState(
   env: Environment,
-  { now = Date.now, maxEntries = MAX_ENTRIES, openStore = openSharedStore }: Options = {},
+  { now = Date.now, maxEntries = MAX_ENTRIES }: Options = {},
 ): SessionState {
   let opened: { store: SharedStore | null } | undefined
   const store = () => {
-    opened ??= { store: openStore(env) }
+    opened ??= { store: openSharedStore(env) }
     return opened.store
   }
   const lastSessions = createKeptValues<string>(env, store, {

@@ -3,8 +3,8 @@ import { opendir, readdir } from 'node:fs/promises'
 import { basename, join, resolve, sep } from 'node:path'
 import { mapInOrder } from '../../base/async/mapInOrder.ts'
 import type { Environment } from '../../base/environment.ts'
-import { codeOf } from '../../base/errors.ts'
 import { isPlainName, isRealPathInside } from '../../base/files/pathInside.ts'
+import { readFolder } from '../../base/files/readFolder.ts'
 import { isMultiUserMode } from '../../base/installation/multiUserMode.ts'
 import { NOBODY, type UserId, userIdText } from '../../base/installation/userId.ts'
 import { leadsToSystemFolder } from '../catalogue/projectKey.ts'
@@ -149,10 +149,7 @@ export const pathOf = ({ folder, sessionId }: Pick<TranscriptFile, 'folder' | 's
 
 /** None for a folder that isn't there. */
 export async function transcriptNamesIn(folder: string, isWanted = isTranscriptName): Promise<string[]> {
-  const names = await readdir(folder).catch((error) => {
-    if (codeOf(error) === 'ENOENT') return []
-    throw error
-  })
+  const names = await readFolder(folder)
   return names.filter(isWanted)
 }
 

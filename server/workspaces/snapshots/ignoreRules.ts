@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join, relative, resolve, sep } from 'node:path'
 import type { Environment } from '../../base/environment.ts'
-import { codeOf, messageOf } from '../../base/errors.ts'
+import { messageOf, nullIfMissing } from '../../base/errors.ts'
 import { writeFileAtomic } from '../../base/files/atomicFile.ts'
 import { isPathInside } from '../../base/files/pathInside.ts'
 import {
@@ -49,10 +49,7 @@ export async function ensureSnapshotIgnoreFile(
 ): Promise<string> {
   const path = getSnapshotIgnorePath(stateDir)
   const defaults = getDefaultIgnoreEntries(env, workspacePath)
-  const current = await readFile(path, 'utf8').catch((error) => {
-    if (codeOf(error) === 'ENOENT') return null
-    throw error
-  })
+  const current = await readFile(path, 'utf8').catch(nullIfMissing)
   const before = current ?? '# workspace snapshot ignore patterns\n'
   const known = new Set(linesOf(before))
   const missing = defaults.filter((entry) => !known.has(entry))

@@ -1,12 +1,13 @@
 import { randomUUID, webcrypto } from 'node:crypto'
 import { type BigIntStats, closeSync, existsSync, lstatSync, openSync, readSync } from 'node:fs'
-import { type FileHandle, link, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { type FileHandle, link, mkdir, open, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import type { Environment } from '../../base/environment.ts'
 import { AppError, codeOf } from '../../base/errors.ts'
 import { writeFileAtomic } from '../../base/files/atomicFile.ts'
+import { readFolder } from '../../base/files/readFolder.ts'
 import { readFailed } from './errors.ts'
 import { onDisk } from './gitPaths.ts'
 import { createPieceFinder, type Piece, UNFINISHED } from './pieces.ts'
@@ -86,8 +87,8 @@ export function createLargeFiles(
 
   async function loadNotes() {
     if (notes) return notes
-    const names = await namesIn(folder)
-    const parts = (await namesIn(pieces)).filter((name) => name.endsWith(UNFINISHED))
+    const names = await readFolder(folder)
+    const parts = (await readFolder(pieces)).filter((name) => name.endsWith(UNFINISHED))
     const unfinished = names.filter((name) => name.endsWith(NEW_NOTE)).map((name) => join(folder, name))
     for (const path of [...unfinished, ...parts.map((name) => join(pieces, name))]) {
       await rm(path, { force: true })
@@ -345,16 +346,8 @@ export const isNote = (repoDir: string, id: string) => existsSync(notePath(repoD
 
 /** The ids of all notes in a repository. */
 export async function listNotes(repoDir: string): Promise<Set<string>> {
-  const names = await namesIn(join(repoDir, FOLDER))
+  const names = await readFolder(join(repoDir, FOLDER))
   return new Set(names.filter((name) => name.endsWith('.json')).map((name) => name.slice(0, -'.json'.length)))
-}
-
-/** Only a folder that isn't there is an empty one: a note that is overlooked would pass for the file itself. */
-async function namesIn(folder: string): Promise<string[]> {
-  return readdir(folder).catch((error) => {
-    if (codeOf(error) === 'ENOENT') return []
-    throw error
-  })
 }
 
 async function linkOnce(from: string, to: string): Promise<void> {

@@ -2,7 +2,7 @@ import { readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { parseJson } from '../../base/data/jsonValues.ts'
-import { codeOf } from '../../base/errors.ts'
+import { nullIfMissing } from '../../base/errors.ts'
 import { writeJsonFileAtomic } from '../../base/files/atomicFile.ts'
 
 const text = z.string().nullish()
@@ -53,10 +53,7 @@ export async function readUnfinished(
 }
 
 async function readNote(path: string): Promise<UnfinishedWork | null> {
-  const note = await readFile(path, 'utf8').catch((error) => {
-    if (codeOf(error) === 'ENOENT') return null
-    throw error
-  })
+  const note = await readFile(path, 'utf8').catch(nullIfMissing)
   // It is replaced as a whole, so what can't be read comes from elsewhere.
   return note === null ? null : (UnfinishedWork.safeParse(parseJson(note)).data ?? null)
 }

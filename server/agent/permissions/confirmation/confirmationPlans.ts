@@ -74,7 +74,6 @@ export function createConfirmationPlans(
   tokens: ConfirmationTokens,
   /** A call's input as its tool will get it. */
   toolInputOf: (toolName: string, input: ToolInput) => ToolInput,
-  now: () => number = () => Date.now(),
 ): ConfirmationPlans {
   /** The plan of exactly this call, however old it is. */
   function readPlan({ toolName, context, states = ['preview'], ...call }: PlannedCall & PlanStates) {
@@ -99,7 +98,7 @@ export function createConfirmationPlans(
 
   const readConfirmationPlan: ConfirmationPlans['readConfirmationPlan'] = (call) => {
     const plan = readPlan(call)
-    if (plan.expiresAt <= now()) throw planError()
+    if (plan.expiresAt <= Date.now()) throw planError()
     return plan
   }
 
@@ -108,7 +107,7 @@ export function createConfirmationPlans(
 
     createConfirmationPlan({ context, ...source }) {
       assertConfirmationContext(context)
-      const plan = buildConfirmationPlan({ ...source, context }, now())
+      const plan = buildConfirmationPlan({ ...source, context }, Date.now())
       needs.progress.putConfirmationPlan(plan)
       return plan
     },
@@ -136,7 +135,7 @@ export function createConfirmationPlans(
       if (approvedBy !== 'user' && !isOrganisation && plan.requiredApprover !== 'preset') {
         throw planError('此操作必须人工批准')
       }
-      const authorizedAt = now()
+      const authorizedAt = Date.now()
       const expiresAt = authorizedAt + PLAN_LIFETIME_MS
       const approval = { approvedBy, approvalSource: approvedBy, toolUseId, authorizedAt, expiresAt }
       const { confirmationPlanId } = plan

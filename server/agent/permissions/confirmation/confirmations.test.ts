@@ -8,6 +8,7 @@ import { createTestPermissions } from '../testPermissions.ts'
 import type { ConfirmationContext } from './confirmationContext.ts'
 import type { ApprovalSource } from './confirmationPlan.ts'
 import { createConfirmationTokens } from './confirmationTokens.ts'
+import { confirmationScopeOf, matchesTargetGrant } from './targetGrant.ts'
 
 const TOOL = 'mcp__records__save_record'
 
@@ -251,7 +252,6 @@ describe('a plan for a tool that answers elsewhere', () => {
 
   it('lets a yes for the session cover the same fields of the same draft only', () => {
     context = { ...context, actorType: 'mivo', scopeType: 'system' }
-    const { matchesTargetGrant, confirmationScopeOf } = given.permissions
     const draft = (input: Input) =>
       plan('skill-admin', 'update_skill', input, { draftState: { revisionId: 'v1' } })
     const first = draft({ name: 'pdf', description: 'a', tags: [] })

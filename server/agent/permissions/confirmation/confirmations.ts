@@ -19,7 +19,6 @@ import {
   type GatedSchemas,
   toolInputOf,
 } from './confirmationTool.ts'
-import { confirmationScopeOf, matchesTargetGrant } from './targetGrant.ts'
 
 export type ConfirmationsNeeds = ConfirmationPlanNeeds & ConfirmationToolNeeds
 
@@ -34,8 +33,6 @@ export interface Confirmations
   /** For a call whose target is no longer what was approved. */
   planError: typeof planError
   confirmationInstruction: typeof confirmationInstruction
-  confirmationScopeOf: typeof confirmationScopeOf
-  matchesTargetGrant: typeof matchesTargetGrant
 }
 
 export function createConfirmations(env: Environment, needs: ConfirmationsNeeds): Confirmations {
@@ -57,7 +54,5 @@ export function createConfirmations(env: Environment, needs: ConfirmationsNeeds)
     previewAnswer,
     planError,
     confirmationInstruction,
-    confirmationScopeOf,
-    matchesTargetGrant,
   }
 }

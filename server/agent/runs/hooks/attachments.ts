@@ -1,5 +1,6 @@
 import { buildInjectedPromptSuffix } from '../../../../contracts/conversation/injectedPromptContext.ts'
 import { isRecord } from '../../../../contracts/isRecord.ts'
+import { textOf } from '../../../base/data/jsonValues.ts'
 import { toToolInput } from '../../permissions/approval/toolInput.ts'
 import { fieldsOf } from '../request/fieldsOf.ts'
 
@@ -148,7 +149,7 @@ const ADDRESS = /^(https?|file):\/\//i
 /** Empty for anything that names no picture. */
 export function extractImageReferenceValue(attachment: unknown): string {
   const texts = isRecord(attachment) ? REFERENCE_FIELDS.map((field) => attachment[field]) : [attachment]
-  return texts.map((text) => (typeof text === 'string' ? text.trim() : '')).find(Boolean) ?? ''
+  return texts.map(textOf).find(Boolean) ?? ''
 }
 
 /** The name of a file alone finds nothing. */

@@ -88,7 +88,7 @@ export function createStartTurn(
       const stop = async () => {
         const id = sessionId ?? clientSessionId
         // Without a folder there is no such workspace, or it is another user's.
-        const isKept = projectName && id && options.projectPath && text.trim()
+        const isKept = !starting.isTakenBack && projectName && id && options.projectPath && text.trim()
         const kept = isKept ? keepWords(text, [projectName, id], userId) : null
         await Promise.resolve(kept).finally(() => sink.send({ type: 'session-aborted', sessionId }))
         return null
@@ -142,6 +142,8 @@ type Ids = readonly (string | null | undefined)[]
 
 export interface StartingTurn {
   readonly isStopped: boolean
+  /** It was stopped while it waited for the assistant: the user doesn't want to have said it. */
+  readonly isTakenBack: boolean
   readonly signal: AbortSignal
   /** From now on it waits until the assistant is done with what it does in the conversation by itself. */
   wait(): void
@@ -170,6 +172,7 @@ interface Entry {
   ids: Ids
   stop: AbortController
   isWaiting: boolean
+  isTakenBack: boolean
   left: Promise<void>
   refused: PromiseWithResolvers<never>
 }
@@ -191,13 +194,16 @@ export function createStartingTurns(): StartingTurns {
       const stop = new AbortController()
       const refused = Promise.withResolvers<never>()
       refused.promise.catch(() => {})
-      const entry: Entry = { userId, ids, stop, isWaiting: false, left, refused }
+      const entry: Entry = { userId, ids, stop, isWaiting: false, isTakenBack: false, left, refused }
       entries.add(entry)
       if (isWaiting(userId, ids)) refuseTooMany(entry)
       return {
         signal: stop.signal,
         get isStopped() {
           return stop.signal.aborted
+        },
+        get isTakenBack() {
+          return entry.isTakenBack
         },
         wait() {
           entry.isWaiting = true
@@ -212,7 +218,11 @@ export function createStartingTurns(): StartingTurns {
     },
     stop(userId, ids) {
       const stopped = of(userId, ids)
-      for (const entry of stopped) entry.stop.abort()
+      const isTakenBack = isWaiting(userId, ids)
+      for (const entry of stopped) {
+        entry.isTakenBack = isTakenBack
+        entry.stop.abort()
+      }
       return stopped.length > 0
     },
   }

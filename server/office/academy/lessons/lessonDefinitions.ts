@@ -1,10 +1,10 @@
-import type { Dirent } from 'node:fs'
-import { readdir, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { z } from 'zod'
 import type { Environment } from '../../../base/environment.ts'
-import { codeOf, messageOf } from '../../../base/errors.ts'
+import { messageOf } from '../../../base/errors.ts'
+import { readFolderEntries } from '../../../base/files/readFolder.ts'
 import { readSmallFile } from '../../../base/files/readSmallFile.ts'
 import { resolveUnpackedResourcePath } from '../../../base/files/resolveUnpackedResourcePath.ts'
 
@@ -52,13 +52,10 @@ export interface LessonDefinitions {
   listValidLessons(): Promise<ValidLesson[]>
 }
 
-export function createLessonDefinitions(
-  { paths }: Pick<Environment, 'paths'>,
-  builtinDir = BUILTIN_LESSONS_DIR,
-): LessonDefinitions {
+export function createLessonDefinitions({ paths }: Pick<Environment, 'paths'>): LessonDefinitions {
   async function listLessonDefinitions(): Promise<LessonRecord[]> {
     const found = await Promise.all([
-      scan(builtinDir, 'builtin'),
+      scan(BUILTIN_LESSONS_DIR, 'builtin'),
       scan(join(paths.getMivoAcademyDir(), 'lessons'), 'runtime'),
     ])
     const lessons = new Map<string, LessonRecord>()
@@ -76,14 +73,7 @@ export function createLessonDefinitions(
 }
 
 async function scan(folder: string, source: LessonRecord['source']): Promise<LessonRecord[]> {
-  let entries: Dirent[]
-  try {
-    entries = await readdir(folder, { withFileTypes: true })
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return []
-    throw error
-  }
-  const folders = entries.filter((entry) => entry.isDirectory())
+  const folders = (await readFolderEntries(folder)).filter((entry) => entry.isDirectory())
   const records = await Promise.all(folders.map(({ name }) => readLesson(join(folder, name), name, source)))
   return records.filter((record) => record !== null)
 }

@@ -1,8 +1,7 @@
-import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isJsonObject, type JsonRecord, parseJson, recordOf, textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { codeOf } from '../../../base/errors.ts'
+import { readFolder } from '../../../base/files/readFolder.ts'
 import { readSmallFile } from '../../../base/files/readSmallFile.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Employees } from '../../employees/index.ts'
@@ -89,10 +88,7 @@ export function createTeachers(
 export async function readPlaybookStates(
   folder: string,
 ): Promise<{ playbookId: string; state: JsonRecord }[]> {
-  const names = await readdir(folder).catch((error) => {
-    if (codeOf(error) === 'ENOENT') return []
-    throw error
-  })
+  const names = await readFolder(folder)
   const states = await Promise.all(
     names
       .filter((name) => name.endsWith('.json'))

@@ -194,8 +194,8 @@ interface AskContext extends AttachedFacts {
 }
 
 /** The same for everybody and all day long, so that the model's service can keep it. */
-function buildSystemText(persona: Persona, now = new Date()): string {
-  const date = now.toLocaleDateString('zh-CN', { timeZone: TIME_ZONE, dateStyle: 'full' })
+function buildSystemText(persona: Persona): string {
+  const date = new Date().toLocaleDateString('zh-CN', { timeZone: TIME_ZONE, dateStyle: 'full' })
   return `${persona.system.trimEnd()}\n\n日期：${date}`
 }
 

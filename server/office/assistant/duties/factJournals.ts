@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
-import { readdir, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { recordOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
+import { readFolderEntries } from '../../../base/files/readFolder.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import type { CloudEntry, PlaybookFact, PlaybookFacts } from './playbookFacts.ts'
 
@@ -108,10 +109,7 @@ export function createFactJournals(
 }
 
 async function jsonFilesIn(folder: string, depth: number): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
-    if (codeOf(error) === 'ENOENT') return []
-    throw error
-  })
+  const entries = await readFolderEntries(folder)
   const found: string[][] = []
   for (const entry of entries) {
     const path = join(folder, entry.name)

@@ -1,20 +1,15 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { codeOf } from '../../../base/errors.ts'
 import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
+import { readFolder } from '../../../base/files/readFolder.ts'
 import { unknownSnapshot } from '../errors.ts'
 
 const pathOf = (folder: string, version: number) => join(folder, `v${version}.md`)
 
 /** The versions of which the folder keeps the text, ascending. */
 export async function listSnapshots(folder: string): Promise<number[]> {
-  try {
-    const versions = (await readdir(folder)).flatMap((name) => /^v(\d+)\.md$/.exec(name)?.[1] ?? [])
-    return versions.map(Number).sort((a, b) => a - b)
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return []
-    throw error
-  }
+  const versions = (await readFolder(folder)).flatMap((name) => /^v(\d+)\.md$/.exec(name)?.[1] ?? [])
+  return versions.map(Number).sort((a, b) => a - b)
 }
 
 export interface FoundSnapshot {

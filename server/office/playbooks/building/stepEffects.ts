@@ -30,7 +30,7 @@ export interface StepNeeds {
     ): Promise<{ env: Record<string, unknown>; headers: Record<string, unknown> } | null>
     upsertRegisteredMcpServer(server: Record<string, unknown>): Promise<unknown>
   }
-  skills: Pick<Skills, 'ensureWorkspaceSkillMounted' | 'getGlobalSkillInfo' | 'installFolder' | 'mountSkill'>
+  skills: Pick<Skills, 'getGlobalSkillInfo' | 'installFolder' | 'mountSkill'>
 }
 
 export interface StepContext {

@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { readdir, readFile, rename, rm } from 'node:fs/promises'
+import { readFile, rename, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { createTurns } from '../../../base/async/createTurns.ts'
 import { parseJson, recordOf, stringOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { AppError, codeOf } from '../../../base/errors.ts'
+import { AppError } from '../../../base/errors.ts'
 import { writeJsonFileAtomic } from '../../../base/files/atomicFile.ts'
+import { readFolder } from '../../../base/files/readFolder.ts'
 
 /**
  * What keeps everybody out of a workspace that is archived or on its way out: a file for each name under which somebody
@@ -77,9 +78,6 @@ export function createLifecycleGuards({ paths }: Pick<Environment, 'paths'>): Li
 }
 
 async function jsonFilesIn(folder: string): Promise<string[]> {
-  const names = await readdir(folder).catch((error: unknown) => {
-    if (codeOf(error) === 'ENOENT') return []
-    throw error
-  })
+  const names = await readFolder(folder)
   return names.filter((name) => name.endsWith('.json')).map((name) => join(folder, name))
 }

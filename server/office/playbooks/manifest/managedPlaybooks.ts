@@ -1,7 +1,6 @@
-import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
-import { codeOf } from '../../../base/errors.ts'
+import { readFolderEntries } from '../../../base/files/readFolder.ts'
 import { CLOUD_MANIFEST_FILE } from '../../../base/files/systemPaths.ts'
 import { readMarker } from '../../skills/copies/markers.ts'
 
@@ -13,10 +12,7 @@ export type ListManagedPlaybooks = () => Promise<
 export function createListManagedPlaybooks({ paths }: Pick<Environment, 'paths'>): ListManagedPlaybooks {
   return async () => {
     const folder = paths.getCloudPlaybooksDir()
-    const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
-      if (codeOf(error) === 'ENOENT') return []
-      throw error
-    })
+    const entries = await readFolderEntries(folder)
     const playbooks: Awaited<ReturnType<ListManagedPlaybooks>> = new Map()
     for (const entry of entries) {
       if (!entry.isDirectory() || entry.name.startsWith('.')) continue

@@ -1,8 +1,8 @@
-import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Environment } from '../../../base/environment.ts'
-import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
+import { AppError, messageOf } from '../../../base/errors.ts'
+import { readFolderEntries } from '../../../base/files/readFolder.ts'
 import { readSmallFile } from '../../../base/files/readSmallFile.ts'
 import { resolveUnpackedResourcePath } from '../../../base/files/resolveUnpackedResourcePath.ts'
 import { CLOUD_MANIFEST_FILE } from '../../../base/files/systemPaths.ts'
@@ -74,10 +74,7 @@ export async function fingerprintPlaybook(dir: string): Promise<string> {
 }
 
 async function readSource(source: PlaybookSource, folder: string): Promise<AnyPlaybook[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
-    if (codeOf(error) === 'ENOENT') return []
-    throw error
-  })
+  const entries = await readFolderEntries(folder)
   const names = entries
     .filter((entry) => entry.isDirectory() && entry.name !== 'state' && !entry.name.startsWith('.'))
     .map(({ name }) => name)

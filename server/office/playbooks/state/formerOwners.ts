@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto'
-import { mkdir, readdir, rename } from 'node:fs/promises'
+import { mkdir, rename } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { recordOf, textOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { codeOf } from '../../../base/errors.ts'
 import { pathExists } from '../../../base/files/pathExists.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
+import { readFolder } from '../../../base/files/readFolder.ts'
 
 /**
  * What the playbooks of an organisation have made says nothing about those of another one, which may bear the same names.
@@ -75,7 +75,7 @@ export function createFormerOwners({
       }
       // Also those whose journal a kill has kept from leaving.
       const skills = skillsOf(restOf(journals(), presentOrgId))
-      for (const name of await namesIn(skills)) {
+      for (const name of await readFolder(skills)) {
         await moveIfThere(join(skills, name), join(paths.getReplacedSkillsDir(), name))
       }
     },
@@ -89,11 +89,5 @@ async function moveIfThere(path: string, target: string): Promise<void> {
   await rename(path, target)
 }
 
-async function namesIn(folder: string): Promise<string[]> {
-  return readdir(folder).catch((error: unknown) => {
-    if (codeOf(error) === 'ENOENT') return []
-    throw error
-  })
-}
-
-const jsonNamesIn = async (folder: string) => (await namesIn(folder)).filter((name) => name.endsWith('.json'))
+const jsonNamesIn = async (folder: string) =>
+  (await readFolder(folder)).filter((name) => name.endsWith('.json'))

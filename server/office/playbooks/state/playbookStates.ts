@@ -1,8 +1,8 @@
-import { readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { listOf, recordOf, stringOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
+import { readFolder } from '../../../base/files/readFolder.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import type { Assistant } from '../../assistant/index.ts'
 import type { InstantiationState, PlaybookRun } from './instantiationState.ts'
@@ -64,10 +64,7 @@ export function createPlaybookStates(
     )
 
   async function listAppliedIds(): Promise<string[]> {
-    const names = await readdir(paths.getLocalPlaybooksStateDir()).catch((error: unknown) => {
-      if (codeOf(error) === 'ENOENT') return []
-      throw error
-    })
+    const names = await readFolder(paths.getLocalPlaybooksStateDir())
     const ids = names.flatMap((name) => (name.endsWith('.json') ? [name.slice(0, -'.json'.length)] : []))
     return ids.filter(isPlaybookKey)
   }

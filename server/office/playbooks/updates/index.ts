@@ -49,7 +49,7 @@ export interface PlaybookUpdatesParts {
   library: Pick<PlaybookLibrary, 'loadPlaybook'>
   states: PlaybookStates
   lock: Pick<OrganisationLock, 'lockOrganizationUpdate'>
-  markers: Pick<WorkspaceMarkers, 'readPlaybookMarker' | 'writePlaybookMarker'>
+  markers: Pick<WorkspaceMarkers, 'writePlaybookMarker'>
   building(): Pick<Building, 'buildPart'>
 }
 

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { isJsonObject, type JsonRecord } from '../../../base/data/jsonValues.ts'
 import { AppError } from '../../../base/errors.ts'
+import { ownEntry } from '../../assistant/organisation/registry.ts'
 
 /** Something that becomes what the new release says. */
 export interface PlaybookChange {
@@ -68,7 +69,7 @@ export function mergePlaybook(
   if (isSame(local, target)) return merged
   if (isJsonObject(base) && isJsonObject(local) && isJsonObject(target)) {
     for (const name of new Set(Object.keys({ ...base, ...local, ...target }).sort())) {
-      const sides = [base, local, target].map((side) => ownValue(side, name))
+      const sides = [base, local, target].map((side) => ownEntry(side, name))
       const child = mergePlaybook(sides[0], sides[1], sides[2], resolutions, `${path}/${escapeKey(name)}`)
       merged.changes.push(...child.changes)
       merged.conflicts.push(...child.conflicts)
@@ -88,8 +89,6 @@ export function mergePlaybook(
   }
   return merged
 }
-
-const ownValue = (side: JsonRecord, name: string) => (Object.hasOwn(side, name) ? side[name] : undefined)
 
 const escapeKey = (key: string) => key.replaceAll('~', '~0').replaceAll('/', '~1')
 
@@ -120,7 +119,7 @@ export function applyProjectedChange<Tree extends object>(snapshot: Tree, change
   const last = parts.pop()!
   let node = changed as JsonRecord
   for (const part of parts) {
-    if (!isJsonObject(ownValue(node, part))) node[part] = {}
+    if (!isJsonObject(ownEntry(node, part))) node[part] = {}
     node = node[part] as JsonRecord
   }
   if (change.kind === 'remove') delete node[last]

@@ -1,8 +1,8 @@
-import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isJsonObject, recordOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { codeOf, messageOf } from '../../../base/errors.ts'
+import { messageOf } from '../../../base/errors.ts'
+import { readFolder } from '../../../base/files/readFolder.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import type { Assistant, PlaybookFact } from '../../assistant/index.ts'
 import type { PlaybookRecord } from '../manifest/playbookRecords.ts'
@@ -91,10 +91,7 @@ export function createUpdateJournals(
   }
 
   async function list(): Promise<UpdateJournal[]> {
-    const names = await readdir(folder()).catch((error) => {
-      if (codeOf(error) === 'ENOENT') return []
-      throw error
-    })
+    const names = await readFolder(folder())
     const journals: UpdateJournal[] = []
     for (const name of names.filter((each) => each.endsWith('.json'))) {
       const stored = await stateFiles.read(join(folder(), name)).catch((error: unknown) => {

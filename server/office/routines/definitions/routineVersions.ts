@@ -1,11 +1,10 @@
-import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Routine, versionOf } from '../../../../contracts/routines/routine.ts'
 import { isJsonObject } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { codeOf } from '../../../base/errors.ts'
 import { writeJsonFileAtomic } from '../../../base/files/atomicFile.ts'
 import { assertRealPathInside } from '../../../base/files/pathInside.ts'
+import { readFolder } from '../../../base/files/readFolder.ts'
 import { RoutineServiceError } from '../errors.ts'
 import { assertRoutineId } from './routineId.ts'
 import { getTaskDir } from './tasksFile.ts'
@@ -45,10 +44,7 @@ export async function keepVersion(workspacePath: string, task: Routine): Promise
 export function createRoutineVersions({ stateFiles }: Pick<Environment, 'stateFiles'>): RoutineVersions {
   return {
     async listRoutineVersions(workspacePath, routineId) {
-      const names = await readdir(getVersionsDir(workspacePath, routineId)).catch((error) => {
-        if (codeOf(error) === 'ENOENT') return []
-        throw error
-      })
+      const names = await readFolder(getVersionsDir(workspacePath, routineId))
       const numbers = names.flatMap((name) => /^v(\d+)\.json$/.exec(name)?.[1] ?? []).map(Number)
       return numbers.sort((a, b) => a - b)
     },

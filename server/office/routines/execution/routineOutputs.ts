@@ -33,17 +33,9 @@ export interface RoutineOutputsNeeds {
   files: Pick<Files, 'changeProtected'>
   mail: {
     /** The host sends it, to the routine's own recipients, or holds it back for a person. */
-    deliverRoutineMail(delivery: {
-      workspacePath: string
-      projectName: string
-      task: Routine
-      runId: string
-      runStore: RunStore
-      resultContent: string
-      finalText: string
-      outputConfig: RoutineOutput
-      outputFilePath: string | null
-    }): Promise<MailSummary>
+    deliverRoutineMail(
+      delivery: RunResult & { outputConfig: RoutineOutput; outputFilePath: string | null },
+    ): Promise<MailSummary>
   }
 }
 

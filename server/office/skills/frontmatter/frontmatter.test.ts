@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createTestSkills } from '../testSkills.ts'
+import { compareSkillVersions } from './skillFrontmatter.ts'
 
 let { env, skills, end } = {} as ReturnType<typeof createTestSkills>
 beforeEach(() => {
@@ -68,7 +69,7 @@ test.each([
   [null, '1.0.0', null],
   ['V1.0', '1.0', null],
 ])('%s against %s: %s', (left, right, order) => {
-  expect(skills.compareSkillVersions(left, right)).toBe(order)
+  expect(compareSkillVersions(left, right)).toBe(order)
 })
 
 test('a head of hundreds of thousands of characters is left out, and holds nobody up', () => {

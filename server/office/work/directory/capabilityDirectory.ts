@@ -2,7 +2,7 @@ import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Permissions } from '../../../agent/permissions/index.ts'
 import type { Tools } from '../../../agent/tools/index.ts'
-import { codeOf, messageOf } from '../../../base/errors.ts'
+import { messageOf, nullIfMissing } from '../../../base/errors.ts'
 import { WITHOUT_WAITING } from '../../../base/files/openMode.ts'
 import { isRealPathInside } from '../../../base/files/pathInside.ts'
 import type { Log } from '../../../base/log.ts'
@@ -239,10 +239,7 @@ const PLACE_NOTE_READ_BYTES = 4096
 async function readPlaceNote(workspacePath: string): Promise<string | null> {
   const path = join(workspacePath, 'CLAUDE.md')
   if (!(await isRealPathInside(workspacePath, path))) return null
-  const file = await open(path, WITHOUT_WAITING).catch((error) => {
-    if (codeOf(error) === 'ENOENT') return null
-    throw error
-  })
+  const file = await open(path, WITHOUT_WAITING).catch(nullIfMissing)
   if (!file) return null
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(PLACE_NOTE_READ_BYTES))

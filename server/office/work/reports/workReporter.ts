@@ -6,6 +6,7 @@ import { messageOf } from '../../../base/errors.ts'
 import type { Identity } from '../../../host/identity/index.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Sessions } from '../../../workspaces/sessions/index.ts'
+import type { Assistant } from '../../assistant/index.ts'
 import type { Clock } from '../../routines/index.ts'
 import type { WorkStore } from '../store/index.ts'
 import type { Blocker, Outcome, ResultBody, Work } from '../store/records.ts'
@@ -22,18 +23,8 @@ import {
 } from './workNotice.ts'
 
 export interface WorkReporterNeeds {
-  assistant: {
-    /** For the duty that tells the user of works whose cards don't reach them. The same fact again is ignored. */
-    recordLocalFact(fact: {
-      dutyId: string
-      type: string
-      subjectKind: string
-      subjectId: string
-      data: Record<string, unknown>
-      dedupeKey: string
-      localEpoch: string
-    }): unknown
-  }
+  /** For the duty that tells the user of works whose cards don't reach them. The same fact again is ignored. */
+  assistant: Pick<Assistant, 'recordLocalFact'>
   catalogue: Pick<Catalogue, 'broadcastProjectsUpdated' | 'listProjectsMetadata'>
   identity: Pick<Identity, 'currentEpoch'>
   rooms: Pick<Rooms, 'mapRoomMessage' | 'sessionRoomStore'>

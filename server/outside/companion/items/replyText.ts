@@ -1,6 +1,6 @@
 import type { PaperBlock } from '../../../../contracts/body/paper.ts'
 import { listOf, recordOf, stringOf } from '../../../base/data/jsonValues.ts'
-import { firstCharacters } from '../../../base/text/clipText.ts'
+import { clipText, firstCharacters } from '../../../base/text/clipText.ts'
 
 /** An answer as devices show it: a sentence that says it all, and blocks of plain text. */
 
@@ -52,8 +52,7 @@ export function splitBlocks(text: string, { gist = null }: { gist?: string | nul
 }
 
 export function answerTitle(question: string, fallback = '你问的一件事'): string {
-  const title = question.replace(/\s+/g, ' ').trim()
-  return title.length > TITLE_MAX ? `${firstCharacters(title, TITLE_MAX - 1)}…` : title || fallback
+  return clipText(question.replace(/\s+/g, ' ').trim(), TITLE_MAX) || fallback
 }
 
 /** What a turn has said after its last tool call; null when that is nothing. */

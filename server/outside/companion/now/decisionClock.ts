@@ -9,7 +9,7 @@ export interface ItemClock {
   /** Its user is away. */
   hold(sourceRef: unknown): ClockResult
   /** The notice has reached them. */
-  start(sourceRef: unknown, reachedAt?: number): ClockResult
+  start(sourceRef: unknown): ClockResult
   /** It hasn't after all. */
   revert(sourceRef: unknown): ClockResult
 }
@@ -29,8 +29,8 @@ export function createDecisionClock(
 
   return {
     hold: (sourceRef) => move(sourceRef, holdDecisionClock),
-    start: (sourceRef, reachedAt = now()) =>
-      move(sourceRef, (decision) => startDecisionClock({ ...decision, reachedAt })),
+    start: (sourceRef) =>
+      move(sourceRef, (decision) => startDecisionClock({ ...decision, reachedAt: now() })),
     revert: (sourceRef) => move(sourceRef, (decision) => holdDecisionClock({ ...decision, revert: true })),
   }
 }

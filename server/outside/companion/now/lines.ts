@@ -1,4 +1,4 @@
-import { firstCharacters } from '../../../base/text/clipText.ts'
+import { clipText } from '../../../base/text/clipText.ts'
 import { type ItemFact, rowToFact } from '../items/itemFact.ts'
 import type { AttentionRow, ItemRow } from '../store/index.ts'
 
@@ -48,5 +48,4 @@ export function fallbackLine(item: Told): string {
 const TITLE_MAX = 24
 
 /** A title in the middle of a sentence. */
-export const clipTitle = (title: string): string =>
-  title.length > TITLE_MAX ? `${firstCharacters(title, TITLE_MAX - 1)}…` : title
+export const clipTitle = (title: string): string => clipText(title, TITLE_MAX)

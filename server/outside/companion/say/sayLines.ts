@@ -1,4 +1,5 @@
 import type { SayReason } from '../../../../contracts/body/say.ts'
+import { clipLetters } from '../../../base/text/clipText.ts'
 
 /** What a device is told about something said on it. */
 export const SAY_LINES = {
@@ -30,7 +31,5 @@ const LINE_MAX = 120
 /** One line as a small screen shows it; null for nothing. */
 export function toLine(text: string | null | undefined): string | null {
   const line = text?.replace(/\s+/g, ' ').trim()
-  if (!line) return null
-  const characters = [...line]
-  return characters.length > LINE_MAX ? `${characters.slice(0, LINE_MAX - 1).join('')}…` : line
+  return line ? clipLetters(line, LINE_MAX) : null
 }

@@ -1,7 +1,5 @@
-import { createHash } from 'node:crypto'
-import { canonicalJson } from '../../../base/data/canonicalJson.ts'
 import { isJsonObject, textOf } from '../../../base/data/jsonValues.ts'
-import { AppError, codeOf, messageOf } from '../../../base/errors.ts'
+import { messageOf } from '../../../base/errors.ts'
 import type { ConnectorAccess } from '../bindings/connectorAccess.ts'
 import { refusal } from '../refusal.ts'
 import {
@@ -11,40 +9,27 @@ import {
   newId,
   normalizeDatabaseEngine,
 } from '../store/connectorInstance.ts'
-import {
-  type ConnectorInput,
-  type ConnectorStore,
-  engineNameOf,
-  passwordGoesTo,
-  passwordOf,
-} from '../store/connectorStore.ts'
+import type { ConnectorStore } from '../store/connectorStore.ts'
+import { engineNameOf } from '../store/databaseRecords.ts'
 import type { QueryResult } from '../store/queryResults.ts'
+import { type ConnectorInput, passwordGoesTo, passwordOf } from '../store/recordChanges.ts'
 import { buildPreviewSql, createCatalogueReader, toIdentifier } from './catalogue.ts'
 import {
   createDatabaseSchemaMapArtifact,
   createDatabaseTableResultArtifact,
-  createMutationReportArtifact,
-  type MutationResult,
   omitArtifactDataKeys,
 } from './databaseArtifacts.ts'
+import { createDatabaseMutations } from './databaseMutations.ts'
 import { clamp, normalizePolicy } from './databasePolicy.ts'
-import type { DatabaseEngine, DatabaseTarget, OpenDatabase, Wanted } from './engines/engine.ts'
-import { maskFailure, maskRows } from './maskRows.ts'
+import type { DatabaseEngine, DatabaseTarget } from './engines/engine.ts'
+import { maskRows } from './maskRows.ts'
+import { createOpenConnector, wantedOf, withoutValues } from './openConnector.ts'
 import { findSensitiveNames } from './sensitiveNames.ts'
 import { bindParameters } from './sql/bindParameters.ts'
 import { calledFunctions } from './sql/calledFunctions.ts'
-import {
-  type ChangeStatement,
-  type GuardedStatement,
-  summarizeForAudit,
-  summarizeSql,
-  validateMutationSql,
-  validateReadSql,
-} from './sql/sqlGuard.ts'
+import { summarizeForAudit, validateReadSql } from './sql/sqlGuard.ts'
 import { useDatabase } from './useDatabase.ts'
 
-/** Of one result; the rest is cut off as if it were more rows. */
-const RESULT_BYTES = 4_000_000
 const PREVIEW_ROWS = 20
 
 interface QueryInput {
@@ -53,15 +38,6 @@ interface QueryInput {
   params?: unknown
   purpose?: string | undefined
   limit?: number | undefined
-}
-
-interface MutationInput {
-  sql: string
-  params?: unknown
-  purpose?: string | undefined
-  expectedEffect?: string | undefined
-  dryRun?: boolean | undefined
-  confirmationToken?: string | undefined
 }
 
 interface SchemaOptions {
@@ -78,42 +54,7 @@ export function createDatabaseRuntime(
   access: ConnectorAccess,
   getDatabaseEngine: (name: string) => DatabaseEngine,
 ) {
-  /** The connector that an actor may use for this, with everything to reach its database. */
-  async function openConnector(id: string, toolName: string, actor: ConnectorActor, operation = 'read') {
-    const connector = await access.assertConnectorAccess({
-      connectorInstanceId: id,
-      operation,
-      toolName,
-      actor,
-    })
-    if (isMailbox(connector)) throw refusal('Only database connectors are supported by this runtime')
-    const engine = getDatabaseEngine(connector.databaseEngine)
-    const target = { config: connector.config, password: await store.getSecret(connector) }
-    const { queryTimeoutMs, mutationTimeoutMs } = connector.policy
-    const read = <Result>(work: (database: OpenDatabase) => Promise<Result>) =>
-      useDatabase(engine, target, { mode: 'read', timeoutMs: queryTimeoutMs }, work)
-    const startedAt = Date.now()
-    const audit = (action: string, ok: boolean, more: object) =>
-      store.appendAuditEvent({
-        action,
-        connectorInstanceId: id,
-        connectorFamily: 'database',
-        actor,
-        ok,
-        databaseEngine: connector.databaseEngine,
-        durationMs: Date.now() - startedAt,
-        ...more,
-      })
-    return {
-      connector,
-      engine,
-      target,
-      read,
-      audit,
-      mutationTimeoutMs,
-      elapsed: () => Date.now() - startedAt,
-    }
-  }
+  const openConnector = createOpenConnector(store, access, getDatabaseEngine)
 
   /** Signs in and looks around. */
   const tryOut = (engine: DatabaseEngine, target: DatabaseTarget, timeoutMs: number) =>
@@ -186,6 +127,7 @@ export function createDatabaseRuntime(
 
   return {
     queryDatabase,
+    ...createDatabaseMutations(store, access, openConnector),
 
     /** Those that the actor may read. */
     async listDatabaseConnections(actor: ConnectorActor) {
@@ -217,30 +159,6 @@ export function createDatabaseRuntime(
       const { connectorInstanceId } = result
       await access.assertConnectorAccess({ connectorInstanceId, toolName: 'create_table_artifact', actor })
       return result
-    },
-
-    /** A change that was made or planned, as it stands in the audit trail. */
-    async requireMutation(mutationId: string, actor: ConnectorActor): Promise<MutationResult> {
-      const line = (await store.listAuditEvents({ limit: 1000 })).find(
-        (each) => each.mutationId === mutationId,
-      )
-      const connectorInstanceId = textOf(line?.connectorInstanceId)
-      if (!line || !connectorInstanceId) throw refusal('Mutation not found', 404)
-      await access.assertConnectorAccess({ connectorInstanceId, actor })
-      const { affectedRows, purpose, expectedEffect } = isJsonObject(line.metadata) ? line.metadata : {}
-      const sqlSummary = textOf(line.sqlSummary)
-      return {
-        mutationId,
-        connectorInstanceId,
-        databaseEngine: textOf(line.databaseEngine),
-        sqlSummary,
-        kind: /^\w+/.exec(sqlSummary)?.[0].toLowerCase() ?? '',
-        dryRun: line.action === 'database.mutation.dry_run',
-        ...(typeof affectedRows === 'number' && { affectedRows }),
-        purpose: textOf(purpose),
-        expectedEffect: textOf(expectedEffect),
-        executionTimeMs: Number(line.durationMs) || 0,
-      }
     },
 
     /** A configuration that may not be saved yet. What isn't given comes from the saved connector that it names. */
@@ -373,139 +291,7 @@ export function createDatabaseRuntime(
         actor,
       )
     },
-
-    async executeDatabaseMutation(id: string, input: MutationInput, actor: ConnectorActor) {
-      const opened = await openConnector(id, 'execute_database_mutation', actor, 'write')
-      const { connector, engine, target, audit, mutationTimeoutMs, elapsed } = opened
-      const statement = validateMutationSql(input.sql, connector.policy, engine)
-      const { purpose = '', expectedEffect = '', params = [] } = input
-      const dryRun = input.dryRun === true
-      const { kind } = statement
-      const sqlSummary = summarizeSql(statement)
-      const audited = { sqlSummary: summarizeForAudit(statement) }
-      const { databaseEngine } = connector
-      const mutationId = newId('mut')
-      const about = {
-        mutationId,
-        connectorInstanceId: id,
-        databaseEngine,
-        sqlSummary,
-        kind,
-        purpose,
-        expectedEffect,
-      }
-      if (!mayExecute(connector, statement, input)) {
-        const confirmationToken = confirmationTokenOf(connector, statement, input)
-        const error = { code: 'CONFIRMATION_REQUIRED', message: 'Mutation requires explicit confirmation' }
-        return { ok: false as const, requiresConfirmation: true, confirmationToken, data: about, error }
-      }
-
-      const action = dryRun ? 'database.mutation.dry_run' : 'database.mutation'
-      const { sql, values } = bindParameters(statement, params)
-      const wanted = wantedOf(connector.policy, connector.policy.maxInlineRows)
-      let sensitiveFields: readonly string[] = connector.policy.sensitiveFields
-      try {
-        const changes = statement.tables.references
-        const transaction = { mode: 'write' as const, timeoutMs: mutationTimeoutMs, dryRun, changes }
-        const explain = databaseEngine === 'sqlite' ? 'EXPLAIN QUERY PLAN' : 'EXPLAIN'
-        const found = await useDatabase(engine, target, transaction, async (database) => {
-          sensitiveFields = await findSensitiveNames(engine, database, statement, sensitiveFields)
-          return database.run(dryRun ? `${explain} ${sql}` : sql, values, wanted)
-        })
-        // A plan has none of the stored values.
-        const { rows } = maskRows(found, statement, dryRun ? [] : sensitiveFields)
-        const affectedRows = found.rowCount ?? 0
-        const result = {
-          ...about,
-          ...(dryRun ? { dryRun: true, plan: rows } : { dryRun: false, affectedRows, rows }),
-          createdAt: new Date().toISOString(),
-          executionTimeMs: elapsed(),
-        }
-        const metadata = { ...(!dryRun && { affectedRows }), purpose, expectedEffect }
-        await audit(action, true, { ...audited, mutationId, metadata })
-        const { executionTimeMs } = result
-        return {
-          ok: true as const,
-          data: result,
-          artifact: createMutationReportArtifact(result, { actor }),
-          meta: { mutationId, executionTimeMs },
-        }
-      } catch (error) {
-        const failure = withoutValues(error, statement, sensitiveFields)
-        await audit(action, false, { ...audited, error: failure.message, metadata: { purpose } })
-        throw failure
-      }
-    },
-
-    /** So that people tell the real one from the one for trials: both may have the same tables. */
-    describeDatabase(id: unknown): string | null {
-      const connector = store.peekInstance(textOf(id))
-      if (!connector || isMailbox(connector)) return null
-      const { name, config } = connector
-      return `「${name}」的数据库 ${config.database ?? config.filePath}${config.host ? `（${config.host}）` : ''}`
-    },
-
-    /**
-     * Whether a call with this input would change something, so that a person has to be asked. In doubt it would:
-     * nobody can be waited for here.
-     */
-    canMutationExecute(input: unknown): boolean {
-      const { connectorInstanceId, ...call } = (isJsonObject(input) ? input : {}) as Partial<
-        MutationInput & { connectorInstanceId: string }
-      >
-      if (call.dryRun === true) return false
-      const connector = store.peekInstance(textOf(connectorInstanceId))
-      if (!connector || isMailbox(connector)) return true
-      try {
-        const engine = getDatabaseEngine(connector.databaseEngine)
-        const statement = validateMutationSql(textOf(call.sql), connector.policy, engine)
-        return mayExecute(connector, statement, call)
-      } catch {
-        // It will be refused.
-        return false
-      }
-    },
   }
-}
-
-/** The driver's own error goes, too: it tells more than its message. */
-function withoutValues(
-  error: unknown,
-  statement: GuardedStatement,
-  sensitiveFields: readonly string[],
-): Error {
-  const message = maskFailure(messageOf(error), statement, sensitiveFields)
-  if (error instanceof Error && message === error.message) return error
-  return new AppError(codeOf(error) ?? 'DATABASE_ERROR', message, { statusCode: 400 })
-}
-
-const wantedOf = ({ sensitiveFields }: DatabaseConnector['policy'], rows: number): Wanted => ({
-  rows,
-  bytes: RESULT_BYTES,
-  origins: sensitiveFields.length > 0,
-})
-
-type Confirmation = Pick<MutationInput, 'purpose' | 'params' | 'dryRun' | 'confirmationToken'>
-
-function mayExecute(
-  connector: DatabaseConnector,
-  statement: ChangeStatement,
-  input: Partial<Confirmation>,
-): boolean {
-  if (input.dryRun === true || !statement.requiresConfirmation) return true
-  return input.confirmationToken === confirmationTokenOf(connector, statement, input)
-}
-
-/** Stands for exactly one change of one database: whoever repeats it has seen what it says. */
-function confirmationTokenOf(
-  { id, movedAt }: DatabaseConnector,
-  { sql }: ChangeStatement,
-  { purpose = '', params }: Partial<Confirmation>,
-): string {
-  const hasParams = Array.isArray(params) ? params.length > 0 : isJsonObject(params)
-  const more = [hasParams && canonicalJson([params]), movedAt].filter((part) => typeof part === 'string')
-  const parts = [id, sql, purpose, ...more]
-  return createHash('sha256').update(parts.join(':')).digest('hex').slice(0, 24)
 }
 
 const answer = <Data>(data: Data, executionTimeMs: number) => ({

@@ -4,13 +4,9 @@ import { AppError, messageOf } from '../../../base/errors.ts'
 import type { Ownership } from '../../../host/identity/index.ts'
 import { refusal } from '../refusal.ts'
 import { type ConnectorActor, isMailbox, preferredMailbox } from '../store/connectorInstance.ts'
-import {
-  type ConnectorInput,
-  type ConnectorStore,
-  passwordGoesTo,
-  passwordOf,
-} from '../store/connectorStore.ts'
+import type { ConnectorStore } from '../store/connectorStore.ts'
 import { type EmailConfig, normalizeEmailConfig } from '../store/emailConfig.ts'
+import { type ConnectorInput, passwordGoesTo, passwordOf } from '../store/recordChanges.ts'
 import { CREDENTIAL_ERRORS, classifyMailError, verifyEmailConfig } from './mailServers.ts'
 
 export interface MailboxChecksNeeds {

@@ -17,8 +17,9 @@ export interface CapabilityRoutesNeeds extends ReaderNeeds {
   tools: Pick<Tools, 'buildWorkspaceCapabilitySnapshot' | 'renderWorkspaceCapabilityPrompt'>
 }
 
-interface Parts extends ConnectorAccess, ReturnType<typeof createCapabilityRegistry> {
+interface Parts extends ConnectorAccess {
   bindings: BindingStore
+  registry: ReturnType<typeof createCapabilityRegistry>
 }
 
 type Query = Partial<Record<string, string>>
@@ -83,10 +84,10 @@ export function createCapabilityRoutes(
       }
     })
     read('/definitions', 'list capability definitions', async (request, query) =>
-      parts.listCapabilityDefinitions(await placeOf(request, query)),
+      parts.registry.listCapabilityDefinitions(await placeOf(request, query)),
     )
     read('/effective', 'resolve effective capabilities', async (request, query) =>
-      parts.getEffectiveCapabilities(await placeOf(request, query)),
+      parts.registry.getEffectiveCapabilities(await placeOf(request, query)),
     )
     read('/bindings', 'list capability bindings', async ({ user }, query) => {
       const { includeExpired, workspacePath = null } = query

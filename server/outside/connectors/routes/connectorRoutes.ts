@@ -19,7 +19,8 @@ import {
   type PublicConnector,
   publicConnector,
 } from '../store/connectorInstance.ts'
-import { type ConnectorInput, type ConnectorStore, passwordOf } from '../store/connectorStore.ts'
+import type { ConnectorStore } from '../store/connectorStore.ts'
+import { type ConnectorInput, passwordOf } from '../store/recordChanges.ts'
 
 export interface ConnectorRoutesNeeds extends ReaderNeeds {
   catalogue: Pick<Catalogue, 'listProjectsMetadata' | 'resolveAuthorizedProjectPath'>

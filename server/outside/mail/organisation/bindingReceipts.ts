@@ -9,10 +9,7 @@ import type { Cloud } from '../../cloud/index.ts'
 import type { OwnMailbox } from '../ownMailbox.ts'
 
 export interface BindingReceiptsNeeds {
-  cloud: Pick<
-    Cloud,
-    'isKavroOAuthConfigured' | 'onSignedIn' | 'putMailBinding' | 'resolveInstanceCredentials'
-  >
+  cloud: Pick<Cloud, 'onSignedIn' | 'putMailBinding' | 'resolveInstanceCredentials'>
 }
 
 /** One change often brings the next: a password is tried, and then the mailbox is connected. */

@@ -4,10 +4,11 @@ import { join, parse, sep } from 'node:path'
 import { extension as extensionOf } from 'mime-types'
 import { mapInOrder } from '../../../base/async/mapInOrder.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { AppError, codeOf } from '../../../base/errors.ts'
+import { AppError } from '../../../base/errors.ts'
 import { sniffBufferMimeType } from '../../../base/fileKinds/sniffMimeType.ts'
 import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
 import { pathExists } from '../../../base/files/pathExists.ts'
+import { readFolder } from '../../../base/files/readFolder.ts'
 import { ownSecret } from '../../../base/installation/ownSecret.ts'
 
 /** A stored file, known by its contents. */
@@ -104,10 +105,7 @@ export function createMediaStore({ paths, variables }: Pick<Environment, 'paths'
   }
 
   const findMediaFile: MediaStore['findMediaFile'] = async ({ mediaDir, assetId }) => {
-    const names = await readdir(mediaDir).catch((error) => {
-      if (codeOf(error) === 'ENOENT') return []
-      throw error
-    })
+    const names = await readFolder(mediaDir)
     return names.find((name) => name.toLowerCase().startsWith(`${assetId}.`))
   }
 

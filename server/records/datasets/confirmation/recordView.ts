@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../contracts/isRecord.ts'
+import { textOf } from '../../../base/data/jsonValues.ts'
 import { requireActorNameResolver, signerNameOf, writerNameOf } from '../../ledger/actorNames.ts'
 import { buildFactCite, normalizeDatasetId } from '../../ledger/cites.ts'
 import type { NameOf } from '../../ledger/index.ts'
@@ -100,9 +101,7 @@ function fieldLabelsOf({ schema }: Dataset): Record<string, string> {
   return Object.fromEntries(
     fields.flatMap(({ name, label, title }) => {
       const field = valueTextOrNull(name)
-      const text = [label, title]
-        .map((given) => (typeof given === 'string' ? given.trim() : ''))
-        .find(Boolean)
+      const text = textOf(label) || textOf(title)
       return field && text ? [[field, text]] : []
     }),
   )

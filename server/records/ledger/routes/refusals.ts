@@ -1,6 +1,7 @@
 import type { FastifyError, FastifyInstance, FastifyRequest } from 'fastify'
 import { AppError } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
+import { commaSeparated } from '../../../base/text/commaSeparated.ts'
 
 declare module 'fastify' {
   interface FastifyContextConfig {
@@ -46,10 +47,7 @@ export const signerOf = (request: FastifyRequest): string | null => request.user
 
 /** The parts of a list such as "a,b", each once. */
 export function splitList(text: string | undefined): string[] {
-  const parts = String(text ?? '')
-    .split(',')
-    .map((part) => part.trim())
-  return [...new Set(parts.filter(Boolean))]
+  return [...new Set(commaSeparated(String(text ?? '')))]
 }
 
 export const tooMany = (code: string, most: number, received: number) =>

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { decoded } from '../governance/memoryUris.ts'
 import type { ExperienceRow } from './experienceRows.ts'
 
 const PREFIX = 'exp:'
@@ -36,14 +37,6 @@ function situationIn(lines: string[]): string | undefined {
   if (heading < 0) return undefined
   const first = lines.slice(heading + 1).find((line) => line !== '')
   return first?.startsWith('#') ? undefined : first
-}
-
-function decoded(name: string): string {
-  try {
-    return decodeURIComponent(name)
-  } catch {
-    return name
-  }
 }
 
 /** Counted as people count: an emoji is one. */

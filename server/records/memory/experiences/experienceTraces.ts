@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import { insertRow } from '../../../base/data/preparedStatements.ts'
-import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { GovernanceDatabase } from '../governance/governanceDatabase.ts'
 import { atMost, Listed } from '../governance/listed.ts'
+import { createOrElse } from '../governance/orElse.ts'
 import { type Binding, type EntryKey, type ExperienceRow, OF_BINDING } from './experienceRows.ts'
 import type { Scope } from './experienceVersions.ts'
 
@@ -76,14 +76,7 @@ export function createExperienceTraces(
   { exists, prepare }: GovernanceDatabase,
   now: () => number,
 ): ExperienceTraces {
-  function orElse<T>(nothing: T, warning: string, work: () => T): T {
-    try {
-      return work()
-    } catch (error) {
-      log.warn(`[MemoryGovernance] ${warning}:`, messageOf(error))
-      return nothing
-    }
-  }
+  const orElse = createOrElse(log)
 
   return {
     recordExperienceRead: (runId, { workspaceId, routineId }, read) =>

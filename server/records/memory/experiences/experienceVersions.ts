@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
 import type { ExperienceReason } from '../../../../contracts/memory/experienceLabels.ts'
 import { insertRow } from '../../../base/data/preparedStatements.ts'
-import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
 import type { GovernanceDatabase } from '../governance/governanceDatabase.ts'
+import { createOrElse } from '../governance/orElse.ts'
 import {
   type Binding,
   COLUMNS_WITHOUT_TEXT,
@@ -107,15 +107,7 @@ export function createExperienceVersions(
 ): ExperienceVersions {
   const { prepare, transaction } = database
 
-  /** For what only follows the work of others: they go on without it. */
-  function orElse<T>(nothing: T, warning: string, work: () => T): T {
-    try {
-      return work()
-    } catch (error) {
-      log.warn(`[MemoryGovernance] ${warning}:`, messageOf(error))
-      return nothing
-    }
-  }
+  const orElse = createOrElse(log)
 
   function publish(row: ExperienceRow, decision: Decision, at: number): Decided {
     const { handle, title = null, summary = null, note = null } = decision

@@ -45,7 +45,7 @@ const TABLES = [
 ]
 
 export function createExperiences(
-  env: Pick<Environment, 'log' | 'paths'>,
+  env: Pick<Environment, 'log'>,
   needs: ExperiencesNeeds,
   database: GovernanceDatabase,
   owners: ExperienceOwners,

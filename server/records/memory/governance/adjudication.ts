@@ -3,6 +3,7 @@ import type { Environment } from '../../../base/environment.ts'
 import type { Models, OneShotRequest } from '../../../host/models/index.ts'
 import type { ContextItem } from '../service/contextItem.ts'
 import type { EquivalenceClusters } from './equivalence.ts'
+import { decoded } from './memoryUris.ts'
 
 export interface AdjudicationNeeds {
   models: Pick<Models, 'runOneShotMessages'>
@@ -113,14 +114,6 @@ export function extractItemTitle({ abstract, uri }: Pick<ContextItem, 'abstract'
   if (title) return title.slice(0, 120)
   const name = uri?.split('/').findLast((segment) => segment !== '') ?? ''
   return decoded(name).replace(/\.md$/, '')
-}
-
-function decoded(name: string): string {
-  try {
-    return decodeURIComponent(name)
-  } catch {
-    return name
-  }
 }
 
 /** Groups of item numbers. Null when any of it can't be meant: half an answer would merge the wrong ones. */

@@ -44,3 +44,12 @@ export function filterAgentEvolutionItems<Item extends Addressed>(
   const kept = items.filter((item) => !AGENT_EVOLUTION.test(item.uri || item.id || ''))
   return { items: kept, removed: items.length - kept.length }
 }
+
+/** A name from an address, or as it stands when it was never encoded. */
+export function decoded(name: string): string {
+  try {
+    return decodeURIComponent(name)
+  } catch {
+    return name
+  }
+}

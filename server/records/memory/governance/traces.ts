@@ -1,7 +1,7 @@
 import type { Environment } from '../../../base/environment.ts'
-import { messageOf } from '../../../base/errors.ts'
 import type { GovernanceDatabase } from './governanceDatabase.ts'
 import { normalizeMemoryUri } from './memoryUris.ts'
+import { createOrElse } from './orElse.ts'
 
 /** Which archive has made, changed or deleted a memory. */
 export interface SourceEntry {
@@ -33,21 +33,14 @@ export function createMemoryTraces(
   { exists, prepare, transaction }: GovernanceDatabase,
   owner: () => string,
 ) {
-  function orWarn<T>(warning: string, nothing: T, work: () => T): T {
-    try {
-      return work()
-    } catch (error) {
-      log.warn(`[MemoryGovernance] ${warning}:`, messageOf(error))
-      return nothing
-    }
-  }
+  const orElse = createOrElse(log)
 
   return {
     /** Answers how many. `whose` says whose memories they were when the archive was made. */
     recordSourceMapEntries: (entries: readonly SourceEntry[], whose: string): number => {
       const known = entries.filter(({ memoryUri }) => memoryUri)
       if (known.length === 0) return 0
-      return orWarn('source_map 写入失败(留痕丢失,不影响主链路)', 0, () =>
+      return orElse(0, 'source_map 写入失败(留痕丢失,不影响主链路)', () =>
         transaction(() => {
           for (const entry of known) {
             prepare(
@@ -79,7 +72,7 @@ export function createMemoryTraces(
 
     /** The latest first. */
     getSourcesForUri: (uri: string): (SourceEntry & { createdAt: number })[] =>
-      orWarn('source_map 读取失败', [], () =>
+      orElse([], 'source_map 读取失败', () =>
         prepare<SourceEntry & { createdAt: number }>(
           `SELECT memory_uri AS memoryUri, op, archive_uri AS archiveUri, session_ref AS sessionRef,
              run_id AS runId, conversation_id AS conversationId, workspace_id AS workspaceId,
@@ -95,7 +88,7 @@ export function createMemoryTraces(
     ): number {
       const known = uris.map(normalizeMemoryUri).filter((uri) => uri !== '')
       if (known.length === 0) return 0
-      return orWarn('injection_log 写入失败(留痕丢失,不影响主链路)', 0, () =>
+      return orElse(0, 'injection_log 写入失败(留痕丢失,不影响主链路)', () =>
         transaction(() => {
           const at = Date.now()
           const { conversationId, workspaceId, source = null } = place
@@ -115,7 +108,7 @@ export function createMemoryTraces(
     /** A conversation gets its lasting id after its first prompt. */
     aliasInjectionConversation(fromId: string, toId: string): number {
       if (!fromId || !toId || fromId === toId || !exists()) return 0
-      return orWarn('injection 会话别名失败', 0, () => {
+      return orElse(0, 'injection 会话别名失败', () => {
         const sql = 'UPDATE memory_injection_log SET conversation_id = ? WHERE conversation_id = ?'
         return prepare(sql).run(toId, fromId).changes
       })
@@ -123,7 +116,7 @@ export function createMemoryTraces(
 
     /** Each memory once, the latest first. */
     getInjectionsForConversation: (conversationId: string): ConversationInjection[] =>
-      orWarn('injection_log 读取失败', [], () => {
+      orElse([], 'injection_log 读取失败', () => {
         if (!exists()) return []
         return prepare<ConversationInjection>(
           `SELECT uri, MAX(injected_at) AS lastInjectedAt, COUNT(*) AS times
@@ -135,9 +128,9 @@ export function createMemoryTraces(
     /** Over the last 30 days. */
     getInjectionStats(uri: string) {
       const none = { times: 0, lastInjectedAt: null as number | null }
-      const counted = orWarn(
-        'injection 统计失败',
+      const counted = orElse(
         none,
+        'injection 统计失败',
         () =>
           prepare<typeof none>(
             `SELECT COUNT(*) AS times, MAX(injected_at) AS lastInjectedAt

@@ -1,3 +1,4 @@
+import { clipText } from '../../../base/text/clipText.ts'
 import type { ContextItem } from '../service/contextItem.ts'
 
 export const HEADER = '## 与当前工作相关的历史记忆\n\n'
@@ -10,17 +11,12 @@ export interface BlockText {
   truncated: boolean
 }
 
-export function clip(text: string, limit: number): string {
-  const trimmed = text.trim()
-  return trimmed.length > limit ? `${trimmed.slice(0, limit - 1)}…` : trimmed
-}
-
 /** As many as there is room for, and the first in any case. */
 export function buildTextWithinBudget(items: readonly ContextItem[], maxChars: number): BlockText {
   const bullets: string[] = []
   let length = HEADER.length
   for (const { contextType, abstract, overview } of items) {
-    const bullet = `- ${LABELS[contextType] ?? LABELS.memory}：${clip(abstract || overview, MOST_CHARS_OF_ITEM)}`
+    const bullet = `- ${LABELS[contextType] ?? LABELS.memory}：${clipText((abstract || overview).trim(), MOST_CHARS_OF_ITEM)}`
     if (bullets.length > 0 && length + bullet.length + 1 > maxChars) break
     bullets.push(bullet)
     length += bullet.length + 1

@@ -1,6 +1,7 @@
 import { isJsonObject, stringOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { codeOf, messageOf } from '../../../base/errors.ts'
+import { clipText } from '../../../base/text/clipText.ts'
 import type { SessionState } from '../../../workspaces/sessions/index.ts'
 import type { AdjudicateMemoryEquivalence } from '../governance/adjudication.ts'
 import type { EquivalenceClusters } from '../governance/equivalence.ts'
@@ -10,7 +11,7 @@ import { type ContextItem, itemsOf } from '../service/contextItem.ts'
 import type { OpenVikingServices } from '../service/memoryServices.ts'
 import { isOpenVikingTimeout } from '../service/openVikingErrors.ts'
 import { searchRelevantMemories } from '../service/searchMemories.ts'
-import { buildTextWithinBudget, clip, HEADER } from './blockText.ts'
+import { buildTextWithinBudget, HEADER } from './blockText.ts'
 
 /** Memories as a prompt gets them. */
 export interface MemoryBlock {
@@ -79,7 +80,7 @@ export function createBuildMemoryBlock(
         return null
       }
       const header = /^#{1,6}\s/.test(rendered) ? '' : HEADER
-      const text = clip(rendered, Math.max(1, budget - header.length))
+      const text = clipText(rendered, Math.max(1, budget - header.length))
       const counts = { includedCount: items.length, totalCandidates: items.length }
       const meta = { source: 'openviking', truncated: text !== rendered, ...counts }
       return { text: header + text, items, meta }

@@ -1,10 +1,11 @@
 import { copyFile, link, lstat, mkdir, rename, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
+import { entryAt } from '../../../base/files/pathExists.ts'
 import { isPathInside } from '../../../base/files/pathInside.ts'
 import { rememberFiles } from '../../../base/files/rememberFiles.ts'
 import { refusal } from '../errors.ts'
-import { assertHeldByWorkspace, exists } from '../findItem.ts'
+import { assertHeldByWorkspace } from '../findItem.ts'
 import { normalizeWorkspaceRelativePath, toRelativePath } from '../itemPath.ts'
 import { removeUntouched } from '../removeUntouched.ts'
 import { replaceByFile } from '../replaceFile.ts'
@@ -65,7 +66,7 @@ export async function placeDocuments(
       const made = await mkdir(dirname(place), { recursive: true })
       if (made) undo.push(() => removeEmptyFolders(dirname(place), made))
       // A second upload of that name is no older version of the first: what has just come is in no point.
-      if (isSecured(relativePath) && (await exists(place))) {
+      if (isSecured(relativePath) && (await entryAt(place))) {
         const former = join(projectRoot, temporaryUploadName(relativePath))
         replaced.push(former)
         await link(place, former).catch(() => copyFile(place, former))

@@ -2,7 +2,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Environment } from '../../../base/environment.ts'
-import { codeOf, messageOf } from '../../../base/errors.ts'
+import { messageOf, nullIfMissing } from '../../../base/errors.ts'
 import { writeFileAtomic } from '../../../base/files/atomicFile.ts'
 
 const ALGORITHM = 'aes-256-cbc'
@@ -44,10 +44,7 @@ export async function createCredentialCipher(env: Environment): Promise<Credenti
 async function loadKey({ paths, variables, log }: Environment): Promise<string> {
   const path = join(paths.getSorvaneDir(), '.credential-key')
   try {
-    const key = await readFile(path, 'utf8').catch((error) => {
-      if (codeOf(error) === 'ENOENT') return null
-      throw error
-    })
+    const key = await readFile(path, 'utf8').catch(nullIfMissing)
     if (key?.trim().length === KEY_LENGTH) return key.trim()
     if (key !== null) throw new Error('the file holds no key')
     const created = randomBytes(32).toString('hex')

@@ -1,4 +1,5 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
+import { recordOf } from '../../../base/data/jsonValues.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
 import { badRequest, isBadRequest } from '../errors.ts'
 import type { RemoteCredential } from '../remotes/remoteCredentials.ts'
@@ -7,8 +8,7 @@ export const GIT_PATH = '/api/git'
 
 /** What a request says: in its address when it reads, in its body when it changes something. */
 export function fieldsOf({ method, query, body }: FastifyRequest): Record<string, unknown> {
-  const fields = method === 'GET' ? query : body
-  return typeof fields === 'object' && fields !== null ? (fields as Record<string, unknown>) : {}
+  return recordOf(method === 'GET' ? query : body)
 }
 
 /** The named fields, each a text that isn't empty; when one is missing the page is told so in these words. */

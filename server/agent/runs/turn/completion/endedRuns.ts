@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto'
-import { readdir, readFile, rm } from 'node:fs/promises'
+import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { withTimeout } from '../../../../base/async/withTimeout.ts'
 import { isJsonObject, parseJson } from '../../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../../base/environment.ts'
-import { codeOf, messageOf } from '../../../../base/errors.ts'
+import { messageOf, nullIfMissing } from '../../../../base/errors.ts'
 import { writeJsonFileAtomic } from '../../../../base/files/atomicFile.ts'
+import { readFolder } from '../../../../base/files/readFolder.ts'
 import type { RunOfSkills } from '../../../../records/deliveries/index.ts'
 import type { Turn } from '../openRun.ts'
 import { actorOf } from '../protectionPoints.ts'
@@ -123,18 +124,12 @@ export function createEndedRuns({ paths, log }: Pick<Environment, 'paths' | 'log
   })
 
   async function read(isMeant: (name: string) => boolean): Promise<{ run: EndedRun; note: RunNote }[]> {
-    const names = await readdir(folder()).catch((error) => {
-      if (codeOf(error) === 'ENOENT') return []
-      throw error
-    })
+    const names = await readFolder(folder())
     const found: { run: EndedRun; note: RunNote }[] = []
     for (const name of names.filter((name) => name.endsWith('.json') && isMeant(name))) {
       const path = join(folder(), name)
-      const text = await readFile(path, 'utf8').catch((error) => {
-        // Its run has got its card meanwhile.
-        if (codeOf(error) === 'ENOENT') return null
-        throw error
-      })
+      const text = await readFile(path, 'utf8').catch(nullIfMissing)
+      // Its run has got its card meanwhile.
       if (text === null) continue
       const { data: run } = EndedRun.safeParse(parseJson(text))
       if (run) found.push({ run, note: noteAt(path) })

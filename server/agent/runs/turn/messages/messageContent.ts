@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../../contracts/isRecord.ts'
+import { textOf } from '../../../../base/data/jsonValues.ts'
 import { fieldsOf } from '../../request/fieldsOf.ts'
 import { getSdkRunCost } from '../../request/runEvents.ts'
 
@@ -64,7 +65,7 @@ export function formatHookOutput(message: unknown): string {
       : subtype === 'hook_response'
         ? `Hook finished: ${name} · ${outcome || 'unknown'}`
         : `Hook progress: ${name}`
-  const said = [output, stdout, stderr].map((text) => (typeof text === 'string' ? text.trim() : ''))
+  const said = [output, stdout, stderr].map(textOf)
   return [first, ...said].filter(Boolean).join('\n')
 }
 

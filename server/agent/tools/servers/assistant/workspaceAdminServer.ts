@@ -7,7 +7,6 @@ import type { Identity } from '../../../../host/identity/index.ts'
 import type { Assistant } from '../../../../office/assistant/index.ts'
 import type { Employees } from '../../../../office/employees/index.ts'
 import type { Playbooks } from '../../../../office/playbooks/index.ts'
-import type { Mcp } from '../../../../outside/mcp/index.ts'
 import type { Datasets } from '../../../../records/datasets/index.ts'
 import type { Catalogue, Workspace } from '../../../../workspaces/catalogue/index.ts'
 import type { MakeTools } from '../../../runs/index.ts'
@@ -34,7 +33,7 @@ export interface WorkspaceAdminServerNeeds extends AdministrationNeeds {
   datasets: MasterDataToolsNeeds['datasets'] & Pick<Datasets, 'getRecordStoreSummary'>
   employees: Pick<Employees, 'workspaceBehaviorService'>
   identity: Pick<Identity, 'resolveBoundIdentity'>
-  mcp: ToolServerToolsNeeds['mcp'] & Pick<Mcp, 'withoutSecrets'>
+  mcp: ToolServerToolsNeeds['mcp']
   memory: MasterDataToolsNeeds['memory']
   permissions: PlaybookToolsNeeds['permissions']
   playbooks: PlaybookToolsNeeds['playbooks'] &

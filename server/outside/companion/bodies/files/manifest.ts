@@ -1,8 +1,8 @@
 import type { PaperBlock } from '../../../../../contracts/body/paper.ts'
 import { parseJson } from '../../../../base/data/jsonValues.ts'
+import { clipLetters } from '../../../../base/text/clipText.ts'
 import type { FileEntry, FileManifest } from '../../items/outputFiles.ts'
 import type { ItemForBodies } from '../views/itemsForBodies.ts'
-import { clip } from '../views/texts.ts'
 
 const NAMES_MAX = 3
 const NAME_CHARS = 60
@@ -34,7 +34,7 @@ export function fileBlocksOf(manifest: FileManifest | null, canFetch: boolean): 
 }
 
 function sayWhereTheyAre(names: string[]): string {
-  const first = names.slice(0, NAMES_MAX).map((name) => `「${clip(name, NAME_CHARS)}」`)
+  const first = names.slice(0, NAMES_MAX).map((name) => `「${clipLetters(name.trim(), NAME_CHARS)}」`)
   const more = names.length > NAMES_MAX ? `等 ${names.length} 个文件` : ''
   return `${first.join('')}${more}回电脑看。`
 }

@@ -1,9 +1,10 @@
 import { ASSISTANT_NAME } from '../../../../../contracts/assistantName.ts'
 import type { BodyItem } from '../../../../../contracts/body/item.ts'
 import type { NoticeDisplay } from '../../../../../contracts/body/notification.ts'
+import { clipLetters } from '../../../../base/text/clipText.ts'
 import type { DeliveryRow } from '../../store/index.ts'
 import type { ItemForBodies } from './itemsForBodies.ts'
-import { clip, speakerLine } from './texts.ts'
+import { speakerLine } from './speakerLine.ts'
 
 const BODY_CHARS = 200
 const SUBTITLE_CHARS = 80
@@ -43,8 +44,8 @@ export function displayOf(
     revision,
     current: true,
     title,
-    body: clip(card.ozaLine || '有一件事找你。', BODY_CHARS),
-    subtitle: clip(speakerLine(card.speaker), SUBTITLE_CHARS) || null,
+    body: clipLetters((card.ozaLine || '有一件事找你。').trim(), BODY_CHARS),
+    subtitle: clipLetters(speakerLine(card.speaker).trim(), SUBTITLE_CHARS) || null,
     category: categoryOf(card),
     threadId: itemId,
   }

@@ -2,7 +2,7 @@ import { ASSISTANT_NAME } from '../../../../../contracts/assistantName.ts'
 import type { BodyItem } from '../../../../../contracts/body/item.ts'
 import type { Paper, PaperBlock } from '../../../../../contracts/body/paper.ts'
 import type { PaperText } from '../../items/itemSource.ts'
-import { speakerLine } from './texts.ts'
+import { speakerLine } from './speakerLine.ts'
 
 const BLOCKS_MAX = 200
 

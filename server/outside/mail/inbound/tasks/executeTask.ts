@@ -1,6 +1,7 @@
 import { lstat } from 'node:fs/promises'
 import { basename, isAbsolute, join } from 'node:path'
 import { isOpenToOutsider, type OutsiderPlace } from '../../../../agent/permissions/actors/outsiderFiles.ts'
+import { UNTRUSTED_CHANNEL_EMAIL } from '../../../../agent/permissions/actors/untrustedChannel.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { AppError, messageOf } from '../../../../base/errors.ts'
 import { appendLine } from '../../../../base/files/appendLine.ts'
@@ -186,7 +187,7 @@ export function createMailTasks(
           allowedTools: MAIL_TOOLS,
           disallowedTools: REFUSED_MAIL_TOOLS,
           untrustedChannel: true,
-          externalChannel: 'email',
+          externalChannel: UNTRUSTED_CHANNEL_EMAIL,
           emailAutoApproval: true,
           emailRequireApproval: false,
           emailAllowTakeover: false,

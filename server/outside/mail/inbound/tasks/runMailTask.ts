@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import { userWordsOf } from '../../../../../contracts/conversation/injectedPromptContext.ts'
+import { UNTRUSTED_CHANNEL_EMAIL } from '../../../../agent/permissions/actors/untrustedChannel.ts'
 import type { Runs } from '../../../../agent/runs/index.ts'
 import { inSession, type RunPayload } from '../../../../agent/runs/request/runRequest.ts'
 import { isJsonObject, listOf, recordOf, stringOf } from '../../../../base/data/jsonValues.ts'
@@ -154,7 +155,7 @@ export function createRunMailTask(
         permissionMode: getPermissionMode(variables),
         toolPolicy: { allowedTools: [...MAIL_TOOLS], disallowedTools: [...REFUSED_MAIL_TOOLS] },
         untrustedChannel: true,
-        externalChannel: 'email',
+        externalChannel: UNTRUSTED_CHANNEL_EMAIL,
         outsiderFiles,
         isFromProgram: true,
         autoHandleAskUserQuestion: true,
