@@ -112,6 +112,14 @@ test('a work is on the phone from the moment at which it was given away until it
   expect(await phone.json('GET', '/now')).toMatchObject({ counts: { needsYou: 0 } })
   expect(await brake('cancel')).toMatchObject({ ok: true, line: '已停下汇总本周费用。' })
   await house.until(stopped, 'canceled')
+
+  house.employee = () => '做不了'
+  const { workId: fruitless } = await house.delegate()
+  await house.until(fruitless, 'incomplete')
+  const itemId = `work:${fruitless}`
+  await onPhone('work').toContainEqual(
+    expect.objectContaining({ itemId, outcome: 'failed', ozaLine: expect.stringContaining('没做成') }),
+  )
 })
 
 test('a question waits on the phone as long as on the page, and goes with its conversation', async () => {

@@ -171,6 +171,18 @@ test('what it has said when the server is killed is published once, and nothing 
   expect((await status()).sessions).toHaveLength(1)
   const kept = rows(join(server.workspaceRoot, '.sorvane/proactive.db'), 'SELECT * FROM mivo_attempts')
   expect(JSON.stringify(kept)).not.toContain(news)
+
+  // A new workspace of the same name has failed only once, and its user hears of it in a conversation of its own.
+  const finance = (await server.json('GET', '/api/projects')).find(({ id }: Frame) => id === '费用')
+  const deletion = { force: true, deleteWorkspace: true }
+  await server.json('DELETE', `/api/projects/${encodeURIComponent(finance.name)}`, deletion)
+  await server.addWorkspace('费用')
+  await runRoutine('周报', 'fail for good')
+  await expect.poll(async () => (await status()).sessions.length).toBe(2)
+  expect(countInvestigations('周报')).toBe(3)
+  const seen = model.requests.flatMap(({ toolResults }) => toolResults.map(({ text }) => text))
+  const { occurrences } = JSON.parse(seen.findLast((text) => text.includes('"occurrences"'))!)
+  expect(occurrences).toHaveLength(1)
 })
 
 test('one notice says that the AI service refuses the key, until it answers again', async () => {

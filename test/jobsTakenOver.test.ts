@@ -1,4 +1,4 @@
-import { readdirSync, writeFileSync } from 'node:fs'
+import { readdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pass } from 'node:timers/promises'
 import Sqlite from 'better-sqlite3'
@@ -175,6 +175,13 @@ test('what a job is handed over with arrives once, and the first press counts', 
     return { talk, press }
   }
   const [twice, against, edited] = await Promise.all(['a.csv', 'b.csv', 'c.csv'].map(drafted))
+
+  // People rename the folder to which it would go.
+  const folder = `${sales.folder}部`
+  renameSync(sales.folder, folder)
+  sales = { folder, key: `${sales.key}部` }
+  const listed = async () => (await house.server.json('GET', '/api/projects')).map(({ name }: Frame) => name)
+  await poll(listed).toContain(sales.key)
 
   await atSales('unassign')
   expect(await twice!.press('confirm')).toMatchObject([400, { error: expect.stringContaining('没有交出') }])

@@ -149,6 +149,12 @@ test('folders that change places keep their own people, databases and tools', as
   // Everybody has heard of both.
   const notes = join(server.workspaceRoot, '.sorvane/workspace-folders.json')
   await expect.poll(() => JSON.parse(readFileSync(notes, 'utf8')).arrivals, patience).toEqual([])
+
+  // Where nobody looks for a workspace, it has its things as soon as somebody adds it.
+  mkdirSync(placeOf('部门'))
+  renameSync(placeOf('左'), placeOf('部门/左'))
+  await server.addWorkspace('部门/左')
+  expect(await listOwn('部门/左')).toHaveLength(3)
 })
 
 test('whoever is at work when the folder is renamed finishes first, and a new folder of the old name is another one', async () => {

@@ -94,7 +94,10 @@ export interface Work
 export function createWork(env: Environment, needs: WorkNeeds): Work {
   const store = createWorkStore(env, needs, systemClock)
   env.arrivals.workspace.add(({ projectName, folder, formerly }) => {
-    if (formerly) store.followFolderName(projectName, basename(folder))
+    if (!formerly) return
+    const name = basename(folder)
+    store.followFolderName(projectName, name)
+    store.followHandoffTarget(basename(formerly.folder), name)
   })
   const notices = createNoticeWriter(needs)
   const withdrawn = createWithdrawnResults(needs, store)

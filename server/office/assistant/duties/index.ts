@@ -27,7 +27,7 @@ import { createPlaybookFacts, type PlaybookFacts, type PlaybookFactsNeeds } from
 import { createPlaybookMaintenanceDuty, type PlaybookMaintenanceNeeds } from './playbookMaintenance.ts'
 import { createPlaybookTalks, type PlaybookTalks, type PlaybookTalksNeeds } from './playbookTalks.ts'
 import { createProactiveDatabase } from './proactiveDatabase.ts'
-import { createRoutineWatchDuty, type RoutineWatchNeeds } from './routineWatch.ts'
+import { createRoutineWatchDuty, ROUTINE_DUTY, type RoutineWatchNeeds } from './routineWatch.ts'
 import { createSweepDuties } from './sweep.ts'
 import { createWaker, type Waker, type WakerNeeds } from './waker.ts'
 import { createWakes, type WakesNeeds } from './wakes.ts'
@@ -118,11 +118,23 @@ export function createDuties(
       for (const sessionId of sessionIds) forgetConversation(sessionId)
     }),
   )
-  departures.workspace.add(({ projectName }) =>
-    database.forget(() => {
-      prepare('DELETE FROM mivo_routine_locations WHERE projectName = ?').run(projectName)
-    }),
-  )
+  departures.workspace.add(({ projectName }) => database.forget(() => forgetRoutinesOf(projectName)))
+
+  /** Those of a later workspace of this name may have the same ids, and haven't failed yet. */
+  function forgetRoutinesOf(projectName: string): void {
+    const failed = prepare<{ workKey: string }>(
+      `SELECT workKey FROM mivo_work JOIN mivo_routine_locations ON catalogId = subjectKey
+       WHERE dutyId = '${ROUTINE_DUTY}' AND projectName = ?`,
+    ).all(projectName)
+    for (const { workKey } of failed) {
+      prepare('DELETE FROM mivo_agreements WHERE workKey = ?').run(workKey)
+      prepare(`DELETE FROM mivo_wakes WHERE workKey = ? AND status <> 'running'`).run(workKey)
+      prepare(`UPDATE mivo_work SET inputEventIds = '[]' WHERE workKey = ?`).run(workKey)
+      const rest = { conversationId: null, visibility: 'internal', nextWakeAt: null, state: 'done' } as const
+      works.updateWork(workKey, rest)
+    }
+    prepare('DELETE FROM mivo_routine_locations WHERE projectName = ?').run(projectName)
+  }
 
   function forgetConversation(sessionId: string): void {
     const gone = conversations.forgetSession(sessionId)

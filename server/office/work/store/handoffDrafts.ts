@@ -34,6 +34,8 @@ export interface HandoffDrafts {
    * work comes first.
    */
   takeOverHandoffDrafts(epochs: readonly string[], localEpoch: string): void
+  /** People have renamed the folder to which they would go. */
+  followHandoffTarget(formerName: string, name: string): void
   /** The folder names of every workspace to which a hand-off was drafted. */
   listHandoffTargetWorkspacesForHost(): string[]
 }
@@ -61,6 +63,19 @@ export function createHandoffDrafts({ prepare, now, inTransaction }: StoreParts)
       ...values,
       draftId,
     ).changes > 0
+
+  /** What was offered then stays as it was written down, and is offered once more. */
+  function offerAnew({ routingId, localEpoch }: HandoffDraft, [formerName, name] = ['', '']): string {
+    const offeredAnew = `wroute_${randomUUID()}`
+    prepare(`
+      INSERT INTO cw_routing (
+        routing_id, local_epoch, owner_user_id, origin_conversation_id, origin_request_ref, candidates_json, created_at
+      )
+      SELECT ?, ?, owner_user_id, origin_conversation_id, origin_request_ref, replace(candidates_json, ?, ?), ?
+      FROM cw_routing WHERE routing_id = ?
+    `).run(offeredAnew, localEpoch, JSON.stringify(formerName), JSON.stringify(name), now(), routingId)
+    return offeredAnew
+  }
 
   return {
     insertHandoffDraft: ({ scope, source, target, ...draft }) =>
@@ -146,20 +161,20 @@ export function createHandoffDrafts({ prepare, now, inTransaction }: StoreParts)
       const left = findAll(waiting, JSON.stringify(epochs)).filter((draft) => !hasWork(draft))
       if (left.length === 0) return
       inTransaction(() => {
-        for (const { draftId, routingId } of left) {
-          // What was offered then stays as it was written down, and is offered once more.
-          const offeredAnew = `wroute_${randomUUID()}`
-          prepare(`
-            INSERT INTO cw_routing (
-              routing_id, local_epoch, owner_user_id, origin_conversation_id, origin_request_ref, candidates_json, created_at
-            )
-            SELECT ?, ?, owner_user_id, origin_conversation_id, origin_request_ref, candidates_json, ?
-            FROM cw_routing WHERE routing_id = ?
-          `).run(offeredAnew, localEpoch, now(), routingId)
-          set(draftId, 'local_epoch = ?, routing_id = ? WHERE true', localEpoch, offeredAnew)
+        for (const draft of left) {
+          const offeredAnew = offerAnew({ ...draft, localEpoch })
+          set(draft.draftId, 'local_epoch = ?, routing_id = ? WHERE true', localEpoch, offeredAnew)
         }
       })
     },
+
+    followHandoffTarget: (formerName, name) =>
+      inTransaction(() => {
+        for (const draft of findAll(`state = 'awaiting_confirm' AND target_workspace_id = ?`, formerName)) {
+          const offeredAnew = offerAnew(draft, [formerName, name])
+          set(draft.draftId, 'target_workspace_id = ?, routing_id = ? WHERE true', name, offeredAnew)
+        }
+      }),
 
     listHandoffTargetWorkspacesForHost: () =>
       prepare('SELECT DISTINCT target_workspace_id FROM cw_handoff_drafts').pluck().all() as string[],

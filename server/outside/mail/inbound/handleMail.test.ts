@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { IN_MEMORY } from '../../../base/data/databases.ts'
+import { AppError } from '../../../base/errors.ts'
 import { createTestEnvironment } from '../../../base/testEnvironment.ts'
 import { type Arrival, createArrivals } from './fetching/arrivals.ts'
 import { createHandleMail } from './handleMail.ts'
@@ -11,7 +12,13 @@ import type { MailTask } from './tasks/mailTask.ts'
 function openHouse() {
   const env = createTestEnvironment()
   const arrivals = createArrivals({ accounts: { db: env.databases.open(IN_MEMORY) } })
-  const atWork = new Map<string, { task: MailTask; signal: AbortSignal; takeAway(): void }>()
+  interface AtWork {
+    task: MailTask
+    signal: AbortSignal
+    takeAway(): void
+    fail(error: Error): void
+  }
+  const atWork = new Map<string, AtWork>()
   const workspace = { valid: true, authCode: { code: 'c' }, projectName: 'sales', workspacePath: '/sales' }
   const handleMail = createHandleMail(env, {
     arrivals,
@@ -20,9 +27,9 @@ function openHouse() {
     threadsOf: () => ({ findThreadById: async () => null }),
     tasks: {
       executeTask: (task: MailTask, signal: AbortSignal) =>
-        new Promise((resolve) => {
+        new Promise((resolve, fail) => {
           const takeAway = () => resolve(null)
-          atWork.set(task.id, { task, signal, takeAway })
+          atWork.set(task.id, { task, signal, takeAway, fail })
           signal.addEventListener('abort', takeAway)
         }),
     },
@@ -47,7 +54,7 @@ function openHouse() {
   return { env, arrivals, atWork, workspace, handleMail, arrive, untilAtWork }
 }
 
-test('an agent that answers a mail stops with the installation’s owner, and the next one’s works', async () => {
+test('an agent that answers a mail stops with the installation’s owner, and a mail waits for a member who isn’t accepted', async () => {
   const { env, arrivals, atWork, handleMail, arrive, untilAtWork } = openHouse()
   await arrive('li', 1)
   await untilAtWork('li')
@@ -58,6 +65,8 @@ test('an agent that answers a mail stops with the installation’s owner, and th
   await arrive('wang', 2)
   await untilAtWork('wang')
   expect([...atWork.values()].map(({ signal }) => signal.aborted)).toEqual([true, false])
+  atWork.get('wang')!.fail(new AppError('ROUTINE_BOUND_USER_REFUSED', 'Not accepted just now'))
+  await expect.poll(() => arrivals.find('wang')!.state).toBe('waiting')
   handleMail.stop()
   await env.end()
 })

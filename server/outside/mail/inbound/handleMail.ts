@@ -4,7 +4,6 @@ import { createKeyedTurns } from '../../../base/async/createTurns.ts'
 import { countBy } from '../../../base/data/countBy.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { AppError, messageOf } from '../../../base/errors.ts'
-import { getRetryableUpstreamFailure } from '../../../office/routines/execution/runSdkAttempt.ts'
 import type { Mail } from '../index.ts'
 import type { Admission, Admit, Admitted } from './admission/admit.ts'
 import type { Answered, Answers } from './answers.ts'
@@ -13,7 +12,7 @@ import type { Arrival, ArrivalState, Arrivals } from './fetching/arrivals.ts'
 import type { InboundMail } from './fetching/inboundMail.ts'
 import { LARGEST_MAIL, readArrival } from './fetching/readArrival.ts'
 import type { MailLocations } from './locations/mailLocations.ts'
-import { createOutage } from './outage.ts'
+import { createOutage, isPassing } from './outage.ts'
 import { createSlots } from './slots.ts'
 import { storeToSystemEmailDirectory } from './systemInbox.ts'
 import type { MailTasks } from './tasks/executeTask.ts'
@@ -234,8 +233,8 @@ export function createHandleMail(
       outage.noteAnswer(id)
     } catch (error) {
       if (signal.aborted) return putAside(task, answered, 'cut off')
-      if (getRetryableUpstreamFailure(error) && outage.mayWait(id, task.arrivedAt)) {
-        log.warn('[Mail] A mail waits until the AI service answers again:', id, messageOf(error))
+      if (isPassing(error) && outage.mayWait(id, task.arrivedAt)) {
+        log.warn('[Mail] A mail waits until the AI service answers its member again:', id, messageOf(error))
         return putAside(task, answered, 'put off')
       }
       log.warn('[Mail] The task of a mail has failed:', id, messageOf(error))

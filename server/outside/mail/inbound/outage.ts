@@ -1,10 +1,20 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { codeOf } from '../../../base/errors.ts'
+import { getRetryableUpstreamFailure } from '../../../office/routines/execution/runSdkAttempt.ts'
 
 const MINUTE_MS = 60_000
 /** After each failure in a row; the last one repeats. */
 const PAUSES_MS = [1, 5, 15, 30].map((minutes) => minutes * MINUTE_MS)
 /** Then the sender hears that nothing comes of it. */
 const PATIENCE_MS = 24 * 60 * MINUTE_MS
+
+/** The organisation doesn't know its member just now; often only a sign-in has run out. No matter of the sender's. */
+export const isMemberAway = (error: unknown): boolean =>
+  ['ROUTINE_BOUND_USER_REFUSED', 'ROUTINE_BOUND_USER_UNAVAILABLE'].includes(codeOf(error) ?? '')
+
+/** Whether a mail that has failed so may be answered later. */
+export const isPassing = (error: unknown): boolean =>
+  isMemberAway(error) || getRetryableUpstreamFailure(error) !== null
 
 /** While the AI service answers nobody, all mails wait together, and ask again after pauses that grow. */
 export function createOutage() {

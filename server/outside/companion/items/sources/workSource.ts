@@ -31,6 +31,7 @@ interface Statement {
   message?: string | null
   openIssues?: string[]
   coverage?: { missingUnits?: string[] } | null
+  deliveries?: { state: string }[]
 }
 
 const GIST_MAX = 120
@@ -124,6 +125,8 @@ export function createWorkSource(needs: WorkSourceNeeds, { runDeliveryFiles }: O
           ? { phase: 'closed', outcome: 'done_review', ...look }
           : { phase: 'closed', outcome: 'done', ...calm }
       case 'incomplete':
+        // It would be said to be done.
+        if (isFruitless(statement)) return { phase: 'closed', outcome: 'failed', ...look, must: true }
         return { phase: 'closed', outcome: 'done_review', ...look }
       case 'failed':
       case 'interrupted':
@@ -182,6 +185,12 @@ export function createWorkSource(needs: WorkSourceNeeds, { runDeliveryFiles }: O
 const isPartial = (statement: Statement | null) =>
   statement?.outcome === 'partial' ||
   Boolean(statement?.openIssues?.length || statement?.coverage?.missingUnits?.length)
+
+/** Not even begun, for instance because its employee has left, or ended without anything to look at. */
+const isFruitless = (statement: Statement | null) =>
+  statement !== null &&
+  !['completed', 'partial'].includes(statement.outcome ?? '') &&
+  !statement.deliveries?.some(({ state }) => state === 'published')
 
 /** One that was asked for on a device is answered there. */
 function owedTo(requestRef: string): Owed | null {

@@ -8,10 +8,10 @@ import { appendLine } from '../../../../base/files/appendLine.ts'
 import { pathExists } from '../../../../base/files/pathExists.ts'
 import { assertRealPathInside } from '../../../../base/files/pathInside.ts'
 import { controlPlaneIn } from '../../../../base/files/systemPaths.ts'
-import { getRetryableUpstreamFailure } from '../../../../office/routines/execution/runSdkAttempt.ts'
 import type { Catalogue } from '../../../../workspaces/catalogue/index.ts'
 import type { Contacts } from '../../contacts/contacts.ts'
 import type { MailLocations } from '../locations/mailLocations.ts'
+import { isMemberAway, isPassing } from '../outage.ts'
 import { type MailThreads, threadFolderOf } from '../threads/threads.ts'
 import { createWriteDocumentText, type DocumentTextsNeeds } from './documentTexts.ts'
 import type { MailTask, TaskAudit, TaskResult } from './mailTask.ts'
@@ -229,14 +229,14 @@ export function createMailTasks(
         task.audit = describe(false)
         task.status = 'completed'
       } catch (error) {
-        // Other errors tell of paths and programs.
+        // Other errors tell of paths and programs, or of the member's sign-in.
         const isForPeople = error instanceof AppError || 'clientMessage' in Object(error)
-        const words = isForPeople && needs.routines.toRunUserFacingError(error)
+        const words = isForPeople && !isMemberAway(error) && needs.routines.toRunUserFacingError(error)
         task.error = words ? filterSensitiveOutput(words, workspacePath, email.from) : UNKNOWN_FAILURE
         task.audit = describe(true)
         task.status = 'failed'
         // Where the AI service is down, the mail may wait for it instead.
-        if (!getRetryableUpstreamFailure(error)) await record(task)
+        if (!isPassing(error)) await record(task)
         throw error
       }
       task.completedAt = new Date().toISOString()
