@@ -108,7 +108,8 @@ test('a renamed workspace keeps its conversations, undos, deliveries and routine
   for (const file of ['auth.db', 'sessions.db', 'progress.db']) {
     rows(join(server.workspaceRoot, '.sorvane', file), 'SELECT * FROM sqlite_schema')
   }
-  const goingOn = openConversation(socket, keyOf('市场 1'), talk.sessionId)
+  // On a page that hasn't heard of it, either.
+  const goingOn = openConversation(socket, keyOf('销售 1'), talk.sessionId)
   await goingOn.say('run `pwd > where.txt`').ended
   expect(goingOn.sessionId).toBe(talk.sessionId)
   expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('mivo.deliverable.json')
@@ -163,13 +164,20 @@ test('whoever is at work when the folder is renamed finishes first, and a new fo
   const command = 'echo begin > t.csv; while [ ! -f go ]; do sleep 0.1; done; echo end >> $PWD/t.csv; rm go'
   const turn = talk.say(`run \`${command}\``)
   await expect.poll(() => existsSync(join(placeOf('busy'), 't.csv')), patience).toBe(true)
-  renameSync(placeOf('busy'), placeOf('calm'))
+  renameSync(placeOf('busy'), placeOf('quiet'))
   await expect.poll(() => existsSync(placeOf('busy')), patience).toBe(true)
+  // A page that hasn't heard of it begins another conversation, and the folder gets a third name.
+  const other = openConversation(socket, keyOf('busy'))
+  expect(await other.say('hello').ended).toMatchObject({ exitCode: 0 })
+  renameSync(placeOf('quiet'), placeOf('calm'))
+  await expect.poll(() => existsSync(placeOf('quiet')), patience).toBe(true)
   writeFileSync(join(placeOf('calm'), 'go'), '')
   await turn.ended
   const listed = async () => (await server.json('GET', '/api/projects')).map(({ id }: Frame) => id)
   await expect.poll(listed, patience).toContain('calm')
-  expect(existsSync(placeOf('busy'))).toBe(false)
+  expect(['busy', 'quiet'].map((name) => existsSync(placeOf(name)))).toEqual([false, false])
+  const ids = (await get('calm', 'sessions')).sessions.map(({ id }: Frame) => id)
+  expect(ids.sort()).toEqual([talk.sessionId, other.sessionId].sort())
   expect(readFileSync(join(placeOf('calm'), 't.csv'), 'utf8')).toBe('begin\nend\n')
   const { messages } = await get('calm', `sessions/${talk.sessionId}/messages`)
   const card = messages.find(({ runChangeSummary }: Frame) => runChangeSummary)?.runChangeSummary

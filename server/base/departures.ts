@@ -25,7 +25,8 @@ export interface Departures {
 export interface Arrivals {
   /**
    * A workspace is new, or back from the archive, from another place or with its disk. Where people have only renamed its
-   * folder, it is told what it was before: all that is stored by its path or key has followed already.
+   * folder, it is told what it was before, once for each name that somebody may know: all that is stored by its path or key
+   * has followed already.
    */
   workspace: Occasion<{
     projectName: string

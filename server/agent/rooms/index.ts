@@ -2,6 +2,7 @@ import type { RoomsNeeds } from './needs.ts'
 
 export type { RoomsNeeds } from './needs.ts'
 
+import { stringOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import type { ParticipantExecutor } from './answers/participantExecutor.ts'
 import type { RoomResult } from './answers/roomRequests.ts'
@@ -93,9 +94,10 @@ export function createRooms(env: Environment, needs: RoomsNeeds): Rooms {
     isSessionRoomEnabled,
     initializeSessionRoomFeature: isSessionRoomEnabled,
     async handleRoomMessage(message, caller) {
-      return message.type === 'room-cancel'
-        ? dispatcher.cancel(message, caller)
-        : dispatcher.send(message, caller)
+      if (message.type === 'room-cancel') return dispatcher.cancel(message, caller)
+      const projectName = await needs.catalogue.findKeyAtRest(stringOf(message.projectName))
+      const letGo = needs.catalogue.keepName(projectName)
+      return dispatcher.send({ ...message, projectName }, caller).finally(letGo)
     },
     sessionRoomConfig,
     registerParticipantExecutor: dispatcher.registerParticipantExecutor,

@@ -9,7 +9,7 @@ import type { RoomTakeover } from './store/takeoverView.ts'
 export type HandoffDraft = object
 
 export interface RoomsNeeds {
-  catalogue: Pick<Catalogue, 'listProjectsMetadata' | 'loadProjectConfig'>
+  catalogue: Pick<Catalogue, 'findKeyAtRest' | 'keepName' | 'listProjectsMetadata' | 'loadProjectConfig'>
   sessions: Pick<
     Sessions,
     | 'getSessions'

@@ -23,11 +23,18 @@ export function createTestNeighbours(env: Environment) {
     talk: { employeeId: EMPLOYEE.id, employeeName: EMPLOYEE.name, createdAt: '2026-01-01T00:00:00.000Z' },
   }
   const running: string[] = []
+  /** Workspaces that may get no other name now. */
+  const kept: string[] = []
   const parseCard = (content: string) => JSON.parse(content) as object
   const renderCard = (card: object, { maxChars = 1200 } = {}) =>
     String((card as { text?: string }).text).slice(0, maxChars)
   const needs = asNeighbours<RoomsNeeds>({
     catalogue: {
+      findKeyAtRest: async (projectName) => projectName,
+      keepName(projectName) {
+        kept.push(projectName)
+        return () => void kept.splice(kept.indexOf(projectName), 1)
+      },
       listProjectsMetadata: async () => [{ name: 'sales' }],
       loadProjectConfig: async () => ({ sales: { displayName: '销售空间' } }),
     },
@@ -66,7 +73,7 @@ export function createTestNeighbours(env: Environment) {
       continuousWorkStore: { getHandoffDraftForHost: () => null },
     },
   })
-  return { needs, entries, metadata, running }
+  return { needs, entries, metadata, running, kept }
 }
 
 export function createTestRooms() {

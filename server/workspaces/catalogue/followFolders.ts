@@ -4,7 +4,7 @@ import { createTurns } from '../../base/async/createTurns.ts'
 import { mapInOrder } from '../../base/async/mapInOrder.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
-import { entryAt } from '../../base/files/pathExists.ts'
+import { entryAt, pathExists } from '../../base/files/pathExists.ts'
 import type { Routines } from '../../office/routines/index.ts'
 import type { Place, Renamed } from '../place/index.ts'
 import type { Snapshots } from '../snapshots/index.ts'
@@ -29,6 +29,8 @@ export interface FollowFolders {
    * long as somebody is at work under the old name, the workspace has that.
    */
   isSettled(folder: string): Promise<boolean>
+  /** Reads once more what was read while a workspace got another name. */
+  readSteadily<T>(read: () => Promise<T>): Promise<T>
   /** Whether a link holds the place of a workspace that has another name. */
   isStandIn(folder: string): boolean
   /** From then on folders are known again. `welcome` is called for each that has got its things, and never fails. */
@@ -39,19 +41,37 @@ export interface FollowFolders {
    * `endWork` comes first.
    */
   findPresentKey(projectName: string, endWork: () => Promise<void>): Promise<string>
+  /** The same for whoever wants to begin something there: under its old name as long as somebody is at work. */
+  findKeyAtRest(projectName: string): Promise<string>
+  /**
+   * For whoever is at work there without a turn of the agent. Until the answer is called, all that is kept of the
+   * workspace stays under its name.
+   */
+  keepName(projectName: string): () => void
   /** Notes where workspaces lie. */
   remember(folders: readonly string[]): Promise<void>
 }
 
+interface Keeper {
+  projectName: string
+  gone: PromiseWithResolvers<void>
+}
+
 interface OnItsWay extends Renamed {
-  isLinked: boolean
+  /** Every name that it has had since, the first one being `from`. */
+  left: string[]
+  /** Those of them at which a link leads to it. */
+  linked: string[]
   begunAt: number
+  /** Nobody may begin anything there until it is done. */
+  isFollowed: boolean
   done: Promise<void>
 }
 
 const AT_ONCE = 16
-/** As long as whoever asks for a workspace waits for its things. */
+/** As long as whoever asks for a workspace waits for its things: until they begin to follow, and from then on. */
 const PATIENCE_MS = 2000
+const LONGEST_MS = 10_000
 
 export function createFollowFolders(
   { closing, log }: Pick<Environment, 'closing' | 'log'>,
@@ -62,19 +82,39 @@ export function createFollowFolders(
   let places = new Map<string, string>()
   const onTheirWay = new Map<string, OnItsWay>()
   const givenUp = new Set<string>()
+  /** Everybody has heard of a name before the next one is followed. */
+  const hearing = new Map<string, Promise<void>>()
   const inTurn = createTurns()
   const oneAtATime = createTurns()
+  const keepers = new Set<Keeper>()
+  /** By the keys of the places that they have left. */
+  const moved = new Map<string, { id: string; from: string }>()
   let welcome = async (_folder: string) => {}
+  let changes = 0
+
+  function noteChange(): void {
+    changes++
+    invalidateProjectsCache()
+  }
 
   const isAtWork = (projectName: string) =>
-    needs.runs.listActiveConversations().some((run) => run.projectName === projectName)
+    needs.runs.listActiveConversations().some((run) => run.projectName === projectName) ||
+    keepersOf(projectName).length > 0
+  const keepersOf = (projectName: string) => [...keepers].filter((each) => each.projectName === projectName)
   const isBeingWritten = (transcript: string) =>
     needs.runs.listActiveConversations().some(({ aliases }) => aliases.some((id) => transcript.includes(id)))
 
   function begin(renamed: Renamed): void {
-    const way: OnItsWay = { ...renamed, isLinked: false, begunAt: performance.now(), done: Promise.resolve() }
+    const way: OnItsWay = {
+      ...renamed,
+      left: [renamed.from],
+      linked: [],
+      begunAt: performance.now(),
+      isFollowed: false,
+      done: Promise.resolve(),
+    }
     onTheirWay.set(renamed.id, way)
-    invalidateProjectsCache()
+    noteChange()
     way.done = carryOut(way)
       .catch((error) => {
         givenUp.add(way.id)
@@ -86,34 +126,49 @@ export function createFollowFolders(
       .then(() => {
         onTheirWay.delete(way.id)
         take(way.id, way.to)
-        invalidateProjectsCache()
-        const welcomed = welcome(way.to)
+        for (const from of way.left) moved.set(encodeProjectKey(from), { id: way.id, from })
+        noteChange()
+        const welcomed = tell(way)
         const forget = closing.add(`the welcome of ${way.to}`, () => welcomed)
         return welcomed.finally(forget)
       })
   }
 
+  function letGo(keeper: Keeper): void {
+    keepers.delete(keeper)
+    keeper.gone.resolve()
+  }
+
+  function tell({ id, to }: Pick<Renamed, 'id' | 'to'>): Promise<void> {
+    const told = welcome(to)
+    hearing.set(id, told)
+    return told
+  }
+
   async function carryOut(way: OnItsWay): Promise<void> {
     const { id, from } = way
     const projectName = encodeProjectKey(from)
-    way.isLinked = await needs.place.standIn(way)
+    await standIn(way)
     await needs.routines.removeTaskWorkspace({ projectName, workspacePath: from, isRenamed: true })
 
     async function follow(): Promise<boolean> {
       if (isAtWork(projectName)) return false
       // However long the work took: what is left is quick.
       way.begunAt = performance.now()
+      way.isFollowed = true
       await endStandIn(way)
-      // By now it may have a third name, or its first one.
+      // By now it may have a further name, or its first one.
       const present = (await needs.place.findRenamed()).find((renamed) => renamed.id === id)
-      way.to = present?.to ?? from
-      if (present) await needs.place.followRenamed(id, isBeingWritten)
+      noteName(way, present?.to ?? from)
+      await needs.place.followRenamed(id, isBeingWritten)
       return true
     }
 
     try {
+      await hearing.get(id)
       let isDone = false
       while (!isDone) {
+        await Promise.all(keepersOf(projectName).map(({ gone }) => gone.promise))
         await needs.runs.untilAtRest(projectName)
         // Of another folder, which may have changed places with this one.
         await needs.runs.untilAtRest(encodeProjectKey(way.to))
@@ -129,9 +184,21 @@ export function createFollowFolders(
     }
   }
 
+  /** Whoever has begun there meanwhile knows it by the name in between. */
+  function noteName(way: OnItsWay, name: string): void {
+    way.left = [...new Set([...way.left, way.to])].filter((left) => left !== name)
+    way.to = name
+  }
+
+  async function standIn(way: OnItsWay): Promise<void> {
+    for (const from of way.left) {
+      if (await needs.place.standIn({ ...way, from })) way.linked.push(from)
+    }
+    noteChange()
+  }
+
   async function endStandIn(way: OnItsWay): Promise<void> {
-    if (way.isLinked) await needs.place.endStandIn(way.from)
-    way.isLinked = false
+    for (const place of way.linked.splice(0)) await needs.place.endStandIn(place)
   }
 
   const followRenamed = () =>
@@ -140,10 +207,10 @@ export function createFollowFolders(
         const way = onTheirWay.get(renamed.id)
         if (givenUp.has(renamed.id)) continue
         if (!way) begin(renamed)
-        else if (way.isLinked && way.to !== renamed.to) {
-          way.to = renamed.to
+        else if (way.linked.length > 0 && way.to !== renamed.to) {
+          noteName(way, renamed.to)
           await endStandIn(way)
-          way.isLinked = await needs.place.standIn(way)
+          await standIn(way)
         }
       }
     })
@@ -159,12 +226,31 @@ export function createFollowFolders(
   }
 
   const findWay = (folder: string) =>
-    [...onTheirWay.values()].find(({ from, to, isLinked }) => to === folder || (from === folder && !isLinked))
+    [...onTheirWay.values()].find(
+      ({ to, left, linked }) => to === folder || (left.includes(folder) && !linked.includes(folder)),
+    )
+
+  async function findKeyAtRest(projectName: string): Promise<string> {
+    const known = [...places.values()].find((place) => encodeProjectKey(place) === projectName)
+    if (known && !(await pathExists(known))) await followRenamed()
+    const way = [...onTheirWay.values()].find(({ left }) => left.map(encodeProjectKey).includes(projectName))
+    if (way && (way.isFollowed || !isAtWork(projectName))) {
+      await Promise.race([way.done, pause(LONGEST_MS, undefined, { ref: false })])
+    }
+    const former = moved.get(projectName)
+    const present = former && places.get(former.id)
+    // In the old place there may be a new folder by now.
+    if (!present || (await pathExists(former.from))) return projectName
+    const key = encodeProjectKey(present)
+    // It may be getting a further name.
+    return key === projectName ? key : findKeyAtRest(key)
+  }
 
   /** False when that takes too long. */
   async function awaitThings(folder: string): Promise<boolean> {
     for (let way = findWay(folder); way; way = findWay(folder)) {
-      const patience = way.begunAt + PATIENCE_MS - performance.now()
+      const limit = way.isFollowed ? LONGEST_MS : PATIENCE_MS
+      const patience = way.begunAt + limit - performance.now()
       if (patience <= 0) return false
       await Promise.race([way.done, pause(patience, undefined, { ref: false })])
     }
@@ -172,7 +258,8 @@ export function createFollowFolders(
   }
 
   return {
-    isStandIn: (folder) => [...onTheirWay.values()].some(({ from, isLinked }) => isLinked && from === folder),
+    isStandIn: (folder) =>
+      [...onTheirWay.values()].some(({ from, linked }) => from === folder && linked.includes(folder)),
 
     async isSettled(folder) {
       if (!findWay(folder)) {
@@ -186,10 +273,19 @@ export function createFollowFolders(
       return awaitThings(folder)
     },
 
+    async readSteadily(read) {
+      for (;;) {
+        const before = changes
+        const found = await read()
+        if (changes === before) return found
+      }
+    },
+
     async beginFollowing(listener) {
       places = await needs.place.loadFolders()
       welcome = listener
-      for (const { to } of await needs.place.listArrivals()) await welcome(to)
+      const arrivals = await needs.place.listArrivals()
+      for (const arrival of new Map(arrivals.map((each) => [each.to, each])).values()) await tell(arrival)
     },
 
     followRenamed,
@@ -205,8 +301,17 @@ export function createFollowFolders(
       // It is another one, which nobody has seen yet.
       if ((await entryAt(way.from))?.isDirectory()) throw refusal('PROJECT_NOT_FOUND')
       await endWork()
+      for (const keeper of keepersOf(projectName)) letGo(keeper)
       await way.done
       return encodeProjectKey(way.to)
+    },
+
+    findKeyAtRest,
+
+    keepName(projectName) {
+      const keeper = { projectName, gone: Promise.withResolvers<void>() }
+      keepers.add(keeper)
+      return () => letGo(keeper)
     },
 
     async remember(folders) {

@@ -7,7 +7,7 @@ import type { Snapshots } from '../snapshots/index.ts'
 import { type CreationNeeds, createWorkspaceCreation, type WorkspaceCreation } from './creation.ts'
 import { createWorkspaceDeletion, type DeletionNeeds, type WorkspaceDeletion } from './deletion.ts'
 import { refusal } from './errors.ts'
-import { createFollowFolders, type FollowFoldersNeeds } from './followFolders.ts'
+import { createFollowFolders, type FollowFolders, type FollowFoldersNeeds } from './followFolders.ts'
 import { createInventoryRoute, type InventoryNeeds } from './inventory.ts'
 import { createEnsureMivoOutputStyles, type OutputStylesNeeds } from './outputStyles.ts'
 import { createProjectConfigFile, type ProjectConfigFile } from './projectConfig.ts'
@@ -49,6 +49,7 @@ export type CatalogueNeeds = WorkspaceRecordsNeeds &
 /** Which folders are workspaces, what is configured about each, and how they come and go. */
 export interface Catalogue
   extends ProjectConfigFile,
+    Pick<FollowFolders, 'findKeyAtRest' | 'keepName'>,
     ProjectListCache,
     Omit<WorkspaceList, 'collectListedProjects' | 'findUnusedFolders'>,
     WorkspaceCreation,
@@ -129,6 +130,8 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
       broadcastProjectsUpdated,
     }),
     followRenamed: following.followRenamed,
+    findKeyAtRest: following.findKeyAtRest,
+    keepName: following.keepName,
     warmSnapshotRepoOnce,
     listProjectsMetadata: (userId) =>
       collectListedProjects(userId, { withSessions: false, sideEffects: false }),

@@ -40,6 +40,34 @@ test('pages hear of a folder that is copied to the root, renamed there, or used 
   expect((await it.catalogue.getProjects('1')).map(({ displayName }) => displayName)).toContain('Oza')
 })
 
+test('the list has a renamed workspace once, and who speaks of its old name finds it at rest', async () => {
+  const { fullPath, name } = await it.catalogue.createProjectAutomatically('sales')
+  await it.catalogue.getProjects('1')
+  const [isSeen, work] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  it.needs.runs.untilAtRest = () => {
+    isSeen.resolve()
+    return work.promise
+  }
+  const letGo = it.catalogue.keepName(name)
+  renameSync(fullPath, join(it.root, 'orders'))
+  // Somebody is at work there.
+  expect(await it.catalogue.findKeyAtRest(name)).toBe(name)
+  letGo()
+  await isSeen.promise
+  const isReading = Promise.withResolvers<void>()
+  it.needs.assistant.resolveMivoImplementationDir = () => {
+    isReading.resolve()
+    throw new Error('not needed')
+  }
+  const listed = it.catalogue.getProjects('1')
+  const present = it.catalogue.findKeyAtRest(name)
+  await isReading.promise
+  work.resolve()
+  expect((await listed).map(({ id }) => id).sort()).toEqual(['mivo', 'orders'])
+  expect(await present).toBe(it.keyOf('orders'))
+  expect(await it.catalogue.findKeyAtRest(name)).toBe(it.keyOf('orders'))
+})
+
 test('a workspace within another one is followed, too, and never deleted with that', async () => {
   it.write('sales/a.txt', 'sales/orders/b.txt')
   await shown('mivo sales')

@@ -19,15 +19,19 @@ export function createWelcome(
   return async (folder) => {
     try {
       await remember([folder])
-      const before = (await needs.place.listArrivals()).find(({ to }) => to === folder)?.from
-      const isRenamed = before !== undefined && before !== folder
+      const ways = (await needs.place.listArrivals()).filter(({ to }) => to === folder)
+      const before = ways.map(({ from }) => from).filter((from) => from !== folder)
       try {
-        await arrivals.workspace.tell({ ...placeOf(folder), ...(isRenamed && { formerly: placeOf(before) }) })
+        // Whoever has heard of a name in between knows it by that.
+        for (const from of before) {
+          await arrivals.workspace.tell({ ...placeOf(folder), formerly: placeOf(from) })
+        }
+        if (before.length === 0) await arrivals.workspace.tell(placeOf(folder))
       } finally {
         // What has waited in the queue begins at once, and finds its things only then.
         await needs.routines.registerTaskWorkspace(encodeProjectKey(folder))
       }
-      if (before) await needs.place.noteWelcomed(folder)
+      if (ways.length > 0) await needs.place.noteWelcomed(folder)
     } catch (error) {
       log.warn(`Something in ${folder} waits for the next start:`, messageOf(error))
     }

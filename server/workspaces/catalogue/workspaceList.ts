@@ -56,7 +56,7 @@ export function createWorkspaceList(
   needs: WorkspaceListNeeds,
   { loadProjectConfig }: Pick<ProjectConfigFile, 'loadProjectConfig'>,
   { buildScannedProject, buildManualProject }: WorkspaceRecords,
-  { isSettled, isStandIn }: Pick<FollowFolders, 'isSettled' | 'isStandIn'>,
+  { isSettled, isStandIn, readSteadily }: Pick<FollowFolders, 'isSettled' | 'isStandIn' | 'readSteadily'>,
 ): WorkspaceList {
   const pathOf = (name: string) => join(env.paths.getAppHomeDir(), name)
 
@@ -106,7 +106,7 @@ export function createWorkspaceList(
     })
   }
 
-  async function findListedProject(
+  async function lookUp(
     matches: (project: Pick<Workspace, 'name' | 'fullPath'>) => boolean,
     folderName: string | null,
     userId: UserId,
@@ -128,6 +128,8 @@ export function createWorkspaceList(
     return null
   }
 
+  const findListedProject: typeof lookUp = (...given) => readSteadily(() => lookUp(...given))
+
   const findProjectByName: WorkspaceList['findProjectByName'] = async (projectName, userId) => {
     if (typeof projectName !== 'string' || projectName === '') return null
     const folderName = scannedFolderName(env.paths.getAppHomeDir(), projectName)
@@ -137,29 +139,30 @@ export function createWorkspaceList(
   return {
     findProjectByName,
 
-    async collectListedProjects(userId, { withSessions, sideEffects }) {
-      const root = env.paths.getAppHomeDir()
-      const options = { config: await loadProjectConfig(), userId, sideEffects }
-      const names = await scannedFolders().catch((error) => {
-        env.log.warn(
-          'Workspace directory not accessible, returning empty project list:',
-          root,
-          messageOf(error),
-        )
-        return []
-      })
-      const built = await mapInOrder(names, FOLDERS_AT_ONCE, (name) => buildScannedProject(name, options))
-      const scanned = built.filter((project) => project !== null)
+    collectListedProjects: (userId, { withSessions, sideEffects }) =>
+      readSteadily(async () => {
+        const root = env.paths.getAppHomeDir()
+        const options = { config: await loadProjectConfig(), userId, sideEffects }
+        const names = await scannedFolders().catch((error) => {
+          env.log.warn(
+            'Workspace directory not accessible, returning empty project list:',
+            root,
+            messageOf(error),
+          )
+          return []
+        })
+        const built = await mapInOrder(names, FOLDERS_AT_ONCE, (name) => buildScannedProject(name, options))
+        const scanned = built.filter((project) => project !== null)
 
-      const handled = scannedKeys(names)
-      const manual: Workspace[] = []
-      for (const [key, entry] of Object.entries(options.config)) {
-        if (handled.has(key) || !isManualProjectEntry(root, entry)) continue
-        const project = await buildManualProject(key, entry, options)
-        if (project) manual.push(project)
-      }
-      return [...(withSessions ? await withSummaries(scanned, userId) : scanned), ...manual]
-    },
+        const handled = scannedKeys(names)
+        const manual: Workspace[] = []
+        for (const [key, entry] of Object.entries(options.config)) {
+          if (handled.has(key) || !isManualProjectEntry(root, entry)) continue
+          const project = await buildManualProject(key, entry, options)
+          if (project) manual.push(project)
+        }
+        return [...(withSessions ? await withSummaries(scanned, userId) : scanned), ...manual]
+      }),
 
     async getProjectByName(projectName, userId) {
       const project = await findProjectByName(projectName, userId)

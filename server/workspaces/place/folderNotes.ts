@@ -20,6 +20,8 @@ export interface FolderNotes {
   arrivals: { id: string; from: string; to: string }[]
   /** Links in the place of renamed folders, for whoever is still at work there. */
   standIns: string[]
+  /** To which names the links have led: whoever has begun there since is known by them. */
+  between: { id: string; path: string }[]
 }
 
 export const folderNotesPath = (dataFolder: string) => join(dataFolder, '.sorvane', 'workspace-folders.json')
@@ -50,7 +52,7 @@ export function createFolderNotes({ paths, stateFiles }: Pick<Environment, 'path
 }
 
 function understand(stored: unknown): FolderNotes {
-  const { folders, steps, arrivals, standIns } = recordOf(stored)
+  const { folders, steps, arrivals, standIns, between } = recordOf(stored)
   const known = Object.entries(recordOf(folders)).map(([id, path]) => [id, stringOf(path)])
   return {
     folders: Object.fromEntries(known.filter(([, path]) => path)),
@@ -62,5 +64,9 @@ function understand(stored: unknown): FolderNotes {
       .map(recordOf)
       .map(({ id, from, to }) => ({ id: stringOf(id), from: stringOf(from), to: stringOf(to) })),
     standIns: listOf(standIns).map(stringOf).filter(Boolean),
+    between: listOf(between)
+      .map(recordOf)
+      .map(({ id, path }) => ({ id: stringOf(id), path: stringOf(path) }))
+      .filter(({ id, path }) => id && path),
   }
 }

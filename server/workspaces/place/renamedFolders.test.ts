@@ -240,6 +240,36 @@ test('a folder that gets a further name in the middle misses nothing', async () 
   expect(json('newer/.task/tasks.json')).toEqual({ prompt: `in ${at('newer')}` })
 })
 
+test('what was begun under a name in between is found under the last one, also after a kill', async () => {
+  await addWorkspaces('a', 'b')
+  const place = createPlace(env)
+  for (const [name, between] of [
+    ['a', 'a2'],
+    ['b', 'b2'],
+  ] as const) {
+    rename(name, between)
+    const renamed = (await place.findRenamed()).find(({ from }) => from === at(name))
+    await place.standIn(renamed!)
+    write(join(at(PROJECTS), agentFolderName(at(between)), `${name}.jsonl`), { cwd: at(between) })
+    rmSync(at(name))
+  }
+  rename('a2', 'a3')
+  rename('b2', 'b')
+  await start()
+  for (const [name, last] of [
+    ['a', 'a3'],
+    ['b', 'b'],
+  ] as const) {
+    expect(json(join(PROJECTS, agentFolderName(at(last)), `${name}.jsonl`))).toEqual({ cwd: at(last) })
+  }
+  expect(['a', 'b'].map(placeOf)).toEqual(['a3', 'b'])
+  // Some rooms know it by the name in between.
+  rename('a3', 'a4')
+  await start()
+  const ways = (await place.listArrivals()).filter(({ to }) => to === at('a4'))
+  expect(ways.map(({ from }) => from)).toEqual(['a', 'a2', 'a3'].map(at))
+})
+
 test('what an earlier version has made in a renamed folder joins what was there before', async () => {
   await addWorkspaces('old')
   utimesSync(at(NOTES), 1, 1)

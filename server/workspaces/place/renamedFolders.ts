@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { stat, symlink, unlink } from 'node:fs/promises'
-import { dirname, join, relative } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { recordOf } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
 import { codeOf, messageOf } from '../../base/errors.ts'
@@ -24,7 +24,7 @@ export interface RenamedFolders {
   /** For a start, before anything is opened: whatever was renamed while no server ran. Never fails. */
   followAtStart(): Promise<void>
   /** What has followed, and where it was before, until `noteWelcomed`: some rooms have to do something themselves. */
-  listArrivals(): Promise<{ from: string; to: string }[]>
+  listArrivals(): Promise<Renamed[]>
   noteWelcomed(folder: string): Promise<void>
   /** Where the workspaces lie, by what their folders keep. */
   loadFolders(): Promise<Map<string, string>>
@@ -37,6 +37,10 @@ export interface RenamedFolders {
   standIn(renamed: Renamed): Promise<boolean>
   endStandIn(place: string): Promise<void>
 }
+
+/** Where the things of a workspace wait for a place that isn't free yet. */
+const BESIDES = '.formerly-'
+const isBeside = (path: string) => basename(path).startsWith(BESIDES)
 
 export function createRenamedFolders(env: Environment, listFilesElsewhere: () => string[]): RenamedFolders {
   const { departures, log, paths } = env
@@ -69,7 +73,7 @@ export function createRenamedFolders(env: Environment, listFilesElsewhere: () =>
     { folders }: FolderNotes,
     notedAt: number,
   ): Promise<FolderStep[]> {
-    const besides = () => join(dirname(to), `.formerly-${randomBytes(6).toString('hex')}`)
+    const besides = () => join(dirname(to), BESIDES + randomBytes(6).toString('hex'))
     const former = Object.entries(folders).find(([other, path]) => other !== id && path === to)?.[0] ?? null
     const key = encodeProjectKey(to)
     // Where the disk takes both names for one, it is what lies under the old one.
@@ -86,9 +90,6 @@ export function createRenamedFolders(env: Environment, listFilesElsewhere: () =>
     if (isTaken && former === null && kept && kept.birthtimeMs > notedAt) {
       steps.push({ from: steps[0]!.to, to, id: null })
     }
-    const { findNewNames } = await import('./followFolder.ts')
-    // What can't be done must not stand in the way of others.
-    for (const step of steps) await findNewNames(paths.getAppHomeDir(), step, Object.values(folders))
     return steps
   }
 
@@ -142,8 +143,9 @@ export function createRenamedFolders(env: Environment, listFilesElsewhere: () =>
         present.steps.shift()
         for (const [id, path] of Object.entries(present.folders)) {
           // In the old place there may be a new folder by now.
-          const isMeant = id === step.id || (path !== step.from && isPathInside(step.from, path))
-          if (isMeant) present.folders[id] = join(step.to, relative(step.from, path))
+          const isWithin = path !== step.from && isPathInside(step.from, path)
+          if (id === step.id) present.folders[id] = step.to
+          else if (isWithin) present.folders[id] = join(step.to, relative(step.from, path))
         }
       })
     }
@@ -156,6 +158,14 @@ export function createRenamedFolders(env: Environment, listFilesElsewhere: () =>
     })
   }
 
+  /** A room may have heard of the name before this one already, and knows it by that. */
+  function noteArrival({ arrivals }: FolderNotes, arrival: FolderNotes['arrivals'][number]): void {
+    const earlier = arrivals.filter(({ id }) => id === arrival.id)
+    for (const each of earlier) each.to = arrival.to
+    const isKnown = earlier.some(({ from }) => from === arrival.from) || isBeside(arrival.from)
+    if (earlier.length === 0 || !isKnown) arrivals.push(arrival)
+  }
+
   async function followRenamed(
     id: string,
     isBeingWritten: (transcript: string) => boolean,
@@ -164,20 +174,31 @@ export function createRenamedFolders(env: Environment, listFilesElsewhere: () =>
     // Of an earlier one that has failed.
     await carryOut(isBeingWritten)
     const renamed = (await find()).find((each) => each.id === id)
-    if (!renamed) return
-    if (await takesOver(renamed)) return noteFolders(new Map([[id, renamed.to]]))
-    const steps = await plan(renamed, await notes.read(), notedAt)
+    if (renamed && (await takesOver(renamed))) return noteFolders(new Map([[id, renamed.to]]))
+    const known = await notes.read()
+    const place = renamed?.to ?? known.folders[id]
+    if (!place) return
+    const steps = renamed ? await plan(renamed, known, notedAt) : []
+    // What has another workspace by now is that one's.
+    const taken = [place, ...Object.values(known.folders)]
+    for (const { id: other, path } of known.between) {
+      if (other === id && !taken.includes(path)) steps.push({ from: path, to: place, id })
+    }
+    // What can't be done must not stand in the way of others.
+    for (const step of steps) {
+      const { findNewNames } = await import('./followFolder.ts')
+      await findNewNames(paths.getAppHomeDir(), step, Object.values(known.folders))
+    }
     await notes.change((present) => {
       present.steps = steps
+      present.between = present.between.filter((each) => each.id !== id)
       // Also that of the one whose place it was, until that one comes back.
       for (const { id, from, to } of steps) {
-        const earlier = present.arrivals.find((each) => each.id === id)
-        if (earlier) earlier.to = to
-        else if (id) present.arrivals.push({ id, from, to })
+        if (id) noteArrival(present, { id, from, to })
       }
     })
     await carryOut(isBeingWritten)
-    log.info(`A workspace was renamed to ${renamed.to}, and all that is kept of it has followed`)
+    if (renamed) log.info(`A workspace was renamed to ${place}, and all that is kept of it has followed`)
   }
 
   return {
@@ -197,10 +218,11 @@ export function createRenamedFolders(env: Environment, listFilesElsewhere: () =>
         await carryOut(nobodyWrites)
       })
       for (;;) {
-        const renamed = (await find()).find(({ id }) => !tried.has(id))
-        if (!renamed) return
-        tried.add(renamed.id)
-        await attempt(() => followRenamed(renamed.id, nobodyWrites, noted?.mtimeMs))
+        // One may be back under its first name.
+        const next = [...(await find()), ...(await notes.read()).between].find(({ id }) => !tried.has(id))
+        if (!next) return
+        tried.add(next.id)
+        await attempt(() => followRenamed(next.id, nobodyWrites, noted?.mtimeMs))
       }
     },
     async listArrivals() {
@@ -218,8 +240,11 @@ export function createRenamedFolders(env: Environment, listFilesElsewhere: () =>
     findRenamed: find,
     followRenamed,
 
-    async standIn({ from, to }) {
-      await notes.change(({ standIns }) => void (standIns.includes(from) || standIns.push(from)))
+    async standIn({ id, from, to }) {
+      await notes.change(({ standIns, between }) => {
+        if (!standIns.includes(from)) standIns.push(from)
+        if (!between.some((each) => each.id === id && each.path === to)) between.push({ id, path: to })
+      })
       try {
         await symlink(to, from)
         return true

@@ -198,8 +198,13 @@ test('sessions are found in the folders of earlier releases, and where nobody wo
     folder: key,
     minutesAgo: 3,
   })
+  // A routine's, in which a user has gone on.
+  const night = turnOf('night', 'report', { minutesAgo: 9, cwd })
+  it.writeTranscript(key, 'night', night, { userId: 'default' })
+  it.writeTranscript(key, 'night', [...night, ...turnOf('night', 'and more', { cwd })])
   const { sessions } = await it.sessions.getSessions(key, 5, 0, '1')
   expect(sessions.map(({ id, messageCount }) => [id, messageCount]).sort()).toEqual([
+    ['night', 4],
     ['old', 4],
     ['x', 2],
     ['y', 2],

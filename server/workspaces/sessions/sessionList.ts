@@ -189,11 +189,14 @@ function merge(known: SessionRecord | undefined, record: SessionRecord): Session
   if (!known) return record
   const { cwd = record.cwd } = known
   const [createdAt] = [known.createdAt, record.createdAt].sort()
+  // Whoever goes on in a session of the workspace's own does so in a copy of its transcript.
+  const isCopy = known.createdAt === record.createdAt
+  const counts = [known.messageCount, record.messageCount] as const
   const [, lastActivity] = [known.lastActivity, record.lastActivity].sort()
   return {
     ...known,
     summary: known.summary === UNTITLED ? record.summary : known.summary,
-    messageCount: known.messageCount + record.messageCount,
+    messageCount: isCopy ? Math.max(...counts) : counts[0] + counts[1],
     lastActivity: lastActivity!,
     createdAt: createdAt!,
     ...(cwd !== undefined && { cwd }),

@@ -45,6 +45,7 @@ test('an answer is streamed, saved with what is known of it, and told to the pag
   const sent = send({ effort: 'high', fileRefs: ['a.md'] })
   const asked = await answerer.wasAsked()
   expect(asked).toMatchObject({ deepThinking: true, inbound: { seq: 1, fileRefs: ['a.md'] }, catchup: '' })
+  expect(it.kept).toEqual(['sales'])
   asked.emit({ type: 'room-message-reasoning-delta', text: '想' })
   asked.emit({ type: 'room-message-delta', text: '一百' })
   asked.emit({ type: 'room-message-delta', text: '万' })
@@ -56,6 +57,7 @@ test('an answer is streamed, saved with what is known of it, and told to the pag
   })
   answerer.finish()
   expect(await sent).toEqual({ ok: true })
+  expect(it.kept).toEqual([])
 
   expect(page.events.map(({ type, text, deltaSeq }) => [type, text, deltaSeq])).toEqual([
     ['room-message-started', '上月卖了多少？', undefined],

@@ -210,7 +210,7 @@ export function matchesConversationProject(
 }
 
 export interface WorkingDirNeeds {
-  catalogue: Pick<Catalogue, 'getProjectByName'>
+  catalogue: Pick<Catalogue, 'findKeyAtRest' | 'getProjectByName'>
 }
 
 /** Keeps a run in the workspace that its options name. Changes the options it is given, and answers them. */
@@ -225,16 +225,19 @@ export function createEnforceCommandWorkingDir(
 ): EnforceCommandWorkingDir {
   return async (options, { source = 'unknown', userId }) => {
     const requested = stringOf(options.cwd) || stringOf(options.projectPath)
-    const projectName = stringOf(options.projectName)
+    const named = stringOf(options.projectName)
     delete options.cwd
     delete options.projectPath
-    if (!projectName) {
+    if (!named) {
       if (requested) {
         log.warn('[WorkspaceGuard] Dropping client-supplied cwd without projectName:', { source, requested })
       }
       return options
     }
 
+    // A page may not have heard yet that people have renamed the folder.
+    const projectName = await needs.catalogue.findKeyAtRest(named)
+    options.projectName = projectName
     let workspace: string
     try {
       workspace = (await needs.catalogue.getProjectByName(projectName, userId)).fullPath

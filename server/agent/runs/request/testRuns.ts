@@ -20,6 +20,7 @@ export function createTestRuns() {
   }
   const neighbours = asNeighbours<RunFrameNeeds & RunCommandNeeds & PrewarmNeeds>({
     catalogue: {
+      findKeyAtRest: async (projectName) => projectName,
       getProjectByName: async () => {
         throw new Error('Project not found')
       },

@@ -14,7 +14,8 @@ const CLAIM = { type: 'claim', ref: 'wk_1' } satisfies TakeoverEffect
 function createTestTakeovers() {
   const it = createTestRooms()
   const clock = createTestClock(new Date().toISOString())
-  const needs = { rooms: it.rooms, sockets: { broadcastToUser: () => 1 } }
+  const { catalogue } = it.needs
+  const needs = { catalogue, rooms: it.rooms, sockets: { broadcastToUser: () => 1 } }
   const hand = Promise.withResolvers<void>()
   hand.promise.catch(() => {})
   const hands = { start: vi.fn(() => hand.promise), abort: vi.fn(async () => true) }
@@ -104,9 +105,11 @@ test('a job that fails while something takes effect tells of it, once', async ()
   it.hand.reject(new Error('timed out'))
   await expect.poll(() => it.takeovers.isUnderWay(takeoverId)).toBe(false)
   expect(it.told()).toEqual([])
+  expect(it.kept).toEqual([SCOPE.workspaceId])
   effect.resolve({ result: 'done', effect: CLAIM })
   expect(await commit).toBe('done')
   await expect.poll(() => it.told()).toEqual([expect.stringContaining('已经开始跟进这件工作')])
+  await expect.poll(() => it.kept).toEqual([])
   await it.takeovers.reconcileOnStartup()
   expect(it.told()).toHaveLength(1)
 })

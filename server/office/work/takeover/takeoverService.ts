@@ -12,6 +12,7 @@ import type {
 import { parseJson, recordOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
 import { messageOf } from '../../../base/errors.ts'
+import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import { type Clock, isoOf } from '../../routines/clock.ts'
 import type { NoticeWriter } from '../reports/noticeWriter.ts'
 import {
@@ -22,6 +23,7 @@ import {
 import type { WorkStore } from '../store/index.ts'
 
 export interface TakeoverServiceNeeds {
+  catalogue: Pick<Catalogue, 'keepName'>
   rooms: Pick<Rooms, 'sessionRoomStore'>
 }
 
@@ -160,13 +162,16 @@ export function createTakeoverService(
 
   /** The opener doesn't wait for the session. */
   function launch(takeover: RoomTakeover, task: TakeoverTask): void {
-    const { takeoverId } = takeover
-    void Promise.try(() => parts.hands().start(takeover, task)).catch(async (error) => {
-      log.warn('[Takeover] hand failed:', takeoverId, messageOf(error))
-      await fail(takeoverId, 'hand-error').catch((cause) => {
-        log.error('[Takeover] failure not told:', takeoverId, messageOf(cause))
+    const { takeoverId, scope } = takeover
+    const letGo = needs.catalogue.keepName(scope.workspaceId)
+    void Promise.try(() => parts.hands().start(takeover, task))
+      .catch(async (error) => {
+        log.warn('[Takeover] hand failed:', takeoverId, messageOf(error))
+        await fail(takeoverId, 'hand-error').catch((cause) => {
+          log.error('[Takeover] failure not told:', takeoverId, messageOf(cause))
+        })
       })
-    })
+      .finally(letGo)
   }
 
   async function fail(takeoverId: string, failureReason: string): Promise<void> {

@@ -19,6 +19,8 @@ function finishTurn(changed: object = {}) {
     sessions: { getSessionContext: async () => null },
     snapshots: { rotateDaily: async () => void steps.push('rotated') },
     live: { sessionRuntimeRegistry: { noteTurnTold: nothing } },
+    // The list waits for a renamed workspace, and that one for the end of the run.
+    catalogue: { broadcastProjectsUpdated: () => new Promise(nothing) },
   }
   const parts = {
     stopLiveness: nothing,
@@ -39,6 +41,7 @@ function finishTurn(changed: object = {}) {
   }
   const { turn } = createTestTurn()
   Object.assign(turn, { finalResult: resultOf({ num_turns: 0 }) })
+  turn.marks.sessionCreatedSent = true
   Object.assign(turn.protection, { runPromptDispatched: true, runPreSnapshotRef: 'before' })
   void turn.finished.promise.then(() => steps.push('over'))
   const told = createFinishRun(env, needs as never, parts as never)(turn, endOfRun(turn, null))

@@ -182,7 +182,8 @@ export function createFinishRun(
       rest.push(parts.scheduleCurrentSessionTitle(run), parts.scheduleCurrentSessionProgress(run))
       // Only the page that began the conversation knows of it.
       if (run.marks.sessionCreatedSent) {
-        rest.push(window.then(() => needs.catalogue.broadcastProjectsUpdated('session-created')))
+        // A renamed workspace waits for the end of the run, and whoever asks for the list waits for that.
+        rest.push(window.then(() => void needs.catalogue.broadcastProjectsUpdated('session-created')))
       }
     }
     const complain = (error: unknown) =>
