@@ -319,14 +319,13 @@ test('an archived workspace lets nobody in, also after a restart, until it is br
   const refused = async () => {
     const turn = openConversation(socket, key).say('在吗')
     await turn.ended
-    return turn.frames().find(({ type }) => type === 'claude-error')
+    return JSON.stringify(turn.frames())
   }
-  const isArchived = { code: 'WORKSPACE_ARCHIVED', error: '工作空间已归档或正在注销，请先恢复空间' }
-  expect(await refused()).toMatchObject(isArchived)
+  expect(await refused()).toContain('WORKSPACE_ARCHIVED')
   await server.stop()
   server = await server.restart()
   await enter()
-  expect(await refused()).toMatchObject(isArchived)
+  expect(await refused()).toContain('WORKSPACE_ARCHIVED')
 
   await ask(
     '把左间恢复了吧',

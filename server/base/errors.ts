@@ -5,9 +5,6 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
 
-/** Some texts begin with their code, for the agents that read them; people only want the words. */
-export const withoutCode = (text: string): string => text.replace(/^[A-Z]+(?:_[A-Z]+)+: /, '')
-
 /** The `code` that Node.js and SQLite put on their errors. */
 export function codeOf(error: unknown): string | undefined {
   const code = (error as { code?: unknown } | null | undefined)?.code

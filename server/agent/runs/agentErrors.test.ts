@@ -186,7 +186,6 @@ it.each([
 
 it.each([
   ['Claude Agent SDK failed: Anthropic overloaded', 'AI 运行时 failed: AI 运行时 overloaded'],
-  ['WORKSPACE_ARCHIVED: 工作空间已归档', '工作空间已归档'],
   ['调用 Claude 失败：claude  code CLI 超时', '调用 AI 运行时 失败：AI 运行时 超时'],
   ...[
     'model claude-opus-5 not available',
@@ -194,7 +193,7 @@ it.each([
     'POST /anthropic/v1/messages',
     'ClaudeAgentEngineAdapter, Claude-3, @Anthropic-ai',
   ].map((text) => [text, text]),
-])('names no maker and no code in "%s"', (text, shown) => {
+])('names no maker in "%s"', (text, shown) => {
   expect(toUserFacingRuntimeMessage(text)).toBe(shown)
   expect(toUserFacingRuntimeMessage(shown)).toBe(shown)
 })

@@ -5,7 +5,7 @@ import {
   type UpstreamFailure,
   type UpstreamFailureKind,
 } from '../../../contracts/models/upstreamFailure.ts'
-import { AppError, withoutCode } from '../../base/errors.ts'
+import { AppError } from '../../base/errors.ts'
 import type {
   SDKAPIRetryMessage,
   SDKAssistantMessage,
@@ -301,8 +301,5 @@ const PRODUCT_NAMES = [
 /** The models come from many makers: the names of the program that runs them would only mislead a reader. */
 export function toUserFacingRuntimeMessage<Message>(message: Message): Message {
   if (typeof message !== 'string') return message
-  return PRODUCT_NAMES.reduce<string>(
-    (text, name) => text.replace(name, RUNTIME_LABEL),
-    withoutCode(message),
-  ) as Message
+  return PRODUCT_NAMES.reduce<string>((text, name) => text.replace(name, RUNTIME_LABEL), message) as Message
 }

@@ -1,5 +1,5 @@
 import type { FastifyError, FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
-import { AppError, codeOf, withoutCode } from '../errors.ts'
+import { AppError, codeOf } from '../errors.ts'
 import type { Log } from '../log.ts'
 
 /** The shapes in which route families report a failure; the page relies on each family's own. */
@@ -55,7 +55,7 @@ export function errorAnswer(shape: keyof typeof SHAPES, error: unknown): ErrorAn
     isUnexpected,
   })
   if (error instanceof AppError || status < 500) {
-    return answer(status, given.code ?? 'BAD_REQUEST', withoutCode(given.message ?? ''), false, given.details)
+    return answer(status, given.code ?? 'BAD_REQUEST', given.message ?? '', false, given.details)
   }
   if (NO_ROOM.includes(codeOf(error) ?? '')) return answer(507, 'DISK_FULL', DISK_FULL, true)
   return answer(500, 'INTERNAL_ERROR', 'Internal server error', true)

@@ -4,7 +4,7 @@ import { type RawData, type WebSocket, WebSocketServer } from 'ws'
 import { hasTooManyValues } from '../../base/data/hasTooManyValues.ts'
 import { parseJson } from '../../base/data/jsonValues.ts'
 import type { Environment } from '../../base/environment.ts'
-import { AppError, messageOf, withoutCode } from '../../base/errors.ts'
+import { AppError, messageOf } from '../../base/errors.ts'
 import type { SocketUser } from '../accounts/index.ts'
 import type { ChatClients } from './delivery.ts'
 import type { SocketsNeeds } from './index.ts'
@@ -144,7 +144,7 @@ export function createEndpoint(env: Environment, needs: SocketsNeeds, clients: C
     const isMeantForReader = cause instanceof AppError
     if (!isMeantForReader) log.error('A message of a page failed:', message.type ?? message.method, cause)
     const code = isMeantForReader ? cause.code : 'INTERNAL_ERROR'
-    const error = isMeantForReader ? withoutCode(cause.message) : '服务器处理这条消息时出错，请重试。'
+    const error = isMeantForReader ? cause.message : '服务器处理这条消息时出错，请重试。'
     const answer = isRpcMessage(message)
       ? createRpcError(message.id, { code: RPC_INTERNAL_ERROR, message: error, data: { code } })
       : { type: 'claude-error', code, error, clientRequestId: message.clientRequestId }

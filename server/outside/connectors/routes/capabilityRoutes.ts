@@ -2,7 +2,7 @@ import type { FastifyPluginAsync, FastifyReply, FastifyRequest } from 'fastify'
 import type { Tools } from '../../../agent/tools/index.ts'
 import { recordOf } from '../../../base/data/jsonValues.ts'
 import type { Environment } from '../../../base/environment.ts'
-import { messageOf, withoutCode } from '../../../base/errors.ts'
+import { messageOf } from '../../../base/errors.ts'
 import type { Catalogue } from '../../../workspaces/catalogue/index.ts'
 import type { Locks } from '../../cloud/index.ts'
 import type { BindingStore } from '../bindings/bindingStore.ts'
@@ -59,9 +59,7 @@ export function createCapabilityRoutes(
           log.error(`[Capabilities] Failed to ${words}:`, error)
           const { statusCode = status } = error as { statusCode?: number }
           const code = status === 500 ? 500 : statusCode === 500 ? status : statusCode
-          return reply
-            .code(code)
-            .send({ success: false, error: withoutCode(messageOf(error)) || `Failed to ${words}` })
+          return reply.code(code).send({ success: false, error: messageOf(error) || `Failed to ${words}` })
         }
       }
     }
