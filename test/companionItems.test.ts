@@ -77,7 +77,7 @@ test('a work is on the phone from the moment at which it was given away until it
     finish = resolve
   })
   house.employee = reports({}, { lastWord: () => lastWord })
-  const { workId } = await house.delegate()
+  const { workId, talk } = await house.delegate()
   const promise = { state: 'open', late: false }
   await onPhone('work').toMatchObject([{ phase: 'doing', brakes: ['pause', 'cancel'], promise }])
   finish('好了')
@@ -101,6 +101,12 @@ test('a work is on the phone from the moment at which it was given away until it
   const looks = [await fetch(house.server.url + url), await fetch(house.server.url + url)]
   expect(looks.map(({ status }) => status)).toEqual([200, 404])
   expect(looks[0]!.headers.get('content-type')).toBe('text/markdown; charset=utf-8')
+
+  const locate = () => house.server.json('GET', `/api/touchpoints/items/work:${workId}/locate`)
+  expect(await locate()).toMatchObject({ ok: true, conversationId: talk.sessionId })
+  const place = `/api/projects/${encodeURIComponent(house.mivo.key)}/sessions/${talk.sessionId}`
+  await house.server.json('DELETE', place)
+  expect(await locate()).toMatchObject({ ok: false, code: 'not_found' })
 
   house.employee = () => new Promise<string>(() => {})
   const { workId: stopped } = await house.delegate()

@@ -189,6 +189,7 @@ export function createLayer(env: Environment, needs: LayerNeeds) {
     isStreaming: streams.isStreaming,
     nowOf: publisher.compute,
     locateCompanion: saying.conversation.locate,
+    isDeleted: (scope) => needs.rooms.sessionRoomStore.isSessionDeleted({ scope }) === true,
   })
 
   /** The cloud is asked to forget addresses while nobody waits, except where it soon can't be asked any more. */

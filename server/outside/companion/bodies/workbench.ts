@@ -23,6 +23,7 @@ interface Parts {
   scheduleNow(ownerUserId: string): void
   /** The conversation in which things said on devices are answered. */
   locateCompanion(ownerUserId: string): { projectName: string; sessionId: string } | null
+  isDeleted(conversation: { workspaceId: string; conversationId: string; userId: string }): boolean
   now(): number
 }
 
@@ -92,7 +93,7 @@ export function createWorkbench({ store, registry, now, scheduleNow, ...parts }:
 
     now: (ownerUserId: string) => parts.nowOf(ownerUserId, { homeBase: true }),
 
-    /** Where an item can be looked at; null when only one of the two is known, or the item isn't theirs. */
+    /** Where an item can be looked at; null when that isn't known or there any more, or the item isn't theirs. */
     locate(ownerUserId: string, itemId: string) {
       const row = find(ownerUserId, itemId)
       if (!row) return null
@@ -104,7 +105,9 @@ export function createWorkbench({ store, registry, now, scheduleNow, ...parts }:
         stringOf(sourceRef.projectName) ||
         stringOf(sourceRef.workspaceId) ||
         (sourceRef.workId ? '' : (speaker.workspaceId ?? ''))
-      return conversationId && projectName ? { projectName, conversationId } : null
+      if (!conversationId || !projectName) return null
+      const conversation = { workspaceId: projectName, conversationId, userId: ownerUserId }
+      return parts.isDeleted(conversation) ? null : { projectName, conversationId }
     },
 
     inviteShown(ownerUserId: string): number {

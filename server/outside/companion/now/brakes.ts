@@ -1,4 +1,5 @@
 import type { Brake } from '../../../../contracts/body/bodyProtocol.ts'
+import type { DisplayStatus } from '../../../../contracts/work/displayStatus.ts'
 import { listOf, stringOf } from '../../../base/data/jsonValues.ts'
 import { messageOf } from '../../../base/errors.ts'
 import type { Log } from '../../../base/log.ts'
@@ -31,14 +32,20 @@ const LINES: Record<Brake, (title: string) => string> = {
   skip: (title) => `这一期${title}跳过了。`,
 }
 
+/** What a work shows once it was obeyed: what is over, or begins only now, goes on as it would have. */
+const OBEYED: Record<'cancel' | 'pause', readonly DisplayStatus[]> = {
+  pause: ['pausing', 'paused', 'waiting_input'],
+  cancel: ['stopping', 'stopped'],
+}
+
 export function createBrakes({ log, service, stopConversation }: Parts): Brakes {
   async function isStopped({ item, action, ownerUserId }: Parameters<Brakes['apply']>[0]): Promise<boolean> {
     const { workId, conversationId, conversationIds } = item.sourceRef
     if (item.kind === 'work' && stringOf(workId) && action !== 'skip') {
       const context = { userId: /^\d+$/.test(ownerUserId) ? Number(ownerUserId) : ownerUserId }
       const stop = action === 'pause' ? service.pauseWork : service.cancelWork
-      await stop(context, { workId: stringOf(workId) }, { source: 'body_brake' })
-      return true
+      const { displayStatus } = await stop(context, { workId: stringOf(workId) }, { source: 'body_brake' })
+      return OBEYED[action].includes(displayStatus)
     }
     if (!['decision', 'turn'].includes(item.kind) || action !== 'cancel') return false
     const sessionIds = new Set([conversationId, ...listOf(conversationIds)].map(stringOf).filter(Boolean))

@@ -144,6 +144,22 @@ test('while the assistant is busy it is asked again, in another name each time, 
   expect(asked.filter((what) => what === 'waits 3000')).toHaveLength(12)
 })
 
+test('whoever hands the installation over while their words are judged gets nothing done any more', async () => {
+  let owner: SayOwner | null
+  const mivoProject = async () => ({ name: 'mivo', path: '/mivo' })
+  const owners = { find: async () => owner, mivoProject, aiUnavailable: () => null }
+  for (const route of ['answer', 'task'] as const) {
+    owner = { userId: '1', user: {} } as SayOwner
+    const judge = async () => {
+      owner = null
+      return { route, ok: true }
+    }
+    const refused = { route: 'refused', line1: '工作台暂时没空，稍后再说一次。' }
+    expect(await open({ owners, judge }).route(said('做一张报表'), progress)).toMatchObject(refused)
+  }
+  expect(asked).toEqual([])
+})
+
 test('a turn that has used its tools is not done again after a restart', async () => {
   const begun = { attempt: 1, result: JSON.stringify({ hasActed: true }) }
   const lost = { route: 'refused', line1: '刚才那句我没接住，再说一次？' }

@@ -183,6 +183,7 @@ export function createRouting(log: Log, parts: RoutingParts): Routing {
     said.tell(SAY_LINES.writing, 'answer')
     const onWriting = (messageId: string) => said.note({ pendingRoom: { ...place, messageId } })
     for (let tries = 0; ; tries++) {
+      if (!(await owners.find(owner.userId))) return refuse(SAY_LINES.noOwner)
       const requestId = `${refOf(row)}:${row.attempt}${tries ? `:${tries}` : ''}`
       const reply = await room.ask(owner, { place, text, files, requestId, onWriting })
       if (!('refused' in reply)) return takeReply(said, owner, reply)
@@ -220,6 +221,8 @@ export function createRouting(log: Log, parts: RoutingParts): Routing {
       void conversation.adopt(owner.userId, place)
     }
     for (let tries = 0; ; tries++) {
+      // While it was judged, or waited, the installation may have changed hands.
+      if (!(await owners.find(owner.userId))) return refuse(SAY_LINES.noOwner)
       const place = await conversation.ensure(owner.userId)
       if (place) said.note(place)
       try {

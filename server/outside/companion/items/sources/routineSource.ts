@@ -1,5 +1,6 @@
-import { basename } from 'node:path'
+import { basename, resolve } from 'node:path'
 import { findTaskById } from '../../../../../contracts/routines/routine.ts'
+import { stringOf } from '../../../../base/data/jsonValues.ts'
 import { userIdText } from '../../../../base/installation/userId.ts'
 import type { Identity } from '../../../../host/identity/index.ts'
 import type { Routines, RunRow, RunStore } from '../../../../office/routines/index.ts'
@@ -9,9 +10,17 @@ import type { ItemFact } from '../itemFact.ts'
 import { BelongsToNobody, type ItemSource, type ReadContext } from '../itemSource.ts'
 
 export interface RoutineSourceNeeds {
-  routines: Pick<Routines, 'getRunStore' | 'listRoutines' | 'listRunStorePaths' | 'resolveRoutineRunUser'>
+  routines: Pick<
+    Routines,
+    | 'getRunStore'
+    | 'hasRunStore'
+    | 'listRoutines'
+    | 'listRunStorePaths'
+    | 'releaseRunStore'
+    | 'resolveRoutineRunUser'
+  >
   identity: Pick<Identity, 'currentEpoch'>
-  catalogue: Pick<Catalogue, 'findProjectByWorkspacePath'>
+  catalogue: Pick<Catalogue, 'findProjectByWorkspacePath' | 'loadProjectConfig'>
 }
 
 /** Others belong to whoever has started them. */
@@ -40,6 +49,20 @@ export function createRoutineSource({ routines, identity, catalogue }: RoutineSo
         return []
       }
     })
+
+  /** Whoever archives a workspace calls off what waits there, and closes its runs before everybody has read that. */
+  async function isCalledOff(workspaceId: string, runId: string): Promise<boolean> {
+    const places = Object.values(await catalogue.loadProjectConfig()).map((it) => stringOf(it.originalPath))
+    return places.some((path) => {
+      if (basename(path) !== workspaceId || !routines.hasRunStore(path)) return false
+      const isInUse = routines.listRunStorePaths().includes(resolve(path))
+      try {
+        return routines.getRunStore(path).getRun(runId)?.status === 'canceled'
+      } finally {
+        if (!isInUse) routines.releaseRunStore(path)
+      }
+    })
+  }
 
   const definitionsIn = (path: string, ctx: ReadContext) =>
     ctx.memo(`routines:${path}`, () => routines.listRoutines(path))
@@ -120,8 +143,9 @@ export function createRoutineSource({ routines, identity, catalogue }: RoutineSo
         if (run?.workspace_id === workspaceId) return toFact(store, run, owner, ctx)
         isRead ||= basename(store.workspacePath) === workspaceId
       }
-      // Of an archived workspace, or one whose disk is away, nobody can say that.
-      if (!isRead) throw new Error('The runs of the workspace are not open')
+      // Of a workspace whose disk is away nobody can say that.
+      if (!isRead && !(await isCalledOff(workspaceId, runId)))
+        throw new Error('The runs of the workspace are not open')
       return null
     },
   }

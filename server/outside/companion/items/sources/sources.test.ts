@@ -1,4 +1,4 @@
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { insertRow } from '../../../../base/data/preparedStatements.ts'
 import { createTestEnvironment, type TestEnvironment } from '../../../../base/testEnvironment.ts'
@@ -32,13 +32,16 @@ test('the runs of routines concern whoever has the installation, as far as they 
   const source = createRoutineSource(
     asNeighbours<RoutineSourceNeeds>({
       routines: {
-        getRunStore: stores.getRunStore,
+        ...stores,
         listRunStorePaths: () => [join(folder, 'gone'), ...stores.listRunStorePaths()],
         listRoutines: async () => ({ tasks }) as never,
         resolveRoutineRunUser: () => ({ userId: owner.id }) as never,
       },
       identity: { currentEpoch: () => null },
-      catalogue: { findProjectByWorkspacePath: async () => null },
+      catalogue: {
+        findProjectByWorkspacePath: async () => null,
+        loadProjectConfig: async () => ({ ws: { originalPath: folder } }),
+      },
     }),
   )
   const run = (
@@ -84,6 +87,13 @@ test('the runs of routines concern whoever has the installation, as far as they 
   expect(await source.read(key, ctx)).toMatchObject({ phase: 'closed', outcome: 'cancelled' })
   // Nobody can say whether it is gone.
   await expect(source.read('other:run', ctx)).rejects.toThrow('not open')
+  const workspaceId = basename(folder)
+  const { id: calledOff } = store.createRun({ workspaceId, taskId: 'report', triggerType: 'cron' })
+  store.markCanceled(calledOff)
+  stores.releaseRunStore(folder)
+  // Its workspace was archived, and stays closed.
+  expect(await source.read(`${workspaceId}:${calledOff}`, ctx)).toBeNull()
+  expect(stores.listRunStorePaths()).toEqual([])
   owner.id = null
   await expect(source.read(key, ctx)).rejects.toThrow('belongs to nobody')
 })
