@@ -1,5 +1,6 @@
 import {
   existsSync,
+  lstatSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -32,6 +33,8 @@ let folder: string
 let code: string
 /** The thread that somebody deletes while the agent works for it. */
 let doomed: string
+/** The workspace that somebody renames while the agent works there. */
+let moving: string
 /** What the AI service does instead of answering. */
 let outage: 'fails' | 'hangs' | null = null
 
@@ -44,6 +47,10 @@ const obedient: Script = async ({ said, toolResults, body }) => {
     mail.fault = 'holds-before'
   }
   if (said.includes('Until I am gone')) await expect.poll(() => existsSync(doomed), patience).toBe(false)
+  if (all.includes('Until I have moved') && toolResults.length > 0) {
+    const isMoved = () => lstatSync(moving, { throwIfNoEntry: false })?.isSymbolicLink()
+    await expect.poll(isMoved, patience).toBe(true)
+  }
   // Until the test ends.
   if (said.includes('Take your time')) return () => {}
   const calls = [...said.matchAll(/^([A-Z]\w+|mcp__[\w-]+) (\{.*\})$/gm)].map(([, name, input]) => ({
@@ -176,6 +183,29 @@ test('a thread that is deleted while the agent works for it does not come back',
   const readTrail = () => readFileSync(join(folder, '.email-inbox', 'audit.log'), 'utf8')
   await expect.poll(readTrail, patience).toContain(`"threadId":"${id}"`)
   expect(existsSync(doomed)).toBe(false)
+})
+
+test('an answer stands where its workspace is, also when people rename it while the agent works there', async () => {
+  moving = (await server.addWorkspace('moving')).folder
+  const { authCode } = await server.json('POST', `${ofWorkspace('moving')}/auth-code`, {})
+  const report = { file_path: join(moving, 'report.txt'), old_string: '', new_string: 'Sales are up' }
+  const words = `Until I have moved\r\nSend back ${report.file_path}\r\nEdit ${JSON.stringify(report)}`
+  box.deliver(letter(words, { from: 'qian@corp.com', subject: `moving [${authCode.code}]` }))
+  await expect.poll(() => existsSync(report.file_path), patience).toBe(true)
+  const moved = join(server.workspaceRoot, 'moved')
+  renameSync(moving, moved)
+  expect((await answer()).attachments).toMatchObject([{ content: Buffer.from('Sales are up') }])
+  const senders = join(moved, '.email-inbox', 'user-threads')
+  const [thread] = readdirSync(senders, { recursive: true, encoding: 'utf8' }).filter((path) =>
+    path.endsWith('thread.json'),
+  )
+  const read = () => JSON.parse(readFileSync(join(senders, thread!), 'utf8'))
+  await expect.poll(read, patience).toMatchObject({
+    status: 'completed',
+    lastAudit: { outcome: 'auto_send' },
+    emails: [{ from: 'qian@corp.com' }, { type: 'system_reply' }],
+  })
+  expect(existsSync(moving)).toBe(false)
 })
 
 test('whoever opens a workspace for mails hears how to write there', async () => {

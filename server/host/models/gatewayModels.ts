@@ -12,6 +12,8 @@ export interface GatewayModels {
   rememberGatewayModels(baseUrl: string | undefined, names: readonly unknown[]): void
   /** A small model that the gateway knows, else another one, else null. */
   recallGatewayModel(baseUrl: string | undefined): string | null
+  /** For a name that the gateway doesn't know any more. */
+  forgetGatewayModel(baseUrl: string, name: string): void
 }
 
 export function createGatewayModels(env: Environment): GatewayModels {
@@ -31,6 +33,16 @@ export function createGatewayModels(env: Environment): GatewayModels {
     recallGatewayModel(baseUrl = '') {
       const names = known.get(keyOf(baseUrl)) ?? []
       return names.find((name) => /haiku/i.test(name)) ?? names[0] ?? null
+    },
+    forgetGatewayModel(baseUrl, name) {
+      const before = known.get(keyOf(baseUrl)) ?? []
+      if (!before.includes(name)) return
+      known
+        .set(
+          keyOf(baseUrl),
+          before.filter((each) => each !== name),
+        )
+        .catch(logFailure)
     },
   }
 }

@@ -32,12 +32,12 @@ export interface Models extends OneShotMessages, LightChat, VisionProbe, Gateway
 export function createModels(env: Environment, needs: ModelsNeeds): Models {
   const gateways = createGatewayModels(env)
   const { recallGatewayModel } = gateways
-  const oneShot = createOneShotMessages(env, needs, recallGatewayModel)
+  const oneShot = createOneShotMessages(env, needs, gateways)
   const generatorHost = { ...oneShot, variables: env.variables, log: env.log }
   return {
     ...gateways,
     ...oneShot,
-    ...createLightChat(env, needs, recallGatewayModel),
+    ...createLightChat(env, needs, gateways),
     ...createVisionProbe(env, generatorHost),
     ...createProviderAddress(env.log),
     resolveOneShotModel: (question) => resolveOneShotModel(question, recallGatewayModel),

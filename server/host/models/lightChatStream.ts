@@ -4,9 +4,10 @@ import type { Variables } from '../../base/processes/processes.ts'
 import { createBoundedSet } from './boundedSet.ts'
 import { type CallIdentity, resolveCallEnvironment } from './callEnvironment.ts'
 import { excerptWithout, explain } from './excerpt.ts'
+import type { GatewayModels } from './gatewayModels.ts'
 import type { ModelsNeeds } from './index.ts'
 import { buildAuthHeaders, type ChatMessage, messagesEndpoint, postMessages } from './messagesApi.ts'
-import { type RecallGatewayModel, resolveLightChatModel } from './modelChoice.ts'
+import { resolveLightChatModel } from './modelChoice.ts'
 import { createStoppableCall, Degradation, type StoppableCall } from './stoppableCall.ts'
 
 const EFFORT_MEMO_MAX = 64
@@ -45,7 +46,7 @@ export interface LightChat {
 export function createLightChat(
   env: Environment,
   needs: ModelsNeeds,
-  recallGatewayModel: RecallGatewayModel,
+  { recallGatewayModel, forgetGatewayModel }: GatewayModels,
 ): LightChat {
   /** Endpoints and models that don't know the effort parameter. */
   const effortRefused = createBoundedSet(EFFORT_MEMO_MAX)
@@ -92,6 +93,7 @@ export function createLightChat(
       const firstTokenTimeoutMs = request.firstTokenTimeoutMs ?? FIRST_TOKEN_TIMEOUT_MS
       firstTokenTimer = setTimeout(() => call.stop('first-token-timeout'), firstTokenTimeoutMs)
       const response = await send(call, request, answer.model, messagesEndpoint(baseUrl), auth)
+      if (response.status === 404) forgetGatewayModel(baseUrl, answer.model)
       if (!response.ok) throw new Degradation(`http-${response.status}`)
       if (!response.body) throw new Degradation('invalid-response')
 

@@ -182,3 +182,15 @@ test('without a configured model a name that the gateway has accepted serves, af
   expect(notices).toHaveLength(3)
   expect(later.resolveOneShotModel({ env: {}, baseUrl: '' })).toMatchObject({ fallback: true })
 })
+
+test('a learned name that the gateway doesn’t know any more makes room for the next one', async () => {
+  const { models, endpoint } = await start({
+    script: ({ body }) =>
+      body.model === 'new' ? 'Yes.' : { error: { status: 404, message: 'no such model' } },
+    provider: { ANTHROPIC_DEFAULT_HAIKU_MODEL: undefined, ANTHROPIC_DEFAULT_SONNET_MODEL: undefined },
+  })
+  models.rememberGatewayModels(endpoint.url, ['old-haiku', 'older', 'new'])
+  await models.runOneShotMessages({ prompt: 'x' })
+  await models.runLightChatStream({ system: 's', messages: [{ role: 'user', content: 'x' }] })
+  expect(await models.runOneShotMessages({ prompt: 'x' })).toMatchObject({ ok: true, model: 'new' })
+})

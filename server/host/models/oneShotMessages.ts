@@ -4,6 +4,7 @@ import type { Log } from '../../base/log.ts'
 import { createBoundedSet } from './boundedSet.ts'
 import { type CallIdentity, resolveCallEnvironment } from './callEnvironment.ts'
 import { excerptWithout, explain } from './excerpt.ts'
+import type { GatewayModels } from './gatewayModels.ts'
 import type { ModelsNeeds } from './index.ts'
 import {
   buildAuthHeaders,
@@ -12,7 +13,7 @@ import {
   messagesEndpoint,
   postMessages,
 } from './messagesApi.ts'
-import { type ModelChoice, type RecallGatewayModel, resolveOneShotModel } from './modelChoice.ts'
+import { type ModelChoice, resolveOneShotModel } from './modelChoice.ts'
 import { createStoppableCall, Degradation } from './stoppableCall.ts'
 
 /** Reasoning counts toward the limit: asked for a sentence, a reasoning model would use up less than this. */
@@ -68,7 +69,7 @@ const answerSchema = z.object({
 export function createOneShotMessages(
   env: Environment,
   needs: ModelsNeeds,
-  recallGatewayModel: RecallGatewayModel,
+  { recallGatewayModel, forgetGatewayModel }: GatewayModels,
 ): OneShotMessages {
   /** Endpoints and models that refuse to have the thinking switched off. */
   const thinkingRefused = createBoundedSet(64)
@@ -157,6 +158,7 @@ export function createOneShotMessages(
       })
       ;({ response, refusal } = await send({}))
     }
+    if (response.status === 404) forgetGatewayModel(baseUrl, model)
     if (!response.ok) {
       throw new Degradation(`http-${response.status}`, { answer: excerpt(request, found, refusal) })
     }

@@ -111,6 +111,9 @@ export function createClientSettings(
       if (isRemoved) keys.set(provider.secretRef, null)
       entries.push(provider)
     }
+    for (const { id, secretRef } of current) {
+      if (!entries.some((entry) => entry.id === id)) await keys.drop(secretRef)
+    }
     return entries
   }
 
@@ -120,9 +123,9 @@ export function createClientSettings(
     /** Whoever comes next would work at the expense of whoever has left. */
     async forgetKeys(): Promise<void> {
       const allOf = ({ agent }: GlobalSettings) => agent.providers.map(({ id }) => id)
-      await saveSettingsFromClient((current) => ({ config: {}, clearSecrets: allOf(current) })).catch(
-        (error) => log.warn('[Settings] The keys of AI services stay:', messageOf(error)),
-      )
+      const warn = (error: unknown) => log.warn('[Settings] The keys of AI services stay:', messageOf(error))
+      await saveSettingsFromClient((current) => ({ config: {}, clearSecrets: allOf(current) })).catch(warn)
+      await secrets.forgetAll().catch(warn)
     },
     finishKeyChanges: () => secrets.changeKeys(document.readStored, async () => {}),
   }

@@ -16,6 +16,8 @@ export interface KeyChanges {
    * that one stays which the document names in the end.
    */
   move(from: string | null, to: string, token: string | null): Promise<void>
+  /** For an entry that leaves the list: its key goes as soon as the document no longer names it. */
+  drop(secretRef: string): Promise<void>
   /** For an address that stays, as soon as the document stands; null removes the key. */
   set(secretRef: string, token: string | null): void
 }
@@ -23,13 +25,15 @@ export interface KeyChanges {
 /** What `move` has begun. */
 interface Move {
   from: string | null
-  to: string
+  /** Null for a key that only goes. */
+  to: string | null
   /** What was kept there before. */
   old: string | null
 }
 
+const OF_PROVIDERS = 'secret://agent/'
 /** Where the moves stand until they are through, so that a kill or a full disk leaves no key behind. */
-const MOVES_REF = 'secret://agent/moves'
+const MOVES_REF = `${OF_PROVIDERS}moves`
 
 /** Whatever names a key in the settings document. */
 type ReadDocument = () => Promise<unknown>
@@ -80,6 +84,15 @@ export function createProviderSecrets(env: Environment, { now = Date.now }: { no
      */
     changeKeys: <T>(readDocument: ReadDocument, work: (keys: KeyChanges) => Promise<T>): Promise<T> =>
       inTurn(() => changeKeys(readDocument, work)),
+
+    /** Also those that no document names any more, as far as the store can tell which it has. */
+    forgetAll: (): Promise<void> =>
+      inTurn(async () => {
+        const store = getSecretStore()
+        for (const secretRef of await store.listSecretRefs()) {
+          if (secretRef.startsWith(OF_PROVIDERS)) await write(store, secretRef, null)
+        }
+      }),
   }
 
   async function write(store: SecretStore, secretRef: string, token: string | null): Promise<void> {
@@ -94,15 +107,21 @@ export function createProviderSecrets(env: Environment, { now = Date.now }: { no
     const store = getSecretStore()
     await finishMoves(store, readDocument)
     const moves: Move[] = []
+    async function note(move: Move): Promise<void> {
+      moves.push(move)
+      // The keychain's tool takes one line of plain characters.
+      await write(store, MOVES_REF, encodeURIComponent(JSON.stringify(moves)))
+    }
     const inPlace = new Map<string, string | null>()
     try {
       const result = await work({
         async move(from, to, token) {
           if (!token && !(from && (await store.getSecret(from)))) return
-          moves.push({ from, to, old: await store.getSecret(to) })
-          // The keychain's tool takes one line of plain characters.
-          await write(store, MOVES_REF, encodeURIComponent(JSON.stringify(moves)))
+          await note({ from, to, old: await store.getSecret(to) })
           if (token) await write(store, to, token)
+        },
+        async drop(secretRef) {
+          if (await store.hasSecret(secretRef)) await note({ from: secretRef, to: null, old: null })
         },
         set: (secretRef, token) => void inPlace.set(secretRef, token),
       })
@@ -126,7 +145,7 @@ export function createProviderSecrets(env: Environment, { now = Date.now }: { no
     const text = JSON.stringify(document)
     const isNamed = (secretRef: string) => text.includes(JSON.stringify(secretRef))
     for (const { from, to, old } of document ? (JSON.parse(decodeURIComponent(noted)) as Move[]) : []) {
-      if (isNamed(to)) {
+      if (to === null || isNamed(to)) {
         if (from && !isNamed(from)) await write(store, from, null)
       } else if (!from || isNamed(from)) await write(store, to, old)
     }

@@ -16,6 +16,8 @@ export interface SecretStore {
   deleteSecret(secretRef: string): Promise<void>
   /** Whether a value that isn't empty is stored. */
   hasSecret(secretRef: string): Promise<boolean>
+  /** Empty for a keychain, which only answers for names that one knows. */
+  listSecretRefs(): Promise<string[]>
 }
 
 /** Secrets in one JSON file that only its owner may read. */
@@ -58,6 +60,7 @@ export function createFileSecretStore(
       })
     },
     hasSecret: async (secretRef) => Boolean(await getSecret(secretRef)),
+    listSecretRefs: async () => Object.keys(await readAll()),
   }
 }
 
@@ -111,6 +114,7 @@ export function createKeychainSecretStore(
       if (secretRef.trim()) await security(['delete-generic-password', ...item(secretRef)])
     },
     hasSecret: async (secretRef) => Boolean(await getSecret(secretRef)),
+    listSecretRefs: async () => [],
   }
 }
 

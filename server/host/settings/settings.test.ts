@@ -145,6 +145,8 @@ describe('saving from the page', () => {
 
     // Whoever has the installation next pays for themselves.
     await settings.saveSettingsFromClient({ providerSecrets: { mine: 'sk-anew' } })
+    const kept = JSON.parse(await readFile(secretsFile(), 'utf8'))
+    await writeFile(secretsFile(), JSON.stringify({ ...kept, 'secret://agent/long gone/token': 'sk-former' }))
     await t.env.departures.owner.tell({ orgId: null, sub: null })
     expect(JSON.parse(await readFile(secretsFile(), 'utf8'))).toEqual({})
     expect(entryOf(await settings.loadGlobalSettings(), 'mine')).toMatchObject({ label: 'Mine' })
@@ -296,6 +298,27 @@ describe('a key goes to nobody but the service for which it was entered', () => 
     await writeFile(t.documentPath, change(await readFile(t.documentPath, 'utf8')))
     await t.settings.finishKeyChanges()
     expect(await keptKeys()).toEqual(['sk-old', 'sk-new'])
+  })
+
+  test('unless that one leaves the list, also where a kill or a full disk comes between', async () => {
+    for (let writes = 0, isSaved = false; !isSaved; writes++) {
+      begin()
+      const mine = { id: 'mine', enabled: true, baseUrl: GATEWAY }
+      const save = (providers: object[], more = {}) =>
+        t.settings.saveSettingsFromClient({ agent: { providers }, ...more })
+      await save([mine, { id: 'other' }], { providerSecrets: { mine: 'sk-mine', other: 'sk-other' } })
+      const makeRoom = fillDiskAfter(writes)
+      isSaved = await save([{ id: 'other' }]).then(
+        () => true,
+        () => false,
+      )
+      makeRoom()
+      await createSettings(t.env, t.needs).finishKeyChanges()
+      const isListed = (await t.settings.loadGlobalSettings()).agent.providers.some(({ id }) => id === 'mine')
+      expect(isListed, `${writes} writes`).toBe(!isSaved)
+      expect(await keptKeys(), `${writes} writes`).toEqual([...(isListed ? ['sk-mine'] : []), 'sk-other'])
+      await t.env.end()
+    }
   })
 
   test('when an old tab saves what it remembers', async () => {

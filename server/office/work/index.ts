@@ -3,6 +3,7 @@ import type { FastifyPluginAsync } from 'fastify'
 import type { VerifiedRoom } from '../../agent/rooms/index.ts'
 import { atFirstUse, functionsAtFirstUse } from '../../base/async/atFirstUse.ts'
 import type { Environment } from '../../base/environment.ts'
+import { messageOf } from '../../base/errors.ts'
 import { systemClock } from '../routines/clock.ts'
 import { type BackgroundWork, type BackgroundWorkNeeds, createBackgroundWork } from './backgroundWork.ts'
 import {
@@ -98,6 +99,14 @@ export function createWork(env: Environment, needs: WorkNeeds): Work {
     const name = basename(folder)
     store.followFolderName(projectName, name)
     store.followHandoffTarget(basename(formerly.folder), name)
+  })
+  env.departures.workspace.add(({ folder }) => {
+    try {
+      store.withdrawHandoffDraftsTo(basename(folder))
+    } catch (error) {
+      // Works that can't be read must keep nobody from deleting a workspace.
+      env.log.error('[ContinuousWork] hand-offs to a removed workspace not withdrawn:', messageOf(error))
+    }
   })
   const notices = createNoticeWriter(needs)
   const withdrawn = createWithdrawnResults(needs, store)

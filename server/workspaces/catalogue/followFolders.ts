@@ -37,6 +37,11 @@ export interface FollowFolders {
   beginFollowing(welcome: (folder: string) => Promise<void>): Promise<void>
   followRenamed(): Promise<void>
   /**
+   * For whoever was at work in a folder and still has something to write there: settles when everybody has heard of the
+   * name that people may have given it meanwhile. That can take as long as others are at work there.
+   */
+  untilFollowed(folder: string): Promise<void>
+  /**
    * For whoever takes a workspace away: the key that it has by now. Where somebody is still at work under its old name,
    * `endWork` comes first.
    */
@@ -289,6 +294,11 @@ export function createFollowFolders(
     },
 
     followRenamed,
+
+    async untilFollowed(folder) {
+      await followRenamed()
+      await [...onTheirWay.values()].find(({ from }) => from === folder)?.done
+    },
 
     async findPresentKey(projectName, endWork) {
       await followRenamed()

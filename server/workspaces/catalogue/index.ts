@@ -54,7 +54,8 @@ export interface Catalogue
     Omit<WorkspaceList, 'collectListedProjects' | 'findUnusedFolders'>,
     WorkspaceCreation,
     WorkspaceDeletion,
-    ServiceConfigs {
+    ServiceConfigs,
+    Pick<FollowFolders, 'untilFollowed'> {
   /** The list of `getProjects` without sessions, always read anew and without any side effect. */
   listProjectsMetadata(userId?: UserId): Promise<Workspace[]>
   /** The folder of a workspace that a client names by its path; fails for any other folder. */
@@ -130,6 +131,7 @@ export function createCatalogue(env: Environment, needs: CatalogueNeeds): Catalo
       broadcastProjectsUpdated,
     }),
     followRenamed: following.followRenamed,
+    untilFollowed: following.untilFollowed,
     findKeyAtRest: following.findKeyAtRest,
     keepName: following.keepName,
     warmSnapshotRepoOnce,

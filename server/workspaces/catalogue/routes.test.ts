@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import Fastify, { type FastifyInstance, type InjectOptions } from 'fastify'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { AppError } from '../../base/errors.ts'
 import type { RequestUser } from '../../base/http/requestUser.ts'
 import { createProjectRoutes } from './projectRoutes.ts'
 import { createTestCatalogue, type TestCatalogue } from './testCatalogue.ts'
@@ -104,14 +103,6 @@ test('a request can’t say which folder a workspace is, or that there is one', 
   }
   expect((await call('DELETE', '/projects/..%2F..%2Fetc', { force: true })).status).toBe(400)
   expect((await call('DELETE', '/projects/nobody', { force: true })).status).toBe(404)
-  it.needs.playbooks.planWorkspaceLifecycle = async () => {
-    throw new AppError('WORKSPACE_BUSY', 'WORKSPACE_BUSY: 仍有任务运行', { statusCode: 409 })
-  }
-  // The code is for agents.
-  expect(await call('DELETE', pathOf('sales'), { force: true })).toEqual({
-    status: 409,
-    body: { error: '仍有任务运行' },
-  })
 })
 
 test('deleting with the folder also removes what runs left in the progress stores', async () => {

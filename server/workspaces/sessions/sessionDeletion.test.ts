@@ -52,6 +52,12 @@ test('rooms that can not be used keep no session, except one whose words stay wi
   await expect(it.sessions.deleteSession(key, 'of somebody else', 1)).rejects.toThrow('scope-mismatch')
 })
 
+test('a session is not said to be gone from where there is no workspace, such as under its former name', async () => {
+  const gone = it.sessions.deleteSession(`${key}-formerly`, 's1', 1)
+  await expect(gone).rejects.toMatchObject({ statusCode: 404 })
+  expect(it.roomsDeleted).toEqual([])
+})
+
 test('what is still at work keeps a session whole', async () => {
   const transcript = it.writeTranscript(key, 's1', turn('s1'))
   it.needs.runs.clearRuns = async () => {

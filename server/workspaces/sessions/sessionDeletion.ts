@@ -122,6 +122,10 @@ export function createSessionDeletion(
       const own = await Promise.all(files.map((file) => belongsTo(sessionId, file)))
       // Anybody may name an id. The transcript proves whose the rest is; written down, the proof outlasts it.
       const isProven = files.length > 0 || listBegun().some((begun) => isDeepStrictEqual(begun, scope))
+      // Under the former key of a renamed workspace it would only seem to be gone.
+      if (!isProven && !(await needs.catalogue.resolveProjectFullPath(projectName))) {
+        throw refusal('SESSION_NOT_IN_PROJECT')
+      }
       if (files.length > 0) {
         const begun = rooms.beginDeletion({ scope })
         // One that loses its whole transcript is gone, whatever the rooms know.

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { contentHash } from '../../../base/data/canonicalJson.ts'
 import { createCapabilityDirectory } from '../directory/capabilityDirectory.ts'
@@ -98,6 +98,14 @@ test('whatever the user is asked to agree to can be carried out', async () => {
     expect(await codeOf(answer)).toBe('WORK_NOT_FOUND')
   }
   expect(await it.handoff.confirmHandoff(it.ctx(), draftId)).toMatchObject({ status: 'confirmed' })
+})
+
+test('a workspace that takes the name of a removed one gets nothing that was meant for that one', async () => {
+  const press = ({ draftId }: { draftId: string }) => codeOf(it.handoff.confirmHandoff(it.ctx(), draftId))
+  const removed = await it.draft()
+  it.store.withdrawHandoffDraftsTo(basename(it.finance.fullPath))
+  const present = await it.draft('tko_2')
+  expect([await press(removed), await press(present)]).toEqual(['WORK_STATE_CONFLICT', 'ok'])
 })
 
 /** What happens after a kill between the accepted work and its run, and what comes of the work. */

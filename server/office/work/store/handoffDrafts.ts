@@ -29,6 +29,8 @@ export interface HandoffDrafts {
     change: { to: HandoffDraftState; workId?: string | null; cardMessageId?: string | null },
   ): boolean
   expireHandoffDraftsForHost(nowIso: string): HandoffDraft[]
+  /** Another workspace may soon have the name of one that was removed or renamed; nobody has agreed to that one. */
+  withdrawHandoffDraftsTo(folderName: string): void
   /**
    * Takes those that still wait for an answer from these epochs into the present one. Where an answer was cut off, its
    * work comes first.
@@ -151,6 +153,12 @@ export function createHandoffDrafts({ prepare, now, inTransaction }: StoreParts)
         }
         return overdue
       }),
+
+    withdrawHandoffDraftsTo: (folderName) =>
+      void prepare(`
+        UPDATE cw_handoff_drafts SET updated_at = @at, expires_at = min(expires_at, @at)
+        WHERE state = 'awaiting_confirm' AND target_workspace_id = @folderName
+      `).run({ at: now(), folderName }),
 
     takeOverHandoffDrafts(epochs, localEpoch) {
       const hasWork = ({ localEpoch: epoch, ownerUserId, draftId }: HandoffDraft) =>

@@ -19,12 +19,18 @@ function openHouse() {
     fail(error: Error): void
   }
   const atWork = new Map<string, AtWork>()
+  const counted: string[] = []
   const workspace = { valid: true, authCode: { code: 'c' }, projectName: 'sales', workspacePath: '/sales' }
   const handleMail = createHandleMail(env, {
     arrivals,
     finishReply: async () => false,
-    codes: { validateAuthCode: async () => ({ ...workspace }) },
-    threadsOf: () => ({ findThreadById: async () => null }),
+    codes: {
+      validateAuthCode: async () => ({ ...workspace }),
+      updateUsageStats: async (_folder: string, code: string) => void counted.push(code),
+    },
+    admit: async () => ({ outcome: 'admitted', workspace: { ...workspace }, found: { threadId: 't' } }),
+    answers: { sendImmediateConfirmation: async () => {} },
+    threadsOf: () => ({ findThreadById: async () => null, addEmailToThread: async () => 'e' }),
     tasks: {
       executeTask: (task: MailTask, signal: AbortSignal) =>
         new Promise((resolve, fail) => {
@@ -34,7 +40,7 @@ function openHouse() {
         }),
     },
   } as unknown as Parameters<typeof createHandleMail>[1])
-  async function arrive(id: string, uid: number, sender = id) {
+  async function arrive(id: string, uid: number, sender = id, state: Arrival['state'] = 'waiting') {
     mkdirSync(handleMail.folderOf(id), { recursive: true })
     writeFileSync(join(handleMail.folderOf(id), 'mail'), `From: ${sender}@corp.com\r\n\r\nhello`)
     const mailbox = { id: 'desk', address: 'desk@corp.com' }
@@ -46,12 +52,12 @@ function openHouse() {
     const counts = { size: 1, tries: 0, is_reply: 0, is_answered: 1 }
     const about = { message_id: null, sender: null, verdict: null, arrived_at: new Date().toISOString() }
     const place = { mailbox: 'desk', uid_validity: '1', uid }
-    const arrival: Arrival = { id, state: 'waiting', task, ...counts, ...about, ...place }
+    const arrival: Arrival = { id, state, task, ...counts, ...about, ...place }
     arrivals.insert(arrival)
     await handleMail.processEmail(arrival, mailbox)
   }
   const untilAtWork = (id: string) => expect.poll(() => atWork.has(id)).toBe(true)
-  return { env, arrivals, atWork, workspace, handleMail, arrive, untilAtWork }
+  return { env, arrivals, atWork, counted, workspace, handleMail, arrive, untilAtWork }
 }
 
 test('an agent that answers a mail stops with the installation’s owner, and a mail waits for a member who isn’t accepted', async () => {
@@ -81,6 +87,21 @@ test('a mail that waits for its turn follows its workspace when people rename th
   atWork.get('first')!.takeAway()
   await untilAtWork('second')
   expect(atWork.get('second')!.task.workspace.workspacePath).toBe('/east')
+  handleMail.stop()
+  await env.end()
+})
+
+test('a mail that was cut off while it was taken in counts once for its code', async () => {
+  const { env, arrivals, counted, handleMail, arrive, untilAtWork } = openHouse()
+  const { moveAdmitted } = arrivals
+  arrivals.moveAdmitted = () => {
+    throw new Error('killed')
+  }
+  await expect(arrive('li', 1, 'li', 'fetched')).rejects.toThrow('killed')
+  arrivals.moveAdmitted = moveAdmitted
+  await handleMail.processEmail(arrivals.find('li')!, { id: 'desk', address: 'desk@corp.com' } as never)
+  await untilAtWork('li')
+  expect(counted).toEqual(['c'])
   handleMail.stop()
   await env.end()
 })

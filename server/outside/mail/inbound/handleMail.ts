@@ -18,7 +18,7 @@ import { storeToSystemEmailDirectory } from './systemInbox.ts'
 import type { MailTasks } from './tasks/executeTask.ts'
 import type { MailTask } from './tasks/mailTask.ts'
 import { senderFolderOf } from './tasks/senderFolder.ts'
-import { type MailThreads, newEmailId } from './threads/threads.ts'
+import type { MailThreads } from './threads/threads.ts'
 
 interface Parts {
   arrivals: Arrivals
@@ -125,9 +125,10 @@ export function createHandleMail(
       return
     }
     const { workspacePath, authCode } = admission.workspace
-    await codes.updateUsageStats(workspacePath, authCode.code)
     const task = await open(arrival, mail, mailbox, admission)
     if (!keep(task, answered, 'waiting')) return
+    // From here on nobody takes it in once more.
+    await codes.updateUsageStats(workspacePath, authCode.code)
     begin(task, answered, answers.sendImmediateConfirmation(answered))
   }
 
@@ -184,10 +185,8 @@ export function createHandleMail(
     admitted: Admitted,
   ): Promise<MailTask> {
     const { workspace, found, contact } = admitted
-    const emailId = newEmailId()
     const { code: authCode } = workspace.authCode
-    await threadsOf(workspace.workspacePath).addEmailToThread(found, mail, {
-      emailId,
+    const emailId = await threadsOf(workspace.workspacePath).addEmailToThread(found, mail, {
       authCode,
       service: mailbox.address,
     })
@@ -234,7 +233,7 @@ export function createHandleMail(
     } catch (error) {
       if (signal.aborted) return putAside(task, answered, 'cut off')
       if (isPassing(error) && outage.mayWait(id, task.arrivedAt)) {
-        log.warn('[Mail] A mail waits until the AI service answers its member again:', id, messageOf(error))
+        log.warn('[Mail] A mail waits until the AI service answers again:', id, messageOf(error))
         return putAside(task, answered, 'put off')
       }
       log.warn('[Mail] The task of a mail has failed:', id, messageOf(error))
@@ -247,12 +246,12 @@ export function createHandleMail(
       return 'over'
     }
     await confirmed
-    const { workspacePath } = workspace
-    const openFolder = senderFolderOf(workspacePath, email.from, threadId)
+    const openFolder = senderFolderOf(workspace.workspacePath, email.from, threadId)
     const { messageId, problem } = await answers.sendSuccessReply(answered, task, openFolder)
     if (messageId) {
       const reply = { messageId, body: task.result!.replyContent || null, service: answered.mailbox.address }
-      await threadsOf(workspacePath)
+      await tasks.untilSettled(task)
+      await threadsOf(workspace.workspacePath)
         .addSystemReplyToThread(email.from, threadId, reply)
         .catch((error) => log.warn('[Mail] An answer is not in its thread:', messageOf(error)))
     }

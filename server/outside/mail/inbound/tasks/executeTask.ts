@@ -1,7 +1,8 @@
 import { lstat } from 'node:fs/promises'
-import { basename, isAbsolute, join } from 'node:path'
+import { basename, join, relative, resolve } from 'node:path'
 import { isOpenToOutsider, type OutsiderPlace } from '../../../../agent/permissions/actors/outsiderFiles.ts'
 import { UNTRUSTED_CHANNEL_EMAIL } from '../../../../agent/permissions/actors/untrustedChannel.ts'
+import { withTimeout } from '../../../../base/async/withTimeout.ts'
 import type { Environment } from '../../../../base/environment.ts'
 import { AppError, messageOf } from '../../../../base/errors.ts'
 import { appendLine } from '../../../../base/files/appendLine.ts'
@@ -28,7 +29,7 @@ import { inWorkspace, moveAttachmentsToIsolatedDir, senderFolderOf } from './sen
 import { buildMailPrompt } from './taskPrompt.ts'
 
 export interface ExecuteTaskNeeds extends DocumentTextsNeeds, RunMailTaskNeeds {
-  catalogue: Pick<Catalogue, 'findNestedWorkspaces' | 'listWorkspaceFiles'>
+  catalogue: Pick<Catalogue, 'findNestedWorkspaces' | 'listWorkspaceFiles' | 'untilFollowed'>
 }
 
 interface Parts {
@@ -42,6 +43,8 @@ const MOST_FILES = 300
 /** Each may take a minute to read. */
 const MOST_TEXTS = 10
 const LONGEST_PATH = 500
+/** Its sender doesn't wait for others who are at work in a renamed folder, and who still find it under its old name. */
+const SETTLING_MS = 60_000
 const UNKNOWN_FAILURE = '任务没有完成，请稍后重试。'
 
 export type MailTasks = ReturnType<typeof createMailTasks>
@@ -67,16 +70,30 @@ export function createMailTasks(
     return { named, paths: files.map((file) => inWorkspace(workspacePath, file)) }
   }
 
-  async function prepare(task: MailTask) {
-    const { email, threadId, workspace, contact } = task
+  /** People may rename the folder at any time; then the task has its present place afterwards. */
+  const untilSettled = ({ workspace }: MailTask): Promise<void> =>
+    withTimeout(needs.catalogue.untilFollowed(workspace.workspacePath), SETTLING_MS).catch((error) =>
+      log.warn('[Mail] A workspace has not got its new name yet:', messageOf(error)),
+    )
+
+  async function findPlace({ email, threadId, workspace }: MailTask) {
     const { workspacePath } = workspace
-    const ownFolder = senderFolderOf(workspacePath, email.from, threadId)
-    // Once, however often the agent is interrupted.
-    task.laidOut ??= await layOut(email, workspacePath, ownFolder)
-    const { named: attachments, paths: attached } = task.laidOut
     const nested = await needs.catalogue.findNestedWorkspaces(workspacePath)
     const closed = [...nested, ...controlPlaneIn(paths.getMivoDir())]
-    const place = { workspace: workspacePath, ownFolder, closed }
+    return {
+      workspace: workspacePath,
+      ownFolder: senderFolderOf(workspacePath, email.from, threadId),
+      closed,
+    } satisfies OutsiderPlace
+  }
+
+  async function prepare(task: MailTask) {
+    const { email, workspace, contact } = task
+    const { workspacePath } = workspace
+    const place = await findPlace(task)
+    // Once, however often the agent is interrupted.
+    task.laidOut ??= await layOut(email, workspacePath, place.ownFolder)
+    const { named: attachments, paths: attached } = task.laidOut
     const listing = await needs.catalogue.listWorkspaceFiles({ workspacePath, limit: MOST_FILES })
     const visible = listing.files.flatMap(({ path }) =>
       isOpenToOutsider(place, join(workspacePath, path), false) ? [path] : [],
@@ -122,6 +139,7 @@ export function createMailTasks(
 
   /** Everything that tells of the task afterwards. */
   async function record(task: MailTask): Promise<void> {
+    await untilSettled(task)
     const { workspace, threadId, email, status, audit, completedAt } = task
     const { workspacePath, workspaceId, projectName } = workspace
     // A workspace that was deleted meanwhile must not come back with it.
@@ -157,11 +175,12 @@ export function createMailTasks(
   }
 
   /** What the agent names may lie anywhere; only files that its sender could read as well go back to them. */
-  async function findResults({ workspace }: MailTask, place: OutsiderPlace, files: readonly string[]) {
+  async function findResults(task: MailTask, files: readonly string[], namedIn: string) {
+    const place = await findPlace(task)
     const found = new Set<string>()
     const missing = new Set<string>()
     for (const file of files) {
-      const path = isAbsolute(file) ? file : join(workspace.workspacePath, file)
+      const path = resolve(place.workspace, relative(namedIn, resolve(namedIn, file)))
       const isFile = await lstat(path).then(
         (status) => status.isFile(),
         () => false,
@@ -173,10 +192,12 @@ export function createMailTasks(
   }
 
   return {
+    untilSettled,
+
     /** Null when the server takes the work away: the next start goes on with it. */
     async executeTask(task: MailTask, signal: AbortSignal): Promise<TaskResult | null> {
       const { workspace, email, threadId } = task
-      const { workspacePath, workspaceId } = workspace
+      const { workspacePath: begunIn } = workspace
       task.status = 'processing'
       let attached: string[] = []
       const describe = (hasFailed: boolean): TaskAudit => ({
@@ -212,6 +233,8 @@ export function createMailTasks(
         })
         if (!answer) return null
         const { lastWords, ...run } = answer
+        await untilSettled(task)
+        const { workspacePath } = workspace
         if (run.conversationId && run.conversationId !== task.conversationId) {
           task.conversationId = run.conversationId
           await threadsOf(workspacePath)
@@ -219,12 +242,13 @@ export function createMailTasks(
             .catch((error) => log.warn('[Mail] A thread begins anew with its next mail:', messageOf(error)))
         }
         const { reply, files } = readTaskOutput(run.content, lastWords)
-        const filter = (text: string) => filterSensitiveOutput(text, workspacePath, email.from)
+        const filter = (text: string) =>
+          filterSensitiveOutput(text.replaceAll(workspacePath, '.'), begunIn, email.from)
         task.result = {
           ...run,
           content: filter(run.content),
           replyContent: filter(reply),
-          ...(await findResults(task, place, files)),
+          ...(await findResults(task, files, begunIn)),
         }
         task.audit = describe(false)
         task.status = 'completed'
@@ -232,7 +256,7 @@ export function createMailTasks(
         // Other errors tell of paths and programs, or of the member's sign-in.
         const isForPeople = error instanceof AppError || 'clientMessage' in Object(error)
         const words = isForPeople && !isMemberAway(error) && needs.routines.toRunUserFacingError(error)
-        task.error = words ? filterSensitiveOutput(words, workspacePath, email.from) : UNKNOWN_FAILURE
+        task.error = words ? filterSensitiveOutput(words, begunIn, email.from) : UNKNOWN_FAILURE
         task.audit = describe(true)
         task.status = 'failed'
         // Where the AI service is down, the mail may wait for it instead.
@@ -252,7 +276,7 @@ export function createMailTasks(
         },
         {
           location: 'workspace',
-          workspaceId,
+          workspaceId: workspace.workspaceId,
           status: 'assigned',
           aiDecisionProcess: {
             outcome: { qualityScore: qualityOf(result), completedAt: task.completedAt },

@@ -36,7 +36,7 @@ const letter = (more: Partial<InboundMail>): InboundMail => ({
 
 async function add(mail: InboundMail) {
   const found = await threads.identifyThread(mail)
-  await threads.addEmailToThread(found, mail, { emailId: 'e', authCode: 'AUTH-1', service: 'desk@corp.com' })
+  await threads.addEmailToThread(found, mail, { authCode: 'AUTH-1', service: 'desk@corp.com' })
   return found.threadId
 }
 const find = async (more: Partial<InboundMail>) => {
@@ -65,10 +65,11 @@ test('a mail finds its thread by mark, by what it answers or by its subject, and
   await expect(threads.updateConversationId('wang@corp.com', sales, 'c')).rejects.toThrow()
 })
 
-test('a mail that is handled again is added to its thread, and the thread keeps what it had', async () => {
+test('a mail that is handled again stands once in its thread, which keeps what it had', async () => {
   const threadId = await add(letter({}))
   await threads.updateConversationId('li@corp.com', threadId, 'conversation')
   expect(await add(letter({}))).toBe(threadId)
+  expect(await add(letter({ messageId: '<2@corp.com>', inReplyTo: '<1@corp.com>' }))).toBe(threadId)
   const file = join(threadFolderOf(workspace, 'li@corp.com', threadId), 'thread.json')
   expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({
     conversationId: 'conversation',

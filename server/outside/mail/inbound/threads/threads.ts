@@ -179,13 +179,14 @@ export function createMailThreads(
     identifyThread,
     findThreadById,
 
-    /** Puts a mail into its thread, which begins with its first one. */
+    /** Puts a mail into its thread, which begins with its first one, and answers the id that it has there. */
     async addEmailToThread(
       { threadId, thread: known }: FoundThread,
       mail: InboundMail,
-      { emailId, authCode, service }: { emailId: string; authCode: string; service: string },
-    ): Promise<void> {
+      { authCode, service }: { authCode: string; service: string },
+    ): Promise<string> {
       const { from } = mail
+      let emailId = newEmailId()
       const receivedAt = new Date().toISOString()
       const entry: ThreadEmail = {
         emailId,
@@ -207,13 +208,20 @@ export function createMailThreads(
       }
       if (known) {
         await change(from, threadId, (thread) => {
+          // That of the thread may be worth nothing any more.
+          thread.authCode = authCode
+          // Whoever put it there may have been killed right afterwards.
+          const there = thread.emails.find(({ messageId }) => messageId === mail.messageId)
+          if (there) {
+            emailId = there.emailId
+            return
+          }
           thread.emails.push({ ...entry, inReplyTo: mail.inReplyTo, resumedConversation: true })
           thread.messageCount++
           thread.lastMessageAt = receivedAt
-          // That of the thread may be worth nothing any more.
-          thread.authCode = authCode
         })
-        return logThreadAccess(from, threadId, 'resume')
+        await logThreadAccess(from, threadId, 'resume')
+        return emailId
       }
       const thread: MailThread = {
         threadId,
@@ -234,6 +242,7 @@ export function createMailThreads(
       }
       await stateFiles.update(fileOf(from, threadId), () => thread, { within: workspacePath })
       await logThreadAccess(from, threadId, 'create')
+      return emailId
     },
 
     updateConversationId: (address: string, threadId: string, conversationId: string | null) =>
