@@ -184,7 +184,9 @@ test('what a job is handed over with arrives once, and the first press counts', 
   await poll(listed).toContain(sales.key)
 
   await atSales('unassign')
-  expect(await twice!.press('confirm')).toMatchObject([400, { error: expect.stringContaining('没有交出') }])
+  // The card follows a moment later.
+  const refused = [400, { error: expect.stringContaining('没有交出') }]
+  await poll(() => twice!.press('confirm')).toMatchObject(refused)
   await atSales('assign')
 
   const presses = await Promise.all([twice!.press('confirm'), twice!.press('confirm')])
