@@ -55,7 +55,8 @@ export async function findRenamed(
   for (const [index, to] of [...places].entries()) {
     const id = present[index]
     const from = id && !taken.has(to) && lost.get(id)
-    if (from) found.push({ id, from, to })
+    // Meanwhile one may be back where it was.
+    if (from && from !== to) found.push({ id, from, to })
   }
   // What lies in a renamed folder comes along with it.
   const moved = found.filter(

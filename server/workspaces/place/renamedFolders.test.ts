@@ -17,6 +17,7 @@ import { createTestEnvironment, type TestEnvironment } from '../../base/testEnvi
 import { encodeProjectKey } from '../catalogue/projectKey.ts'
 import { folderIdOf } from '../catalogue/renamedArchives.ts'
 import { agentFolderName } from '../sessions/transcriptFolders.ts'
+import { findRenamed } from './findRenamed.ts'
 import { createPlace } from './index.ts'
 import { rewriteTextFile } from './rewriteTextFiles.ts'
 
@@ -309,4 +310,16 @@ test('what is cut off in the middle is finished by the next start, and its link 
   expect(['old', 'other'].map(placeOf)).toEqual(['new', 'other'])
   expect(json(NOTES)).toMatchObject({ steps: [], standIns: [] })
   expect(existsSync(at('old'))).toBe(false)
+})
+
+test('a folder that comes back while it is looked for was never renamed', async () => {
+  makeFolder(at('home'))
+  const folders = { [(await folderIdOf(at('home')))!]: at('home') }
+  const notes = { folders, steps: [], arrivals: [], standIns: [], between: [] }
+  rename('home', 'away')
+  const comeBack = async () => {
+    rename('away', 'home')
+    return []
+  }
+  expect(await findRenamed(env.root, notes, comeBack)).toEqual([])
 })
